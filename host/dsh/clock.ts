@@ -1,0 +1,32 @@
+// The clock that components take as a dependency, so that tests can move time by hand.
+
+/** Longest delay that the platform's timers keep; a larger one would fire at once. */
+const MAX_DELAY_MS = 2_147_483_647;
+
+export type TimerHandle = unknown;
+
+export interface Clock {
+  /** Milliseconds since the epoch. */
+  now(): number;
+  setTimeout(callback: () => void, delayMs: number): TimerHandle;
+  clearTimeout(handle: TimerHandle): void;
+}
+
+export const realClock: Clock = {
+  now: () => Date.now(),
+  setTimeout: (callback, delayMs) => setTimeout(callback, Math.min(delayMs, MAX_DELAY_MS)),
+  clearTimeout: (handle) => clearTimeout(handle as NodeJS.Timeout | undefined),
+};
+
+/** Settles like `work`, or rejects with the given error once `limitMs` have passed. The work itself goes on. */
+export function withTimeLimit<T>(
+  work: Promise<T>,
+  limitMs: number,
+  timeoutError: () => Error,
+  clock: Clock = realClock,
+): Promise<T> {
+  return new Promise<T>((resolve, reject) => {
+    const timer = clock.setTimeout(() => reject(timeoutError()), limitMs);
+    work.then(resolve, reject).finally(() => clock.clearTimeout(timer));
+  });
+}

@@ -1,0 +1,29 @@
+// A named place through which one part of the host publishes a service to the others. Readers get null until
+// something is registered, so neither side has to be built first.
+
+export interface SharedSlot<T> {
+  /** Publishes the value; gives the function that takes exactly this registration back. */
+  register(value: T): () => void;
+  get(): T | null;
+  /** Empties the slot, so that one test does not meet the services of another. */
+  reset(): void;
+}
+
+/** `keeps` says whether the first registration stays in force or each new one replaces it. */
+export function createSlot<T>(keeps: 'first' | 'last'): SharedSlot<T> {
+  let held: { readonly value: T } | null = null;
+  return {
+    register(value) {
+      if (held !== null && keeps === 'first') return () => {};
+      const registration = { value };
+      held = registration;
+      return () => {
+        if (held === registration) held = null;
+      };
+    },
+    get: () => held?.value ?? null,
+    reset() {
+      held = null;
+    },
+  };
+}

@@ -1,0 +1,244 @@
+// The 18 plug-in packages that the host installs into the engine, one row each, in the order of their rows
+// in the engine's profile patch. Profile layers, patch rows, environment, per-account switches and the audit
+// of missing packages all follow from this table.
+
+/** Per-account switch that enables a face; "always" faces have none. */
+export type ToolSwitch =
+  | 'always'
+  | 'document'
+  | 'legal_retrieval'
+  | 'web_search'
+  | 'kb_search'
+  | 'skill_load'
+  | 'spawn_agent'
+  | 'pre_execute_guard';
+
+export interface ToolFace {
+  /** Member of the runtime configuration that holds the face's state. */
+  readonly key: string;
+  readonly toolSwitch: ToolSwitch;
+  /** Folder of the package under the tools root, and its name within the scope. */
+  readonly directory: string;
+  readonly packageName: string;
+  readonly rowId: string;
+  /** Names under which the engine's model calls the tools of the package. */
+  readonly tools: readonly string[];
+  /** Environment variable that overrides the package's source folder. */
+  readonly sourceEnv?: string;
+  /** Environment pair through which the engine's plug-in finds the host; siblings share another face's pair. */
+  readonly urlEnv?: string;
+  readonly tokenEnv?: string;
+  /** Whether the face belongs to the document-reading package's siblings, which follow that package's state. */
+  readonly documentReadingSibling?: true;
+  /** Words that name the package in log lines. */
+  readonly label: string;
+}
+
+export const TOOL_FACES = [
+  {
+    key: 'workspaceTools',
+    toolSwitch: 'always',
+    directory: 'workspace-tools',
+    packageName: '@morvelin/workspace-tools',
+    rowId: 'tool-workspace-read',
+    tools: ['workspace_list', 'workspace_search', 'workspace_read'],
+    sourceEnv: 'MORVELIN_DSH_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_WORKSPACE_TOOL_URL',
+    tokenEnv: 'MORVELIN_WORKSPACE_TOOL_TOKEN',
+    label: 'workspace tools',
+  },
+  {
+    key: 'cloudTools',
+    toolSwitch: 'always',
+    directory: 'cloud-agent-tools',
+    packageName: '@morvelin/cloud-agent-tools',
+    rowId: 'tool-cloud-delegate',
+    tools: ['cloud_delegate'],
+    sourceEnv: 'MORVELIN_DSH_CLOUD_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_CLOUD_AGENT_TOOL_URL',
+    tokenEnv: 'MORVELIN_CLOUD_AGENT_TOOL_TOKEN',
+    label: 'cloud agent tools',
+  },
+  {
+    key: 'docTools',
+    toolSwitch: 'document',
+    directory: 'document-tools',
+    packageName: '@morvelin/document-tools',
+    rowId: 'tool-document-capability',
+    tools: ['document_capability'],
+    sourceEnv: 'MORVELIN_DSH_DOC_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_DOC_TOOL_URL',
+    tokenEnv: 'MORVELIN_DOC_TOOL_TOKEN',
+    label: 'document tools',
+  },
+  {
+    key: 'documentReadingTools',
+    toolSwitch: 'document',
+    directory: 'document-reading-tools',
+    packageName: '@morvelin/document-reading-tools',
+    rowId: 'tool-document-reading',
+    tools: ['document_reading'],
+    sourceEnv: 'MORVELIN_DSH_DOC_READING_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_DOC_READING_TOOL_URL',
+    tokenEnv: 'MORVELIN_DOC_READING_TOOL_TOKEN',
+    label: 'document reading tools',
+  },
+  {
+    key: 'documentWritingTools',
+    toolSwitch: 'document',
+    directory: 'document-writing-tools',
+    packageName: '@morvelin/document-writing-tools',
+    rowId: 'tool-document-writing',
+    tools: ['document_writing'],
+    documentReadingSibling: true,
+    label: 'document writing tools',
+  },
+  {
+    key: 'contractReviewTools',
+    toolSwitch: 'document',
+    directory: 'contract-review-tools',
+    packageName: '@morvelin/contract-review-tools',
+    rowId: 'tool-contract-review',
+    tools: ['contract_review'],
+    documentReadingSibling: true,
+    label: 'contract review tools',
+  },
+  {
+    key: 'caseRetrospectiveTools',
+    toolSwitch: 'document',
+    directory: 'case-retrospective-tools',
+    packageName: '@morvelin/case-retrospective-tools',
+    rowId: 'tool-case-retrospective',
+    tools: ['case_retrospective'],
+    documentReadingSibling: true,
+    label: 'case retrospective tools',
+  },
+  {
+    key: 'casePredictionTools',
+    toolSwitch: 'document',
+    directory: 'case-prediction-tools',
+    packageName: '@morvelin/case-prediction-tools',
+    rowId: 'tool-case-prediction',
+    tools: ['case_prediction'],
+    documentReadingSibling: true,
+    label: 'case prediction tools',
+  },
+  {
+    key: 'elementIndictmentTools',
+    toolSwitch: 'document',
+    directory: 'element-indictment-tools',
+    packageName: '@morvelin/element-indictment-tools',
+    rowId: 'tool-element-indictment',
+    tools: ['element_indictment'],
+    documentReadingSibling: true,
+    label: 'element indictment tools',
+  },
+  {
+    key: 'fileDesensitizationTools',
+    toolSwitch: 'document',
+    directory: 'file-desensitization-tools',
+    packageName: '@morvelin/file-desensitization-tools',
+    rowId: 'tool-file-desensitization',
+    tools: ['file_desensitization'],
+    documentReadingSibling: true,
+    label: 'file desensitization tools',
+  },
+  {
+    key: 'caseSearchTools',
+    toolSwitch: 'document',
+    directory: 'case-search-tools',
+    packageName: '@morvelin/case-search-tools',
+    rowId: 'tool-case-search',
+    tools: ['case_search'],
+    documentReadingSibling: true,
+    label: 'case search tools',
+  },
+  {
+    key: 'evidenceOrganizationTools',
+    toolSwitch: 'document',
+    directory: 'evidence-organization-tools',
+    packageName: '@morvelin/evidence-organization-tools',
+    rowId: 'tool-evidence-organization',
+    tools: ['evidence_organization'],
+    documentReadingSibling: true,
+    label: 'evidence organization tools',
+  },
+  {
+    key: 'legalRetrievalTools',
+    toolSwitch: 'legal_retrieval',
+    directory: 'legal-retrieval-tools',
+    packageName: '@morvelin/legal-retrieval-tools',
+    rowId: 'tool-legal-retrieval',
+    tools: ['legal_retrieval'],
+    sourceEnv: 'MORVELIN_DSH_LEGAL_RETRIEVAL_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_LEGAL_RETRIEVAL_TOOL_URL',
+    tokenEnv: 'MORVELIN_LEGAL_RETRIEVAL_TOOL_TOKEN',
+    label: 'legal retrieval tools',
+  },
+  {
+    key: 'webSearchTools',
+    toolSwitch: 'web_search',
+    directory: 'web-search-tools',
+    packageName: '@morvelin/web-search-tools',
+    rowId: 'tool-web-search',
+    tools: ['web_search'],
+    sourceEnv: 'MORVELIN_DSH_WEB_SEARCH_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_WEB_SEARCH_TOOL_URL',
+    tokenEnv: 'MORVELIN_WEB_SEARCH_TOOL_TOKEN',
+    label: 'web search tools',
+  },
+  {
+    key: 'kbSearchTools',
+    toolSwitch: 'kb_search',
+    directory: 'kb-search-tools',
+    packageName: '@morvelin/kb-search-tools',
+    rowId: 'tool-kb-search',
+    tools: ['kb_search'],
+    sourceEnv: 'MORVELIN_DSH_KB_SEARCH_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_KB_SEARCH_TOOL_URL',
+    tokenEnv: 'MORVELIN_KB_SEARCH_TOOL_TOKEN',
+    label: 'kb search tools',
+  },
+  {
+    key: 'skillTools',
+    toolSwitch: 'skill_load',
+    directory: 'skill-tools',
+    packageName: '@morvelin/skill-tools',
+    rowId: 'tool-skill-load',
+    tools: ['load_skill'],
+    sourceEnv: 'MORVELIN_DSH_SKILL_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_SKILL_TOOL_URL',
+    tokenEnv: 'MORVELIN_SKILL_TOOL_TOKEN',
+    label: 'skill tools',
+  },
+  {
+    key: 'spawnAgentTools',
+    toolSwitch: 'spawn_agent',
+    directory: 'spawn-agent-tools',
+    packageName: '@morvelin/spawn-agent-tools',
+    rowId: 'tool-spawn-agent',
+    tools: ['spawn_agent'],
+    sourceEnv: 'MORVELIN_DSH_SPAWN_AGENT_TOOLS_SOURCE',
+    urlEnv: 'MORVELIN_SPAWN_AGENT_TOOL_URL',
+    tokenEnv: 'MORVELIN_SPAWN_AGENT_TOOL_TOKEN',
+    label: 'spawn agent tools',
+  },
+  {
+    key: 'preExecuteGuard',
+    toolSwitch: 'pre_execute_guard',
+    directory: 'permission-broker-guard',
+    packageName: '@morvelin/permission-broker-guard',
+    rowId: 'permission-broker-guard',
+    tools: [],
+    sourceEnv: 'MORVELIN_DSH_PREEXEC_GUARD_SOURCE',
+    urlEnv: 'MORVELIN_PREEXEC_GUARD_URL',
+    tokenEnv: 'MORVELIN_PREEXEC_GUARD_TOKEN',
+    label: 'pre-execute guard',
+  },
+] as const satisfies readonly ToolFace[];
+
+export type ToolFaceKey = (typeof TOOL_FACES)[number]['key'];
+
+export function toolFace(key: ToolFaceKey): ToolFace {
+  return TOOL_FACES.find((face) => face.key === key) as ToolFace;
+}

@@ -1,0 +1,31 @@
+// The host's small documents on disk: read tolerantly, written whole. A write goes to a temporary file beside
+// the target and is renamed over it, so a kill leaves either the old document or the new one.
+import { randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+
+/** The parsed document, or null where it is missing, unreadable or no JSON. */
+export function readJsonDocument(filePath: string): unknown {
+  try {
+    return JSON.parse(readFileSync(filePath, 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** Replaces the file as a whole; it gets the given mode. Throws when that fails, leaving the old file. */
+export function writeFileWhole(filePath: string, content: string | Uint8Array, mode = 0o600): void {
+  const temporaryPath = `${filePath}.${randomUUID()}.tmp`;
+  try {
+    const descriptor = openSync(temporaryPath, 'wx', mode);
+    try {
+      writeFileSync(descriptor, content);
+      fsyncSync(descriptor);
+    } finally {
+      closeSync(descriptor);
+    }
+    renameSync(temporaryPath, filePath);
+  } catch (error) {
+    rmSync(temporaryPath, { force: true });
+    throw error;
+  }
+}
