@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Duplex } from 'node:stream';
+import { test } from 'node:test';
+import { WebSocketServer } from 'ws';
+import {
+  createFrameDecoder,
+  encodeControlFrame,
+  encodeFrame,
+  openMinimalWebSocket,
+} from './minimalWebSocket.ts';
+
+function decode(bytes: Buffer, portion: number): string[] {
+  const seen: string[] = [];
+  const decoder = createFrameDecoder({
+    onText: (text) => seen.push(`text ${text}`),
+    onPing: (payload) => seen.push(`ping ${payload}`),
+    onClose: () => seen.push('close'),
+  });
+  for (let start = 0; start < bytes.length; start += portion)
+    decoder.push(bytes.subarray(start, start + portion));
+  return seen;
+}
+
+test('frames are decoded whole however the connection cuts them', () => {
+  const text = '合同'.repeat(60);
+  const [first, second, third] = ['甲方', '与', '乙方'].map((part) => Buffer.from(part));
+  const bytes = Buffer.concat([
+    encodeFrame(1, Buffer.from(text), true),
+    encodeFrame(0, Buffer.from('a continuation without a start'), false),
+    encodeFrame(2, Buffer.from('not text'), false),
+    unfinished(encodeFrame(1, first, false)),
+    unfinished(encodeFrame(0, second, true)),
+    encodeFrame(9, Buffer.from('still there?'), false),
+    encodeFrame(0, third, false),
+    encodeFrame(8, Buffer.alloc(0), false),
+    encodeFrame(1, Buffer.from('after the end'), false),
+  ]);
+  const expected = [`text ${text}`, 'ping still there?', 'text 甲方与乙方', 'close'];
+  for (const portion of [1, 2, 3, 7, bytes.length]) assert.deepEqual(decode(bytes, portion), expected);
+});
+
+function unfinished(frame: Buffer): Buffer {
+  frame[0] &= 0x7f;
+  return frame;
+}
+
+test('each payload length is written in its own form', () => {
+  for (const [length, headerSize] of [
+    [125, 2],
+    [126, 4],
+    [65_535, 4],
+    [65_536, 10],
+  ]) {
+    const payload = Buffer.alloc(length, 'x');
+    assert.equal(encodeFrame(1, payload, false).length, headerSize + length);
+    assert.deepEqual(decode(encodeFrame(1, payload, true), 1_000_000), [`text ${payload}`]);
+  }
+  assert.equal(encodeControlFrame(10, Buffer.alloc(200)).length, 2 + 4 + 125);
+});
+
+test('a frame longer than can ever be held ends the connection', () => {
+  assert.deepEqual(decode(Buffer.from([0x81, 127, 0xff, 0, 0, 0, 0, 0, 0, 0]), 4), ['close']);
+});
+
+test('a long message in small portions is joined once', () => {
+  const bytes = encodeFrame(1, Buffer.alloc(8_000_000, 'x'), false);
+  const started = performance.now();
+  assert.equal(decode(bytes, 1_000)[0].length, 8_000_005);
+  assert.ok(performance.now() - started < 2_000);
+});
+
+test('talks to an independent server', async (t) => {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  t.after(() => server.close());
+  await once(server, 'listening');
+  server.on('connection', (peer, request) => {
+    peer.on('pong', (payload) => peer.send(`pong ${payload}, cookie ${request.headers.cookie}`));
+    peer.on('message', (message) => {
+      peer.send(`${message}`.repeat(30_000));
+      peer.ping('here');
+    });
+  });
+  const { port } = server.address() as AddressInfo;
+  const socket = await openMinimalWebSocket({
+    url: `ws://127.0.0.1:${port}/x?y=1`,
+    headers: { cookie: 'a=b' },
+  });
+  const received: string[] = [];
+  const answered = new Promise<void>((resolve) =>
+    socket.onText((text) => {
+      received.push(text);
+      if (received.length === 2) resolve();
+    }),
+  );
+  socket.send('法律');
+  await answered;
+  assert.deepEqual(received, ['法律'.repeat(30_000), 'pong here, cookie a=b']);
+
+  const ends: boolean[] = [];
+  socket.onClose((hadError) => ends.push(hadError));
+  socket.close();
+  socket.close();
+  socket.send('dropped');
+  assert.deepEqual(ends, [false]);
+});
+
+test('only a valid switch of protocols opens a connection', async (t) => {
+  const answers = [
+    'HTTP/1.1 404 Not Found\r\ncontent-length: 0\r\n\r\n',
+    'HTTP/1.1 101 Switching Protocols\r\nupgrade: websocket\r\nconnection: Upgrade\r\nsec-websocket-accept: no\r\n\r\n',
+    'HTTP/1.1 101 Switching Protocols\r\n\r\n',
+  ];
+  const server = createServer().listen(0, '127.0.0.1');
+  t.after(() => server.close());
+  await once(server, 'listening');
+  server.on('upgrade', (_request, socket) => socket.end(answers.shift()));
+  const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await assert.rejects(openMinimalWebSocket({ url }), /404/);
+  await assert.rejects(openMinimalWebSocket({ url }), /Sec-WebSocket-Accept/);
+  await assert.rejects(openMinimalWebSocket({ url }), /101/);
+});
+
+test('an end that came with the handshake is told to the first listener, once', async () => {
+  const socket = await openMinimalWebSocket({
+    url: 'ws://127.0.0.1:1/',
+    upgradeFactory: async () => ({
+      socket: new Duplex({ read() {}, write: (_chunk, _encoding, done) => done() }),
+      head: encodeFrame(8, Buffer.alloc(0), false),
+    }),
+  });
+  const ends: string[] = [];
+  socket.onClose(() => ends.push('first'));
+  socket.onClose(() => ends.push('second'));
+  assert.deepEqual(ends, ['first']);
+});

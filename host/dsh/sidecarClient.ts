@@ -1,0 +1,323 @@
+// The host's client of the running engine: one cookie, one method for each command that the host sends, and
+// the two kinds of long-lived stream. The cookie lives in memory only.
+import { randomUUID } from 'node:crypto';
+import { isRecord } from '../../src/services/dsh/text.ts';
+import type { BoundedLogger } from './boundedLog.ts';
+import { type Clock, realClock, withTimeLimit } from './clock.ts';
+import {
+  buildClientRequest,
+  isTransportClassFailure,
+  parseSetCookieHeader,
+  SESSION_PROMPT_METHOD,
+  SidecarAuthError,
+  type SidecarCookieInfo,
+  SidecarRpcError,
+  type SidecarRpcMethod,
+} from './sidecarProtocol.ts';
+import {
+  openEventsStream,
+  openFollowStream,
+  type SidecarEventsHandlers,
+  type SidecarFollowHandlers,
+  type SidecarStreamHandle,
+  type SidecarWsFactory,
+} from './sidecarStreams.ts';
+
+/** Every command but the prompt is answered at once or not at all. */
+const RPC_LIMIT_MS = 60_000;
+
+export interface SidecarHttpResponse {
+  readonly status: number;
+  getHeader(name: string): string | null;
+  text(): Promise<string>;
+}
+
+export type SidecarHttp = (
+  url: string,
+  init: {
+    readonly method: string;
+    readonly headers: Readonly<Record<string, string>>;
+    readonly body?: string;
+  },
+) => Promise<SidecarHttpResponse>;
+
+/** Redirects come back as they are: the token exchange answers with one. */
+export const defaultSidecarHttp: SidecarHttp = async (url, init) => {
+  const response = await fetch(url, { ...init, redirect: 'manual' });
+  return {
+    status: response.status,
+    getHeader: (name) =>
+      name.toLowerCase() === 'set-cookie'
+        ? (response.headers.getSetCookie()[0] ?? null)
+        : response.headers.get(name),
+    text: () => response.text(),
+  };
+};
+
+export type SidecarExchangeSummary = Omit<SidecarCookieInfo, 'cookie'> & { readonly status: number };
+
+export interface SidecarClientDeps {
+  readonly http: SidecarHttp;
+  readonly wsFactory: SidecarWsFactory;
+  readonly baseUrl: string;
+  readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly clock?: Clock;
+}
+
+export interface SessionCreateOptions {
+  readonly sessionId?: string;
+  readonly cwd?: string;
+}
+
+export interface SessionPageArgs {
+  readonly throughSeq: number;
+  readonly beforeSeq?: number;
+  readonly maxMessages?: number;
+}
+
+export interface SessionPage {
+  readonly records?: readonly { readonly event: { readonly seq: number } }[];
+}
+
+export interface SelectedModel {
+  readonly provider: string;
+  readonly model: string;
+}
+
+export interface SessionPromptRequest {
+  readonly requestId: string;
+  readonly sessionId: string;
+  readonly mode: 'queue' | 'steer';
+  readonly content: readonly { readonly type: string; readonly text: string }[];
+}
+
+export interface UserQuestionAnswer {
+  readonly id: string;
+  readonly selected: readonly string[];
+  readonly custom?: string;
+}
+
+interface EventAnswer<Value> {
+  readonly clientId: string;
+  readonly eventId: string;
+  readonly value: Value;
+}
+
+export class SidecarClient {
+  private cookie: string | null = null;
+  private exchangeSummary: SidecarExchangeSummary | null = null;
+  private readonly http: SidecarHttp;
+  private readonly wsFactory: SidecarWsFactory;
+  private readonly baseUrl: string;
+  private readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
+  private readonly clock: Clock;
+  private readonly lastKnownCursor = new Map<string, number>();
+
+  constructor(deps: SidecarClientDeps) {
+    this.http = deps.http;
+    this.wsFactory = deps.wsFactory;
+    this.baseUrl = deps.baseUrl.replace(/\/$/, '');
+    this.logger = deps.logger;
+    this.clock = deps.clock ?? realClock;
+  }
+
+  get origin(): string {
+    return this.baseUrl;
+  }
+
+  get serviceBaseUrl(): string {
+    return this.baseUrl;
+  }
+
+  get authenticated(): boolean {
+    return this.cookie !== null;
+  }
+
+  get lastExchange(): SidecarExchangeSummary | null {
+    return this.exchangeSummary;
+  }
+
+  async exchangeToken(token: string): Promise<SidecarExchangeSummary> {
+    const response = await this.http(`${this.baseUrl}/?token=${encodeURIComponent(token)}`, {
+      method: 'GET',
+      headers: {},
+    });
+    if (response.status !== 303)
+      throw new SidecarAuthError(`token exchange expected 303, got ${response.status}`);
+    const header = response.getHeader('set-cookie');
+    if (!header) throw new SidecarAuthError('token exchange returned no set-cookie');
+    const parsed = parseSetCookieHeader(header);
+    if (!parsed) throw new SidecarAuthError('token exchange returned unparsable set-cookie');
+    const { cookie, ...attributes } = parsed;
+    this.cookie = cookie;
+    this.exchangeSummary = { status: response.status, ...attributes };
+    this.logger.info(
+      `token exchanged: cookie=${parsed.cookieName} maxAgeSeconds=${parsed.maxAgeSeconds ?? 'unknown'} ` +
+        `httpOnly=${parsed.httpOnly} sameSite=${parsed.sameSite}`,
+    );
+    return this.exchangeSummary;
+  }
+
+  async healthCheck(): Promise<{ ok: boolean; status: number }> {
+    const { status } = await this.http(`${this.baseUrl}/`, { method: 'GET', headers: this.authHeaders() });
+    return { ok: status === 200, status };
+  }
+
+  discardCredentials(): void {
+    this.cookie = null;
+  }
+
+  requireCookie(): string {
+    if (this.cookie === null) throw new SidecarAuthError('sidecar client has no cookie (not authenticated)');
+    return this.cookie;
+  }
+
+  authHeaders(): Record<string, string> {
+    return { origin: this.baseUrl, ...(this.cookie === null ? {} : { cookie: this.cookie }) };
+  }
+
+  sessionCreate(options: SessionCreateOptions = {}) {
+    const { sessionId, cwd } = options;
+    const request = { ...(sessionId ? { sessionId } : {}), ...(cwd ? { cwd } : {}) };
+    return this.rpc<{ sessionId: string; agentPreset?: string }>('session/create', { request });
+  }
+
+  sessionCancel(sessionId: string) {
+    return this.rpc<{ accepted: boolean }>('session/cancel', { request: { sessionId } });
+  }
+
+  /** Reads no further than what a follow stream has told: the engine refuses a position it has not reached. */
+  async sessionPage(sessionId: string, args: SessionPageArgs): Promise<SessionPage> {
+    const known = this.lastKnownCursor.get(sessionId);
+    const throughSeq = Math.min(args.throughSeq, known ?? args.throughSeq);
+    if (throughSeq !== args.throughSeq)
+      this.logger.warn(
+        `session/page throughSeq clamped to known cursor ${known} (requested ${args.throughSeq})`,
+      );
+    const page = await this.rpc<SessionPage>('session/page', {
+      request: {
+        address: { kind: 'session', sessionId },
+        throughSeq,
+        ...(args.beforeSeq === undefined ? {} : { beforeSeq: args.beforeSeq }),
+        ...(args.maxMessages === undefined ? {} : { maxMessages: args.maxMessages }),
+      },
+    });
+    const cursor = this.lastKnownCursor.get(sessionId) ?? Number.NEGATIVE_INFINITY;
+    const newest = (page?.records ?? []).reduce((max, record) => Math.max(max, record.event.seq), cursor);
+    if (newest > cursor) this.lastKnownCursor.set(sessionId, newest);
+    return page;
+  }
+
+  sessionSelectModel(request: { readonly sessionId: string } & SelectedModel) {
+    return this.rpc<{ selected: SelectedModel }>('session/selectModel', { request });
+  }
+
+  /** Sent again once when no answer came: the engine starts no second turn for the same `requestId`. */
+  async sessionPrompt(prompt: SessionPromptRequest): Promise<{ accepted: boolean }> {
+    const { requestId, sessionId, mode } = prompt;
+    const content = prompt.content.map(({ type, text }) => ({ type, text }));
+    const args = { request: { requestId, sessionId, mode, content } };
+    try {
+      return await this.rpc(SESSION_PROMPT_METHOD, args);
+    } catch (error) {
+      if (!isTransportClassFailure(error)) throw error;
+    }
+    this.logger.warn('session/prompt transport failure; retrying once with the same requestId');
+    try {
+      return await this.rpc(SESSION_PROMPT_METHOD, args);
+    } catch (error) {
+      if (!isTransportClassFailure(error)) throw error;
+      throw new SidecarRpcError('transport-unreachable', 'session/prompt transport failed after one retry');
+    }
+  }
+
+  commandsExecute(agentId: string, line: string) {
+    return this.rpc<{ result: { kind: string; text?: string } }>('commands/execute', {
+      agentId,
+      line,
+      submittedAttachments: [],
+    });
+  }
+
+  postEventResult(answer: EventAnswer<'allowed-once' | 'rejected'>): Promise<void> {
+    return this.answerEvent(answer);
+  }
+
+  postUserQuestionAnswer(
+    answer: EventAnswer<{ readonly answers: readonly UserQuestionAnswer[] }>,
+  ): Promise<void> {
+    return this.answerEvent(answer);
+  }
+
+  private async answerEvent({ clientId, eventId, value }: EventAnswer<unknown>): Promise<void> {
+    await this.rpc('$events/result', { clientId, eventId, outcome: { kind: 'result', value } });
+  }
+
+  async followSession(sessionId: string, handlers: SidecarFollowHandlers): Promise<SidecarStreamHandle> {
+    return openFollowStream(this.streamLink(), sessionId, {
+      ...handlers,
+      onSnapshot: (snapshot) => {
+        if (typeof snapshot.cursor === 'number') this.lastKnownCursor.set(sessionId, snapshot.cursor);
+        handlers.onSnapshot?.(snapshot);
+      },
+    });
+  }
+
+  async openEventsStream(handlers: SidecarEventsHandlers): Promise<SidecarStreamHandle> {
+    return openEventsStream(this.streamLink(), handlers);
+  }
+
+  private streamLink() {
+    return {
+      cookie: this.requireCookie(),
+      baseUrl: this.baseUrl,
+      wsFactory: this.wsFactory,
+      logger: this.logger,
+    };
+  }
+
+  async rpc<Value>(method: SidecarRpcMethod, args: unknown): Promise<Value> {
+    const call = this.sendRpc(method, args) as Promise<Value>;
+    if (method === SESSION_PROMPT_METHOD) return call;
+    const timeout = () =>
+      new SidecarRpcError('transport-unreachable', `rpc ${method} was not answered in time`);
+    return withTimeLimit(call, RPC_LIMIT_MS, timeout, this.clock);
+  }
+
+  private async sendRpc(method: SidecarRpcMethod, args: unknown): Promise<unknown> {
+    const rpcId = randomUUID();
+    const response = await this.http(`${this.baseUrl}/api/${method}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...this.authHeaders() },
+      body: JSON.stringify(buildClientRequest(rpcId, method, args)),
+    });
+    const body = await response.text();
+    if (response.status === 401) throw new SidecarAuthError(`rpc ${method} unauthorized (401)`);
+    if (response.status !== 200)
+      throw new SidecarRpcError('http-error', `rpc ${method} http ${response.status}`);
+    return readRpcAnswer(method, rpcId, body);
+  }
+}
+
+function readRpcAnswer(method: string, rpcId: string, body: string): unknown {
+  let envelope: unknown;
+  try {
+    envelope = JSON.parse(body);
+  } catch {
+    throw new SidecarRpcError('bad-envelope', `rpc ${method} response not JSON`);
+  }
+  const result = isRecord(envelope) ? envelope.result : undefined;
+  if (
+    !isRecord(envelope) ||
+    envelope.type !== 'server-response' ||
+    envelope.rpcId !== rpcId ||
+    !isRecord(result)
+  )
+    throw new SidecarRpcError('bad-envelope', `rpc ${method} envelope mismatch`);
+  if (result.ok === true) return result.value;
+  const error = isRecord(result.error) ? result.error : {};
+  throw new SidecarRpcError(
+    typeof error.code === 'string' ? error.code : 'bad-envelope',
+    `rpc ${method} failed: ${typeof error.message === 'string' ? error.message : ''}`,
+  );
+}
