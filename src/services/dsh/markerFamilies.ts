@@ -108,11 +108,18 @@ export interface InjectionFrame {
   /** Closing brackets after the opening and after the closing tag; they differ and peers rely on them. */
   readonly openingBrackets: string;
   readonly closingBrackets: string;
+  /** Kind that the tags name, where it is not that of the row. */
+  readonly tagKind?: string;
 }
 
 /** One row for each kind of framed text, under the kind that its tags name: `<<<morvelin-<kind> …>>>`. */
 export const INJECTION_FRAMES = {
-  'attached-file': { words: '用户提供的文件资料', openingBrackets: '>>>', closingBrackets: '>>>' },
+  'attached-file': {
+    words: '用户提供的文件资料',
+    openingBrackets: '>>>',
+    closingBrackets: '>>>',
+    tagKind: 'local-file',
+  },
   'document-reading': { words: '工具读取的本地文档资料', openingBrackets: '>>>', closingBrackets: '>>>' },
   'doc-read': { words: '工具读取的本地文档资料', openingBrackets: '>>>', closingBrackets: '>>' },
   'local-file': { words: '工具读取的本机文件资料', openingBrackets: '>>>', closingBrackets: '>>' },

@@ -3,6 +3,17 @@
 
 const WHITE_SPACE = /\s/;
 
+/** Any value as text: an absent one, and one that refuses to be written, as the empty text. */
+export function textForm(value: unknown): string {
+  if (typeof value === 'string') return value;
+  if (value === undefined || value === null) return '';
+  try {
+    return String(value);
+  } catch {
+    return '';
+  }
+}
+
 /** True when nothing but white space is left of the text. */
 export function isBlank(text: string): boolean {
   return text.trim() === '';
@@ -32,6 +43,21 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** A list of `minimum` to `maximum` entries of one kind. Holes count as entries, which `every` would skip. */
+export function isListOf<T>(
+  value: unknown,
+  isEntry: (entry: unknown) => entry is T,
+  minimum = 0,
+  maximum = Number.POSITIVE_INFINITY,
+): value is T[] {
+  return (
+    Array.isArray(value) &&
+    value.length >= minimum &&
+    value.length <= maximum &&
+    value.findIndex((entry) => !isEntry(entry)) === -1
+  );
+}
+
 /** Reads an own member only, so that "constructor" and "__proto__" are unknown keys of every table. */
 export function ownValue<T>(table: Readonly<Record<string, T>>, key: unknown): T | undefined {
   return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined;
@@ -40,6 +66,14 @@ export function ownValue<T>(table: Readonly<Record<string, T>>, key: unknown): T
 /** True when every own key of the record is one of `keys`. */
 export function hasOnlyKeys(record: object, keys: readonly string[]): boolean {
   return Object.keys(record).every((key) => keys.includes(key));
+}
+
+/** Control characters and runs of white space become single blanks, none at either end. */
+export function toOneLine(text: string): string {
+  return text
+    .replace(/[\x00-\x1f\x7f]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
 }
 
 function isLeadingHalf(codeUnit: number): boolean {
@@ -52,29 +86,58 @@ export function cutText(text: string, maxLength: number): string {
   return text.slice(0, isLeadingHalf(text.charCodeAt(maxLength - 1)) ? maxLength - 1 : maxLength);
 }
 
+/** The first `maxCodePoints` characters, where one outside the basic plane counts once. */
+export function cutCodePoints(text: string, maxCodePoints: number): string {
+  if (text.length <= maxCodePoints) return text;
+  let end = 0;
+  for (let count = 0; count < maxCodePoints && end < text.length; count += 1)
+    end += (text.codePointAt(end) as number) > 0xffff ? 2 : 1;
+  return text.slice(0, end);
+}
+
+/** Bytes of one code point in UTF-8; a lone half counts as the U+FFFD that stands for it. */
+export function utf8ByteLengthOfCodePoint(codePoint: number): number {
+  if (codePoint < 0x80) return 1;
+  if (codePoint < 0x800) return 2;
+  return codePoint < 0x10000 ? 3 : 4;
+}
+
 /** Size of the text in UTF-8, lone halves counted as U+FFFD. */
 export function utf8Size(text: string): number {
-  let size = 0;
-  for (let index = 0; index < text.length; index += 1) {
-    const unit = text.charCodeAt(index);
-    if (unit < 0x80) size += 1;
-    else if (unit < 0x800) size += 2;
-    else if (isLeadingHalf(unit) && (text.charCodeAt(index + 1) & 0xfc00) === 0xdc00) {
-      size += 4;
-      index += 1;
-    } else size += 3;
-  }
-  return size;
+  return measureUtf8(text, Number.POSITIVE_INFINITY).size;
 }
 
 /** The longest beginning of the text that takes at most `maxBytes` in UTF-8 and ends between characters. */
 export function cutUtf8(text: string, maxBytes: number): string {
+  return text.slice(0, measureUtf8(text, maxBytes).length);
+}
+
+/** Length in code units and size in bytes of the longest beginning that takes at most `maxBytes` in UTF-8. */
+export function measureUtf8(text: string, maxBytes: number): { length: number; size: number } {
+  let length = 0;
   let size = 0;
-  for (let index = 0; index < text.length; ) {
-    const width = (text.codePointAt(index) as number) > 0xffff ? 2 : 1;
-    size += utf8Size(text.slice(index, index + width));
-    if (size > maxBytes) return text.slice(0, index);
-    index += width;
+  while (length < text.length) {
+    const codePoint = text.codePointAt(length) as number;
+    const sizeWithIt = size + utf8ByteLengthOfCodePoint(codePoint);
+    if (sizeWithIt > maxBytes) break;
+    size = sizeWithIt;
+    length += codePoint > 0xffff ? 2 : 1;
   }
-  return text;
+  return { length, size };
+}
+
+/** A signed web token, or one dot-separated segment of it. */
+export const TOKEN_LIKE_RUN = /eyJ[A-Za-z0-9_-]{10,}/g;
+/** A mobile telephone number that stands free of other digits. */
+export const MOBILE_NUMBER = /(?<![0-9])1[3-9][0-9]{9}(?![0-9])/g;
+
+/**
+ * Where the URI scheme that ends before the colon at `colon` begins; `colon` itself where none does. Asked
+ * at each "://", because a pattern that looks for whole schemes takes quadratic time on a long run of letters.
+ */
+export function uriSchemeStart(text: string, colon: number): number {
+  let start = colon;
+  for (let index = colon - 1; index >= 0 && /[A-Za-z0-9+.-]/.test(text[index]); index -= 1)
+    if (/[A-Za-z]/.test(text[index])) start = index;
+  return start;
 }

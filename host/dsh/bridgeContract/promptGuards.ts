@@ -1,0 +1,139 @@
+// Guards of the optional parts of a prompt: the local tool that the user chose, with its desensitisation
+// settings, and the task that the user hands to the cloud. Each takes any value and never throws.
+import {
+  DELEGATION_CAPABILITY_ID_PATTERN,
+  type DESENSITIZATION_SETTINGS_KEYS,
+  DSH_BRIDGE_LIMITS,
+  DSH_DESENSITIZATION_OUTPUT_FORMATS,
+  LOCAL_TOOL_ID_PATTERN,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
+import { isOpaqueUri } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import {
+  filledText,
+  hasShape,
+  isBoolean,
+  isText,
+  optional,
+  type RecordShape,
+  tellingText,
+  text,
+  textLike,
+  type ValueRule,
+} from '../../../src/services/dsh/recordShape.ts';
+import { isListOf, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+
+export interface DshPromptDesensitizationSettings {
+  readonly maskChar?: '*' | '□';
+  readonly extraTerms?: readonly string[];
+  readonly supplementary?: string;
+  readonly outputStem?: string;
+  readonly outputFormat?: (typeof DSH_DESENSITIZATION_OUTPUT_FORMATS)[number];
+  readonly beautifyLayout?: boolean;
+  /** JSON text of an object. */
+  readonly policyJson?: string;
+}
+
+export interface DshPromptLocalToolIntent {
+  readonly toolId: string;
+  readonly desensitization?: DshPromptDesensitizationSettings;
+}
+
+export interface DshDelegationAttachmentRef {
+  readonly displayName: string;
+  readonly sourceUri: string;
+  readonly mimeType?: string;
+  readonly sizeBytes?: number;
+}
+
+export interface DshPromptDelegationMarker {
+  readonly capabilityId: string;
+  readonly question: string;
+  readonly selectionSnapshot?: string;
+  readonly attachmentRefs?: readonly DshDelegationAttachmentRef[];
+}
+
+const MAX_SELECTION_SNAPSHOT_LENGTH = 8192;
+const LINE_CHARACTERS = /[\0\r\n]/;
+const PATH_CHARACTERS = /[/\\\0\r\n]/;
+
+const isSettingTerm = tellingText(DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength);
+const isSettingStem = tellingText(DSH_BRIDGE_LIMITS.maxDesensitizationOutputStemLength);
+const isPolicyText = text(DSH_BRIDGE_LIMITS.maxDesensitizationPolicyJsonLength);
+const isFileName = filledText(DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength);
+
+function isExtraTerm(value: unknown): value is string {
+  return isSettingTerm(value) && !LINE_CHARACTERS.test(value);
+}
+
+export function isDesensitizationOutputStemLike(value: unknown): value is string {
+  return isSettingStem(value) && !PATH_CHARACTERS.test(value) && !/^\.+$/.test(value.trim());
+}
+
+function isPolicyJson(value: unknown): boolean {
+  if (!isPolicyText(value)) return false;
+  try {
+    return isRecord(JSON.parse(value));
+  } catch {
+    return false;
+  }
+}
+
+const DESENSITIZATION_SETTINGS: Readonly<Record<(typeof DESENSITIZATION_SETTINGS_KEYS)[number], ValueRule>> =
+  {
+    maskChar: optional((value) => value === '*' || value === '□'),
+    extraTerms: optional((value) =>
+      isListOf(value, isExtraTerm, 0, DSH_BRIDGE_LIMITS.maxDesensitizationExtraTerms),
+    ),
+    supplementary: optional(text(DSH_BRIDGE_LIMITS.maxDesensitizationSupplementaryLength)),
+    outputStem: optional(isDesensitizationOutputStemLike),
+    outputFormat: optional((value) => isOneOf(value, DSH_DESENSITIZATION_OUTPUT_FORMATS)),
+    beautifyLayout: optional(isBoolean),
+    policyJson: optional(isPolicyJson),
+  };
+
+export function isDshPromptDesensitizationSettings(
+  value: unknown,
+): value is DshPromptDesensitizationSettings {
+  return hasShape(value, DESENSITIZATION_SETTINGS);
+}
+
+const LOCAL_TOOL_INTENT: RecordShape = {
+  toolId: textLike(LOCAL_TOOL_ID_PATTERN),
+  desensitization: optional(isDshPromptDesensitizationSettings),
+};
+
+export function isDshPromptLocalToolIntent(value: unknown): value is DshPromptLocalToolIntent {
+  return hasShape(value, LOCAL_TOOL_INTENT);
+}
+
+export const isDelegationSourceUriLike = isOpaqueUri;
+
+/** A file name, not a path; it may be blank. */
+export function isDelegationDisplayNameLike(value: unknown): value is string {
+  return isFileName(value) && !PATH_CHARACTERS.test(value);
+}
+
+const ATTACHMENT_REF: RecordShape = {
+  displayName: isDelegationDisplayNameLike,
+  sourceUri: isDelegationSourceUriLike,
+  mimeType: optional(isText),
+  sizeBytes: optional((value) => isWholeNumber(value, 0)),
+};
+
+function isAttachmentRef(value: unknown): value is DshDelegationAttachmentRef {
+  return hasShape(value, ATTACHMENT_REF);
+}
+
+const DELEGATION_MARKER: RecordShape = {
+  capabilityId: textLike(DELEGATION_CAPABILITY_ID_PATTERN),
+  question: tellingText(DSH_BRIDGE_LIMITS.maxTextLength),
+  selectionSnapshot: optional(text(MAX_SELECTION_SNAPSHOT_LENGTH)),
+  attachmentRefs: optional((value) =>
+    isListOf(value, isAttachmentRef, 0, DSH_BRIDGE_LIMITS.maxDelegationAttachmentRefs),
+  ),
+};
+
+export function isDshPromptDelegationMarker(value: unknown): value is DshPromptDelegationMarker {
+  return hasShape(value, DELEGATION_MARKER);
+}

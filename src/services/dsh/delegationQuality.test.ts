@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { validateCloudDelegateTerminal } from './delegationQuality.ts';
+import { WORKFLOW_RETRY_EXHAUSTED_GUIDANCE, workflowRetryExhaustedNotices } from './workflowRisk.ts';
+
+const file = (artifactId: unknown, artifactType: unknown) => ({ artifactId, artifactType });
+
+/** What the cloud says, then the status that the model gets and why. */
+type Case = [
+  terminalStatus: unknown,
+  answerText: unknown,
+  artifacts: unknown,
+  capabilityId: unknown,
+  string,
+  string[],
+];
+
+const cases: Case[] = [
+  [
+    'completed',
+    ' \n',
+    [],
+    'legal.element.indictment',
+    'partial',
+    ['completed-empty-result', 'artifact-count-below-expected'],
+  ],
+  [
+    'completed',
+    '见附件',
+    [file('  ', 'docx')],
+    'legal.document.write',
+    'partial',
+    ['artifact-reference-unreachable', 'artifact-count-below-expected'],
+  ],
+  [
+    'completed',
+    '见附件',
+    [file('1', 'DOCX '), file('2', 'xlsx'), file('3', 'pdf')],
+    'legal.contract.review',
+    'partial',
+    ['artifact-type-mismatch'],
+  ],
+  ['completed', '见附件', [file('1', 'docx'), file('2', 'zip')], 'legal.contract.review', 'completed', []],
+  ['completed', '', [file('1', 'pptx')], 'constructor', 'completed', []],
+  ['completed', '答复', 'none', undefined, 'completed', []],
+  ['completed', '答复', [null, []], 'legal.law.search', 'partial', ['artifact-reference-unreachable']],
+  ['partial', '', [file('', '')], 'legal.law.search', 'partial', []],
+  ['partial', 3, [null], 'legal.law.search', 'failed', ['partial-without-result']],
+  ['unsupported', '', [file('1', 'pdf')], '', 'failed', ['unsupported-without-reason']],
+  ['needs_input', ' ', [file('1', 'pdf')], '', 'failed', ['needs-input-without-guidance']],
+  ['needs_input', '请上传合同', [], '', 'needs_input', []],
+  ['failed', '', [], '', 'failed', []],
+  ['cancelled', '', [], '', 'cancelled', []],
+  ['Completed', '答复', [], '', 'failed', ['unknown-terminal-status']],
+  [undefined, '答复', [], '', 'failed', ['unknown-terminal-status']],
+];
+
+test('a result that is emptier than its status claims is downgraded with its reasons', () => {
+  for (const [terminalStatus, answerText, artifacts, capabilityId, effectiveStatus, issues] of cases) {
+    const verdict = validateCloudDelegateTerminal({ terminalStatus, answerText, artifacts, capabilityId });
+    const { notices, ...rest } = verdict;
+    assert.deepEqual(rest, {
+      effectiveStatus,
+      downgradedToPartial: issues.length > 0 && effectiveStatus === 'partial',
+      downgradedToFailed: issues.length > 0 && effectiveStatus === 'failed',
+      issues,
+    });
+    assert.equal(notices.length, issues.length);
+  }
+});
+
+test('the notices name what was expected and what came', () => {
+  const notices = (capabilityId: string, artifactType: string) =>
+    validateCloudDelegateTerminal({
+      terminalStatus: 'completed',
+      answerText: '见附件',
+      artifacts: [file('', artifactType)],
+      capabilityId,
+    }).notices;
+  assert.equal(
+    notices('legal.element.indictment', 'docx')[1],
+    '质量校验提示：该能力完成判据要求至少 1 个文件产物，本次实际 0 个，已按「部分完成」处理。',
+  );
+  assert.equal(
+    notices('legal.contract.review', ' XLSX ')[1],
+    '质量校验提示：产物类型「XLSX」不在该能力声明的产物类型（markdown、docx）内，已按「部分完成」处理。',
+  );
+});
+
+test('the model is told to stop only after a failure that used up its retry', () => {
+  const notices = (terminalStatus: unknown, retryExhausted: unknown) =>
+    workflowRetryExhaustedNotices({ terminalStatus, retryExhausted });
+  assert.deepEqual(notices('failed', true), [WORKFLOW_RETRY_EXHAUSTED_GUIDANCE]);
+  assert.deepEqual([...notices('cancelled', true), ...notices('failed', 1)], []);
+});

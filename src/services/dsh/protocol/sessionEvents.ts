@@ -1,0 +1,123 @@
+// Decides whether one event may be applied to a session. States are values: applying an event gives a new
+// state and leaves the old one as it was, at a cost that does not grow with the events already taken.
+import { isRecord, isWholeNumber } from '../text.ts';
+import { isOneOf } from './guards.ts';
+import {
+  MORVELIN_EVENT_TYPES,
+  type MorvelinEventType,
+  TURN_SCOPED_EVENT_TYPES,
+  TURN_TERMINAL_STATUSES,
+  type TurnStatus,
+  type TurnTerminalStatus,
+} from './vocabulary.ts';
+
+export interface SessionEventState {
+  readonly sessionId: string;
+  /** Every accepted `seq`. Built when it is first read. */
+  readonly consumedSeqs: ReadonlySet<number>;
+  readonly turns: ReadonlyMap<string, TurnStatus>;
+  /** True once a "session.created" event was accepted. */
+  readonly sessionCreated: boolean;
+}
+
+export type SessionEventRejectReason =
+  | 'unknown-event-type'
+  | 'session-mismatch'
+  | 'invalid-seq'
+  | 'duplicate-seq'
+  | 'invalid-turn-id'
+  | 'turn-terminal';
+
+export type SessionEventOutcome =
+  | { readonly state: SessionEventState; readonly accepted: true }
+  | {
+      readonly state: SessionEventState;
+      readonly accepted: false;
+      readonly rejectReason: SessionEventRejectReason;
+    };
+
+const STATUS_AFTER: { readonly [Type in MorvelinEventType]?: TurnStatus } = {
+  'turn.started': 'running',
+  'turn.completed': 'completed',
+  'turn.failed': 'failed',
+  'turn.cancelled': 'cancelled',
+};
+
+export function isTurnTerminalStatus(value: unknown): value is TurnTerminalStatus {
+  return isOneOf(value, TURN_TERMINAL_STATUSES);
+}
+
+export function createInitialSessionEventState(sessionId: string): SessionEventState {
+  return createState(
+    { sessionId, turns: new Map(), sessionCreated: false },
+    { positions: new Map(), count: 0 },
+  );
+}
+
+export function applySessionEvent(state: SessionEventState, event: unknown): SessionEventOutcome {
+  const { type, sessionId, seq, turnId } = isRecord(event) ? event : {};
+  const reject = (rejectReason: SessionEventRejectReason): SessionEventOutcome => {
+    return { state, accepted: false, rejectReason };
+  };
+
+  if (!isOneOf(type, MORVELIN_EVENT_TYPES)) return reject('unknown-event-type');
+  if (sessionId !== state.sessionId) return reject('session-mismatch');
+  if (!isWholeNumber(seq)) return reject('invalid-seq');
+  const taken = takenSeqsOf(state);
+  if (wasTaken(taken, seq)) return reject('duplicate-seq');
+  const turn = typeof turnId === 'string' ? turnId : '';
+  if (turn === '' && isOneOf(type, TURN_SCOPED_EVENT_TYPES)) return reject('invalid-turn-id');
+  if (isTurnTerminalStatus(state.turns.get(turn))) return reject('turn-terminal');
+
+  const status = STATUS_AFTER[type];
+  const facts = {
+    sessionId: state.sessionId,
+    turns: status === undefined ? state.turns : new Map(state.turns).set(turn, status),
+    sessionCreated: state.sessionCreated || type === 'session.created',
+  };
+  return { state: createState(facts, withSeq(taken, seq)), accepted: true };
+}
+
+/**
+ * The accepted numbers of one state: the first `count` of a map from each number to its place in the order
+ * of acceptance. Successive states share the map and differ only in how much of it they see.
+ */
+interface TakenSeqs {
+  readonly positions: Map<number, number>;
+  readonly count: number;
+}
+
+const takenSeqsByState = new WeakMap<SessionEventState, TakenSeqs>();
+
+function createState(facts: Omit<SessionEventState, 'consumedSeqs'>, taken: TakenSeqs): SessionEventState {
+  let consumedSeqs: ReadonlySet<number> | undefined;
+  const state = {
+    ...facts,
+    get consumedSeqs() {
+      consumedSeqs ??= new Set(taken.positions.keys().take(taken.count));
+      return consumedSeqs;
+    },
+  };
+  takenSeqsByState.set(state, taken);
+  return state;
+}
+
+/** A state copied or put together by a caller has no map yet. */
+function takenSeqsOf(state: SessionEventState): TakenSeqs {
+  const taken = takenSeqsByState.get(state);
+  if (taken !== undefined) return taken;
+  const seqs = [...state.consumedSeqs];
+  return { positions: new Map(seqs.map((seq, index) => [seq, index])), count: seqs.length };
+}
+
+function wasTaken(taken: TakenSeqs, seq: number): boolean {
+  const position = taken.positions.get(seq);
+  return position !== undefined && position < taken.count;
+}
+
+function withSeq({ positions, count }: TakenSeqs, seq: number): TakenSeqs {
+  // Only the newest state may extend the shared map; one that was already continued goes on with a copy.
+  const extended = positions.size === count ? positions : new Map(positions.entries().take(count));
+  extended.set(seq, count);
+  return { positions: extended, count: count + 1 };
+}

@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  base64UrlDecode,
+  base64UrlEncode,
+  encodeDurableResourceMarkerV2,
+  extractDurableResourceMarkers,
+  parseDurableResourceMarkerToken,
+  stripDurableResourceMarkerTokens,
+  utf8Decode,
+  utf8Encode,
+} from './resourceMarker.ts';
+
+const uri = `local://lws_${'1'.repeat(32)}/lf_${'2'.repeat(32)}`;
+const contentVersion = `sha256:${'ab'.repeat(32)}`;
+const input = { resourceIndex: 1, displayName: '合同.docx', contentVersion, truncated: false, uri };
+
+function encode(change: object = {}): string {
+  return encodeDurableResourceMarkerV2({ ...input, ...change }) ?? 'none';
+}
+
+function v2Token(payload: unknown): string {
+  return `[morvelin-local-file:v2 ${Buffer.from(JSON.stringify(payload)).toString('base64url')}]`;
+}
+
+const payload = { resourceId: 'r1', name: '合同.docx', contentVersion, truncated: false, ref: uri };
+const v1 = `[morvelin-local-file r01 name="合同.docx" version=${contentVersion} truncated=true ref=${uri}/]`;
+
+test('a marker line is the same on every build and reads back as what was written', () => {
+  const line = encode();
+  assert.equal(line, v2Token(payload));
+  const marker = parseDurableResourceMarkerToken(line);
+  assert.deepEqual(marker, {
+    schema: 'v2',
+    resourceId: 'r1',
+    name: '合同.docx',
+    contentVersion,
+    truncated: false,
+    uri,
+    version: 'ab'.repeat(32),
+    ref: {
+      uri,
+      kind: 'workspace-file',
+      origin: 'local',
+      displayName: '合同.docx',
+      version: 'ab'.repeat(32),
+      permissions: ['read'],
+    },
+    valid: true,
+  });
+  assert.equal(encode({ displayName: marker?.name, uri: marker?.uri }), line);
+});
+
+test('unusable fields give no marker, odd ones are brought into form', () => {
+  const unusable = [
+    { resourceIndex: 0 },
+    { resourceIndex: -1 },
+    { resourceIndex: 'first' },
+    { resourceIndex: Number.POSITIVE_INFINITY },
+    { displayName: ' \t' },
+    { contentVersion: contentVersion.toUpperCase() },
+    { contentVersion: 'ab'.repeat(32) },
+    { uri: uri.replace('2', 'A') },
+    { uri: undefined },
+  ];
+  for (const change of unusable) assert.equal(encode(change), 'none', JSON.stringify(change));
+
+  const read = (change: object) => parseDurableResourceMarkerToken(encode(change));
+  assert.equal(read({ resourceIndex: 2.9 })?.resourceId, 'r2');
+  assert.equal(read({ resourceIndex: '3' })?.resourceId, 'r3');
+  assert.equal(read({ truncated: 'true' })?.truncated, false);
+  const names: [string, string][] = [
+    [' a\tb\r\nc"]\\/ ', 'a b c"]\\/'],
+    ['x'.repeat(130), 'x'.repeat(128)],
+    [`${'x'.repeat(127)}😀`, 'x'.repeat(127)],
+    ['half \ud83d, half \ude00', 'half \ufffd, half \ufffd'],
+  ];
+  for (const [displayName, name] of names) {
+    const marker = read({ displayName });
+    assert.deepEqual([marker?.name, marker?.valid], [name, true]);
+  }
+});
+
+test('tokens are read exactly: malformed ones give nothing, faulty ones are marked', () => {
+  const { ref: _, ...fourMembers } = payload;
+  const line = encode();
+  const malformed = [
+    v2Token({ ...payload, extra: 1 }),
+    v2Token(fourMembers),
+    v2Token({ ...payload, truncated: 'false' }),
+    v2Token([payload]),
+    line.replace(']', '=]'),
+    line.slice(0, -1),
+    '[morvelin-local-file:v2 ]',
+    '[morvelin-local-file:v2 e30]',
+    v1.replace('r01', 'x1'),
+    v1.replace('/]', ']'),
+    `${v1} `,
+    null,
+  ];
+  for (const token of malformed) assert.equal(parseDurableResourceMarkerToken(token), null, String(token));
+
+  const faulty = [
+    v2Token({ ...payload, name: ' ' }),
+    v2Token({ ...payload, resourceId: 'r' }),
+    v1.replace('合同.docx', ''),
+    v1.replace('sha256:', ''),
+  ];
+  for (const token of faulty) {
+    const marker = parseDurableResourceMarkerToken(token);
+    assert.deepEqual([marker?.valid, marker?.ref], [false, undefined], token);
+  }
+  const old = parseDurableResourceMarkerToken(v1);
+  assert.deepEqual([old?.schema, old?.resourceId, old?.truncated, old?.valid], ['v1', 'r01', true, true]);
+});
+
+test('markers on lines of their own are taken out, those in fences or sentences stay', () => {
+  const second = encode({ resourceIndex: 2, displayName: '证据.pdf' });
+  const faulty = v2Token({ ...payload, contentVersion: 'v1' });
+  const kept = ['请审查', '```', second, '```', `见 ${second} 一段`];
+  const text = ['请审查', encode(), ` \t${v1}\r`, faulty, ...kept.slice(1), '', second, '', ''].join('\n');
+  const result = extractDurableResourceMarkers(text);
+  assert.equal(result.text, kept.join('\n'));
+  assert.deepEqual(
+    result.markers.map((marker) => marker.resourceId),
+    ['r1', 'r01', 'r2'],
+  );
+  assert.equal(result.invalidCount, 1);
+});
+
+test('tokens are stripped wherever they stand', () => {
+  const cases: [string, string][] = [
+    [`前${encode()}后${v1}。`, '前后。'],
+    [`问题\n\n${encode()}\n${encode()}\n`, '问题'],
+    [`a\n\n${encode()}\n\nb`, 'a\n\nb'],
+    ['[morvelin-local-file:v2 ] x', '[morvelin-local-file:v2 ] x'],
+    ['[morvelin-local-file:v2 a b] x', '[morvelin-local-file:v2 a b] x'],
+    ['[morvelin-local-file /] x', '[morvelin-local-file /] x'],
+    ['[morvelin-local-file a\n/] x', '[morvelin-local-file a\n/] x'],
+    ['[morvelin-local-file [morvelin-local-file:v2 YQ] x', '[morvelin-local-file  x'],
+    ['[morvelin-local-file [morvelin-local-file x/]y', 'y'],
+  ];
+  for (const [text, stripped] of cases) assert.equal(stripDurableResourceMarkerTokens(text), stripped);
+
+  const started = performance.now();
+  const open = '[morvelin-local-file '.repeat(100_000);
+  assert.equal(stripDurableResourceMarkerTokens(open), open.trimEnd());
+  assert.ok(performance.now() - started < 2000);
+});
+
+test('the codecs take malformed input the same way everywhere', () => {
+  const decoded: [number[], string][] = [
+    [[0xc3, 0x41], '\u00c1'],
+    [[0x41, 0xe4], 'A\ufffd'],
+    [[0xed, 0xa0, 0x80], '\ufffd'],
+    [[0xf4, 0xbf, 0xbf, 0xbf, 0x41], '\ufffdA'],
+    [[0x80, 0xc1, 0xf5], '\ufffd\ufffd\ufffd'],
+  ];
+  for (const [bytes, text] of decoded) assert.equal(utf8Decode(Uint8Array.from(bytes)), text);
+
+  const text = 'aé合😀\0';
+  for (let length = 0; length <= text.length; length += 1) {
+    const part = text.slice(0, length).toWellFormed();
+    const bytes = utf8Encode(part);
+    assert.deepEqual(Buffer.from(bytes), Buffer.from(part));
+    assert.equal(utf8Decode(bytes), part);
+    assert.equal(base64UrlEncode(bytes), Buffer.from(part).toString('base64url'));
+    if (length > 0) assert.deepEqual(base64UrlDecode(base64UrlEncode(bytes)), bytes);
+  }
+  assert.deepEqual([...utf8Encode('\ud800')], [0xed, 0xa0, 0x80]);
+  for (const refused of ['', 'YQ==', 'YR', 'a+b/', 'AAAAB'])
+    assert.equal(base64UrlDecode(refused), null, refused);
+  assert.deepEqual(base64UrlDecode('AAAAA'), new Uint8Array(3));
+});

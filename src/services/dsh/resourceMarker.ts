@@ -1,0 +1,198 @@
+// Durable markers: the lines that stand in a user's message for the workspace files attached to it. They name
+// a file and never hold its content, and the same file always gives the same line, by which it is found again.
+import { DURABLE_MARKER_TAG } from './markerFamilies.ts';
+import type { ResourceRef } from './protocol/index.ts';
+import { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';
+import { cutText, hasOnlyKeys, isBlank, isRecord, isWholeNumber, textForm, toOneLine } from './text.ts';
+import { parseWorkspaceFileRefUri } from './workspaceResourceRef.ts';
+
+export { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';
+
+export const DURABLE_RESOURCE_MARKER_TAG = DURABLE_MARKER_TAG;
+const TOKEN_START = `[${DURABLE_RESOURCE_MARKER_TAG}`;
+export const DURABLE_RESOURCE_MARKER_V2_PREFIX = `${TOKEN_START}:v2 `;
+const V1_PREFIX = `${TOKEN_START} `;
+
+const RESOURCE_ID_PATTERN = /^r\d+$/;
+const CONTENT_VERSION_PATTERN = /^sha256:[0-9a-f]{64}$/;
+const MARKER_NAME_MAX_LENGTH = 128;
+const PAYLOAD_KEYS = ['resourceId', 'name', 'contentVersion', 'truncated', 'ref'];
+
+/** What a marker says, before it is known to be true to form. */
+interface MarkerFields {
+  readonly schema: 'v1' | 'v2';
+  readonly resourceId: string;
+  readonly name: string;
+  readonly contentVersion: string;
+  readonly truncated: boolean;
+  readonly uri: string;
+}
+
+export interface DurableResourceMarker extends MarkerFields {
+  /** The content version without its "sha256:". */
+  readonly version: string;
+  readonly valid: boolean;
+  /** Present on valid markers only. */
+  readonly ref?: ResourceRef;
+}
+
+export interface DurableResourceMarkerInput {
+  /** Position among the prompt's files, counted from 1. */
+  readonly resourceIndex: unknown;
+  readonly displayName: unknown;
+  readonly contentVersion: unknown;
+  readonly truncated: unknown;
+  readonly uri: unknown;
+}
+
+/** The marker line, or null when a field is unusable. */
+export function encodeDurableResourceMarkerV2(input: DurableResourceMarkerInput): string | null {
+  const index = Math.floor(Number(textForm(input.resourceIndex)));
+  const name = markerDisplayName(input.displayName);
+  const contentVersion = textForm(input.contentVersion);
+  const ref = textForm(input.uri);
+  const usable =
+    isWholeNumber(index, 1) &&
+    name !== '' &&
+    CONTENT_VERSION_PATTERN.test(contentVersion) &&
+    parseWorkspaceFileRefUri(ref) !== null;
+  if (!usable) return null;
+  const payload = { resourceId: `r${index}`, name, contentVersion, truncated: input.truncated === true, ref };
+  return `${DURABLE_RESOURCE_MARKER_V2_PREFIX}${base64UrlEncode(utf8Encode(JSON.stringify(payload)))}]`;
+}
+
+/** Lone halves of characters cannot travel as UTF-8, so they give way to U+FFFD. */
+export function markerDisplayName(name: unknown): string {
+  return cutText(toOneLine(textForm(name).toWellFormed()), MARKER_NAME_MAX_LENGTH);
+}
+
+/** Reads one token of either form; null for what is none, a marker with `valid` false for a faulty one. */
+export function parseDurableResourceMarkerToken(token: unknown): DurableResourceMarker | null {
+  const text = textForm(token);
+  const fields = text.startsWith(DURABLE_RESOURCE_MARKER_V2_PREFIX) ? readV2(text) : readV1(text);
+  return fields === null ? null : buildMarker(fields);
+}
+
+function readV2(token: string): MarkerFields | null {
+  if (!token.endsWith(']')) return null;
+  const bytes = base64UrlDecode(token.slice(DURABLE_RESOURCE_MARKER_V2_PREFIX.length, -1));
+  if (bytes === null) return null;
+  let payload: unknown;
+  try {
+    payload = JSON.parse(utf8Decode(bytes));
+  } catch {
+    return null;
+  }
+  if (!isRecord(payload) || !hasOnlyKeys(payload, PAYLOAD_KEYS)) return null;
+  const { resourceId, name, contentVersion, truncated, ref: uri } = payload;
+  const complete =
+    typeof resourceId === 'string' &&
+    typeof name === 'string' &&
+    typeof contentVersion === 'string' &&
+    typeof truncated === 'boolean' &&
+    typeof uri === 'string';
+  return complete ? { schema: 'v2', resourceId, name, contentVersion, truncated, uri } : null;
+}
+
+const V1_TOKEN =
+  /^(?<resourceId>r\d+) name="(?<name>[^"\]]*)" version=(?<contentVersion>\S+) truncated=(?<truncated>true|false) ref=(?<uri>[^\s\]]+)\/\]$/;
+
+function readV1(token: string): MarkerFields | null {
+  if (!token.startsWith(V1_PREFIX)) return null;
+  const found = V1_TOKEN.exec(token.slice(V1_PREFIX.length))?.groups;
+  if (found === undefined) return null;
+  const { resourceId = '', name = '', contentVersion = '', truncated, uri = '' } = found;
+  return { schema: 'v1', resourceId, name, contentVersion, truncated: truncated === 'true', uri };
+}
+
+function buildMarker(fields: MarkerFields): DurableResourceMarker {
+  const { resourceId, name, contentVersion, uri } = fields;
+  const version = contentVersion.startsWith('sha256:') ? contentVersion.slice('sha256:'.length) : '';
+  const valid =
+    RESOURCE_ID_PATTERN.test(resourceId) &&
+    !isBlank(name) &&
+    CONTENT_VERSION_PATTERN.test(contentVersion) &&
+    parseWorkspaceFileRefUri(uri) !== null;
+  if (!valid) return { ...fields, version, valid };
+  const ref = {
+    uri,
+    kind: 'workspace-file',
+    origin: 'local',
+    displayName: name,
+    version,
+    permissions: ['read'],
+  } as const;
+  return { ...fields, version, ref, valid };
+}
+
+export interface ExtractedMarkers {
+  /** The text without its marker lines. */
+  readonly text: string;
+  readonly markers: readonly DurableResourceMarker[];
+  /** Marker lines that were dropped as faulty. */
+  readonly invalidCount: number;
+}
+
+/** Takes the markers that have a line of their own out of the text, leaving code fences alone. */
+export function extractDurableResourceMarkers(text: unknown): ExtractedMarkers {
+  const keptLines: string[] = [];
+  const found: DurableResourceMarker[] = [];
+  let insideFence = false;
+  for (const line of textForm(text).split('\n')) {
+    const fence = isFenceLine(line);
+    if (fence) insideFence = !insideFence;
+    const marker = fence || insideFence ? null : parseDurableResourceMarkerToken(line.trim());
+    if (marker === null) keptLines.push(line);
+    else found.push(marker);
+  }
+  const markers = found.filter((marker) => marker.valid);
+  return { text: closeGaps(keptLines.join('\n')), markers, invalidCount: found.length - markers.length };
+}
+
+function isFenceLine(line: string): boolean {
+  return /^ {0,3}```/.test(line);
+}
+
+/** Removes marker tokens wherever they stand, without reading them. */
+export function stripDurableResourceMarkerTokens(text: unknown): string {
+  const source = textForm(text);
+  let kept = '';
+  let keptTo = 0;
+  let closing = -1;
+  let at = source.indexOf(TOKEN_START);
+  while (at !== -1) {
+    let next = at + TOKEN_START.length;
+    // Looked up again only once the scan has passed it, so that many open tokens cost one pass together.
+    if (closing < next) closing = indexOfTokenEnd(source, next);
+    if (isTokenRest(source, next, closing)) {
+      kept += source.slice(keptTo, at);
+      next = closing + 1;
+      keptTo = next;
+    }
+    at = source.indexOf(TOKEN_START, next);
+  }
+  return closeGaps(kept + source.slice(keptTo));
+}
+
+/** Place of the first "]" or line feed, neither of which a token can hold; else the end of the text. */
+function indexOfTokenEnd(source: string, from: number): number {
+  const end = /[\]\n]/g;
+  end.lastIndex = from;
+  return end.exec(source)?.index ?? source.length;
+}
+
+const V2_REST = /:v2 [A-Za-z0-9_-]+\]/y;
+
+function isTokenRest(source: string, from: number, closing: number): boolean {
+  V2_REST.lastIndex = from;
+  if (V2_REST.test(source)) return true;
+  return source[from] === ' ' && closing > from + 2 && source.startsWith('/]', closing - 1);
+}
+
+export function containsDurableResourceMarkerToken(text: unknown): boolean {
+  return textForm(text).includes(TOKEN_START);
+}
+
+function closeGaps(text: string): string {
+  return text.replace(/\n{3,}/g, '\n\n').trimEnd();
+}

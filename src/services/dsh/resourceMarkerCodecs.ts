@@ -1,0 +1,97 @@
+// UTF-8 and base64url as the durable markers use them. The platform's own codecs draw the line elsewhere
+// (padding, stray bits, malformed sequences), and markers written by any build must read alike on every other.
+import { utf8Size } from './text.ts';
+
+const BASE64URL_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
+const SIX_BITS_OF: ReadonlyMap<string, number> = new Map(
+  [...BASE64URL_ALPHABET].map((character, value) => [character, value]),
+);
+
+export function utf8Encode(text: string): Uint8Array {
+  const bytes = new Uint8Array(utf8Size(text));
+  let end = 0;
+  for (const character of text) {
+    const codePoint = character.codePointAt(0) as number;
+    const continuation = (shift: number) => 0x80 | ((codePoint >> shift) & 0x3f);
+    if (codePoint < 0x80) {
+      bytes[end++] = codePoint;
+    } else if (codePoint < 0x800) {
+      bytes[end++] = 0xc0 | (codePoint >> 6);
+      bytes[end++] = continuation(0);
+    } else if (codePoint < 0x10000) {
+      bytes[end++] = 0xe0 | (codePoint >> 12);
+      bytes[end++] = continuation(6);
+      bytes[end++] = continuation(0);
+    } else {
+      bytes[end++] = 0xf0 | (codePoint >> 18);
+      bytes[end++] = continuation(12);
+      bytes[end++] = continuation(6);
+      bytes[end++] = continuation(0);
+    }
+  }
+  return bytes;
+}
+
+/** Length of the sequence that the byte begins; 0 where it begins none. */
+function sequenceLength(lead: number): number {
+  if (lead < 0x80) return 1;
+  if (lead < 0xc2 || lead > 0xf4) return 0;
+  if (lead < 0xe0) return 2;
+  return lead < 0xf0 ? 3 : 4;
+}
+
+/** Never fails: bytes that begin nothing give U+FFFD, and continuation bytes are taken unchecked. */
+export function utf8Decode(bytes: Uint8Array): string {
+  let text = '';
+  for (let at = 0; at < bytes.length; ) {
+    const lead = bytes[at] as number;
+    const length = sequenceLength(lead);
+    if (length === 0 || at + length > bytes.length) {
+      text += '\ufffd';
+      at += 1;
+      continue;
+    }
+    let codePoint = length === 1 ? lead : lead & (0x7f >> length);
+    for (let next = at + 1; next < at + length; next += 1) {
+      codePoint = (codePoint << 6) | ((bytes[next] as number) & 0x3f);
+    }
+    const isCharacter = codePoint <= 0x10ffff && (codePoint & 0x1ff800) !== 0xd800;
+    text += isCharacter ? String.fromCodePoint(codePoint) : '\ufffd';
+    at += length;
+  }
+  return text;
+}
+
+/** Unpadded. */
+export function base64UrlEncode(bytes: Uint8Array): string {
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 3) {
+    const present = Math.min(3, bytes.length - at);
+    const group = ((bytes[at] as number) << 16) | ((bytes[at + 1] ?? 0) << 8) | (bytes[at + 2] ?? 0);
+    for (let character = 0; character <= present; character += 1) {
+      text += BASE64URL_ALPHABET[(group >> (18 - 6 * character)) & 0x3f];
+    }
+  }
+  return text;
+}
+
+/** Null for the empty text, a character outside the alphabet, or left-over bits that are not zero. */
+export function base64UrlDecode(text: string): Uint8Array | null {
+  if (text === '') return null;
+  const bytes = new Uint8Array(Math.floor((text.length * 6) / 8));
+  let end = 0;
+  let bits = 0;
+  let bitCount = 0;
+  for (const character of text) {
+    const sixBits = SIX_BITS_OF.get(character);
+    if (sixBits === undefined) return null;
+    bits = (bits << 6) | sixBits;
+    bitCount += 6;
+    if (bitCount >= 8) {
+      bitCount -= 8;
+      bytes[end++] = bits >> bitCount;
+      bits &= (1 << bitCount) - 1;
+    }
+  }
+  return bits === 0 ? bytes : null;
+}

@@ -1,0 +1,67 @@
+// References to files of a local workspace, the budgets and kinds of the files that a prompt may carry, and
+// the names under which their text is shown to the model.
+import { DSH_BRIDGE_LIMITS } from './protocol/bridgeTables.ts';
+import { cutText, measureUtf8, textForm, toOneLine } from './text.ts';
+
+export { utf8ByteLengthOfCodePoint, utf8Size as utf8ByteLength } from './text.ts';
+
+export const LWS_ID_PATTERN = /^lws_[0-9a-f]{32}$/;
+export const LF_ID_PATTERN = /^lf_[0-9a-f]{32}$/;
+
+export const WORKSPACE_FILE_MAX_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceFileBytes;
+export const WORKSPACE_TURN_MAX_FILES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceFilesPerTurn;
+export const WORKSPACE_TURN_MAX_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceTotalBytes;
+
+/** Plain-text files that a prompt may carry as they are. Extensions are lower case, without the dot. */
+export const WORKSPACE_READABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
+  (
+    'txt md markdown json xml yaml yml html htm csv tsv js mjs cjs ts tsx jsx py rb go rs java kt c h cpp hpp ' +
+    'cs sh bash zsh sql ini toml conf cfg log proto graphql env gitignore php swift scala ps1'
+  ).split(' '),
+);
+/** Documents whose text is extracted first. */
+export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new Set([
+  'docx',
+  'pdf',
+  'xlsx',
+  'pptx',
+]);
+export const WORKSPACE_READABLE_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set(
+  'png jpg jpeg jfif webp bmp gif tif tiff'.split(' '),
+);
+
+export const WORKSPACE_SCANNED_PDF_NOTICE = '该 PDF 为扫描件（无文本层），未提取到文字内容';
+export const WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE =
+  '该 PDF 为扫描件，本地文字识别未能识别出内容，请尝试更换更清晰的版本或将文字另存为文本';
+
+export interface WorkspaceFileRef {
+  readonly workspaceId: string;
+  readonly fileId: string;
+}
+
+/** Reads "local://<workspace id>/<file id>"; anything else, however close, is no reference. */
+export function parseWorkspaceFileRefUri(uri: unknown): WorkspaceFileRef | null {
+  const [, workspaceId = '', fileId = ''] = /^local:\/\/([^/]+)\/([^/]+)$/.exec(textForm(uri)) ?? [];
+  return LWS_ID_PATTERN.test(workspaceId) && LF_ID_PATTERN.test(fileId) ? { workspaceId, fileId } : null;
+}
+
+/** The longest beginning of the text that fits the budget, with its size; what is no number allows nothing. */
+export function truncateToUtf8ByteBudget(
+  text: string,
+  maxBytes: unknown,
+): { text: string; byteLength: number } {
+  const budget = Math.floor(Number(textForm(maxBytes)));
+  const { length, size } = measureUtf8(text, Number.isNaN(budget) ? 0 : budget);
+  return { text: text.slice(0, length), byteLength: size };
+}
+
+const FRAMING_CHARACTERS = /[[\]<>(){}"'`\\/*?|]/g;
+
+/** A name on one line, without anything that could end the header it stands in. */
+export function sanitizeDisplayName(name: unknown): string {
+  return cutText(toOneLine(textForm(name).replace(FRAMING_CHARACTERS, ' ')), 64);
+}
+
+export function isWorkspaceReadableImageExtension(extension: unknown): boolean {
+  return WORKSPACE_READABLE_IMAGE_EXTENSIONS.has(textForm(extension).trim().toLowerCase());
+}
