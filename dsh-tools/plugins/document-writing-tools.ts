@@ -1,0 +1,10 @@
+// Reading the material from which a legal document is drafted.
+import { readingPlugin } from '../readingTool.ts';
+
+export default readingPlugin({
+  name: 'document_writing',
+  route: 'document.writing',
+  description:
+    '读取起草法律文书所需的本地材料（律师函、答辩状、代理词等）。拿到内容后由你撰写文书；需要交付文件时再用 document_capability 生成。',
+  outputStyles: ['standard', 'formal', 'concise'],
+});

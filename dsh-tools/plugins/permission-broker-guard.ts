@@ -1,0 +1,37 @@
+// Asks the host before each tool call whether it may run. Whatever keeps the host from answering denies the call.
+import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/enginePackages.ts';
+import { cutText } from '../../src/services/dsh/text.ts';
+import { type HostAccess, hostAccess, postToHost } from '../hostPost.ts';
+import type { EnginePlugin, PendingToolCall, ToolCallVerdict } from '../types.ts';
+
+/** The host reads no more of a reason, and refuses a long request as a whole. */
+const REASON_MAX_LENGTH = 256;
+const NEVER_ASKED_ABOUT = [ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL];
+
+export default {
+  async beforeToolCall(call) {
+    const access = hostAccess('preExecuteGuard');
+    if (access === null || NEVER_ASKED_ABOUT.includes(call.toolName)) return { decision: 'proceed' };
+    try {
+      return await askHost(access, call);
+    } catch {
+      return { decision: 'deny', reason: '无法确认该操作是否获得许可，未执行' };
+    }
+  },
+} satisfies EnginePlugin;
+
+async function askHost(access: HostAccess, call: PendingToolCall): Promise<ToolCallVerdict> {
+  const { toolName, sessionId, callId, reason, signal } = call;
+  const { status, text } = await postToHost(
+    access,
+    '/morvelin/tools/pre-execute.decide',
+    { toolName, agentId: sessionId, callId, reason: reason && cutText(reason, REASON_MAX_LENGTH) },
+    signal,
+  );
+  if (status !== 200) throw new Error(`the host answered ${status}`);
+  const answer = JSON.parse(text);
+  if (answer.decision === 'allow') return { decision: 'proceed' };
+  if (answer.decision === 'ask') return { decision: 'ask' };
+  if (answer.decision === 'deny') return { decision: 'deny', reason: answer.reason };
+  throw new Error('the host gave no decision');
+}

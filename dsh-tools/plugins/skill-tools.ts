@@ -1,0 +1,12 @@
+// Loading the card of a skill that the user has installed.
+import { hostPlugin } from '../hostTool.ts';
+
+export default hostPlugin({
+  face: 'skillTools',
+  route: 'skill.load',
+  name: 'load_skill',
+  description:
+    '读取一个已安装技能的说明卡（指令、步骤、输入参数），随后按其中的步骤完成用户的任务。结果提示改用 cloud_delegate 时照做。',
+  properties: { skillId: { type: 'string', description: '技能编号' } },
+  required: ['skillId'],
+});

@@ -1,0 +1,46 @@
+// The tools that read the user's case material share one service of the host and most of their arguments.
+import { hostPlugin } from './hostTool.ts';
+import type { ArgumentSchema, EnginePlugin } from './types.ts';
+
+/** References to the user's files, for any of these tools. */
+export const MATERIALS: ArgumentSchema = {
+  type: 'array',
+  items: { type: 'string' },
+  description:
+    '材料编号：用户本轮随消息附上的文件用资料标签中的 resourceId（如 r1），工作空间中的文件用 workspace_list 或 workspace_search 给出的 fileId',
+};
+
+/** Materials that one call may read. */
+export const MAX_READ_MATERIALS = 8;
+
+export const IDENTITY: ArgumentSchema = {
+  type: 'string',
+  description: '用户在本案或本合同中的身份或立场，如原告、被告、甲方、乙方；不超过 50 字',
+};
+
+interface ReadingToolDeclaration {
+  readonly name: string;
+  readonly route: string;
+  readonly description: string;
+  readonly outputStyles?: readonly string[];
+  /** Arguments of this tool alone. */
+  readonly properties?: Readonly<Record<string, ArgumentSchema>>;
+}
+
+/** A plug-in with one tool that hands the model the text of the named materials. */
+export function readingPlugin(tool: ReadingToolDeclaration): EnginePlugin {
+  const { name, route, description, outputStyles = ['brief', 'standard', 'detailed'], properties } = tool;
+  return hostPlugin({
+    face: 'documentReadingTools',
+    route,
+    name,
+    description,
+    properties: {
+      resources: { ...MATERIALS, maxItems: MAX_READ_MATERIALS },
+      focus: { type: 'string', description: '用户特别关注的问题；不超过 500 字' },
+      ...properties,
+      outputStyle: { type: 'string', enum: outputStyles, description: '你随后输出的详略或文风' },
+    },
+    required: ['resources'],
+  });
+}

@@ -1,0 +1,12 @@
+// The package of the case retrospective tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: CASE_RETROSPECTIVE_PACKAGE_NAME,
+  fingerprintFile: CASE_RETROSPECTIVE_FINGERPRINT_FILE,
+  rowId: CASE_RETROSPECTIVE_ROW_ID,
+  ensure: ensureCaseRetrospectiveProfileLayer,
+  remove: removeCaseRetrospectiveProfileLayer,
+  computeFingerprint: computeCaseRetrospectiveFingerprint,
+  patchRow: caseRetrospectivePatchRow,
+} = profileLayer('caseRetrospectiveTools');

@@ -1,0 +1,12 @@
+// The package of the case search tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: CASE_SEARCH_PACKAGE_NAME,
+  fingerprintFile: CASE_SEARCH_FINGERPRINT_FILE,
+  rowId: CASE_SEARCH_ROW_ID,
+  ensure: ensureCaseSearchProfileLayer,
+  remove: removeCaseSearchProfileLayer,
+  computeFingerprint: computeCaseSearchFingerprint,
+  patchRow: caseSearchPatchRow,
+} = profileLayer('caseSearchTools');

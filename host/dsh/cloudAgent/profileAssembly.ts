@@ -1,0 +1,12 @@
+// The package of the cloud agent tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: CLOUD_AGENT_TOOLS_PACKAGE_NAME,
+  fingerprintFile: CLOUD_AGENT_TOOLS_FINGERPRINT_FILE,
+  rowId: CLOUD_AGENT_TOOLS_ROW_ID,
+  ensure: ensureCloudAgentToolsProfileLayer,
+  remove: removeCloudAgentToolsProfileLayer,
+  computeFingerprint: computeCloudAgentToolsFingerprint,
+  patchRow: cloudAgentToolsPatchRow,
+} = profileLayer('cloudTools');

@@ -1,0 +1,12 @@
+// The package of the contract review tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: CONTRACT_REVIEW_PACKAGE_NAME,
+  fingerprintFile: CONTRACT_REVIEW_FINGERPRINT_FILE,
+  rowId: CONTRACT_REVIEW_ROW_ID,
+  ensure: ensureContractReviewProfileLayer,
+  remove: removeContractReviewProfileLayer,
+  computeFingerprint: computeContractReviewFingerprint,
+  patchRow: contractReviewPatchRow,
+} = profileLayer('contractReviewTools');

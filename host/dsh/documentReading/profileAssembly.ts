@@ -1,0 +1,12 @@
+// The package of the document reading tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: DOCUMENT_READING_PACKAGE_NAME,
+  fingerprintFile: DOCUMENT_READING_FINGERPRINT_FILE,
+  rowId: DOCUMENT_READING_ROW_ID,
+  ensure: ensureDocumentReadingProfileLayer,
+  remove: removeDocumentReadingProfileLayer,
+  computeFingerprint: computeDocumentReadingFingerprint,
+  patchRow: documentReadingPatchRow,
+} = profileLayer('documentReadingTools');

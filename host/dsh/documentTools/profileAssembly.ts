@@ -1,0 +1,12 @@
+// The package of the document tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: DOCUMENT_TOOLS_PACKAGE_NAME,
+  fingerprintFile: DOCUMENT_TOOLS_FINGERPRINT_FILE,
+  rowId: DOCUMENT_TOOLS_ROW_ID,
+  ensure: ensureDocumentToolsProfileLayer,
+  remove: removeDocumentToolsProfileLayer,
+  computeFingerprint: computeDocumentToolsFingerprint,
+  patchRow: documentToolsPatchRow,
+} = profileLayer('docTools');

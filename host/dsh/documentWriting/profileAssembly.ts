@@ -1,0 +1,12 @@
+// The package of the document writing tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: DOCUMENT_WRITING_PACKAGE_NAME,
+  fingerprintFile: DOCUMENT_WRITING_FINGERPRINT_FILE,
+  rowId: DOCUMENT_WRITING_ROW_ID,
+  ensure: ensureDocumentWritingProfileLayer,
+  remove: removeDocumentWritingProfileLayer,
+  computeFingerprint: computeDocumentWritingFingerprint,
+  patchRow: documentWritingPatchRow,
+} = profileLayer('documentWritingTools');

@@ -1,0 +1,12 @@
+// The package of the element indictment tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: ELEMENT_INDICTMENT_PACKAGE_NAME,
+  fingerprintFile: ELEMENT_INDICTMENT_FINGERPRINT_FILE,
+  rowId: ELEMENT_INDICTMENT_ROW_ID,
+  ensure: ensureElementIndictmentProfileLayer,
+  remove: removeElementIndictmentProfileLayer,
+  computeFingerprint: computeElementIndictmentFingerprint,
+  patchRow: elementIndictmentPatchRow,
+} = profileLayer('elementIndictmentTools');

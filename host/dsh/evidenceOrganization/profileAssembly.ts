@@ -1,0 +1,12 @@
+// The package of the evidence organization tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: EVIDENCE_ORGANIZATION_PACKAGE_NAME,
+  fingerprintFile: EVIDENCE_ORGANIZATION_FINGERPRINT_FILE,
+  rowId: EVIDENCE_ORGANIZATION_ROW_ID,
+  ensure: ensureEvidenceOrganizationProfileLayer,
+  remove: removeEvidenceOrganizationProfileLayer,
+  computeFingerprint: computeEvidenceOrganizationFingerprint,
+  patchRow: evidenceOrganizationPatchRow,
+} = profileLayer('evidenceOrganizationTools');

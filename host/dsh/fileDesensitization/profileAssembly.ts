@@ -1,0 +1,12 @@
+// The package of the file desensitization tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: FILE_DESENSITIZATION_PACKAGE_NAME,
+  fingerprintFile: FILE_DESENSITIZATION_FINGERPRINT_FILE,
+  rowId: FILE_DESENSITIZATION_ROW_ID,
+  ensure: ensureFileDesensitizationProfileLayer,
+  remove: removeFileDesensitizationProfileLayer,
+  computeFingerprint: computeFileDesensitizationFingerprint,
+  patchRow: fileDesensitizationPatchRow,
+} = profileLayer('fileDesensitizationTools');

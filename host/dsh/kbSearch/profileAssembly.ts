@@ -1,0 +1,12 @@
+// The package of the kb search tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: KB_SEARCH_TOOLS_PACKAGE_NAME,
+  fingerprintFile: KB_SEARCH_TOOLS_FINGERPRINT_FILE,
+  rowId: KB_SEARCH_TOOLS_ROW_ID,
+  ensure: ensureKbSearchProfileLayer,
+  remove: removeKbSearchProfileLayer,
+  computeFingerprint: computeKbSearchFingerprint,
+  patchRow: kbSearchToolsPatchRow,
+} = profileLayer('kbSearchTools');

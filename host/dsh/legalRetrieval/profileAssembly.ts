@@ -1,0 +1,12 @@
+// The package of the legal retrieval tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: LEGAL_RETRIEVAL_TOOLS_PACKAGE_NAME,
+  fingerprintFile: LEGAL_RETRIEVAL_TOOLS_FINGERPRINT_FILE,
+  rowId: LEGAL_RETRIEVAL_TOOLS_ROW_ID,
+  ensure: ensureLegalRetrievalProfileLayer,
+  remove: removeLegalRetrievalProfileLayer,
+  computeFingerprint: computeLegalRetrievalFingerprint,
+  patchRow: legalRetrievalToolsPatchRow,
+} = profileLayer('legalRetrievalTools');

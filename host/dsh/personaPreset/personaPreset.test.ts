@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, test } from 'node:test';
+import { parse } from 'yaml';
+import { realProfileAssemblyFs as fs } from '../profileLayer.ts';
+import { diesIn, killedAfter } from '../testKilledFs.ts';
+import {
+  deriveRc3PresetPersonaPatchRow,
+  ensurePersonaPresetLayer,
+  personaPresetComposition,
+  shippedStandardPresetCandidates,
+} from './index.ts';
+
+interface Entry {
+  readonly id: string;
+  readonly config?: { readonly prefix: string };
+}
+
+const PERSONA = '你是“云枢阁”的 "助手" $& \\。';
+
+/** Entries as the engine writes them: comments between them, blank lines inside, a tool at the end. */
+const ENTRIES = `\
+- id: persona
+  name: '@deepseek-ai/dsh-persona'
+  config:
+    prefix: You are a coding agent powered by the {{model}} model.
+
+# Shell
+- id: tool-bash
+  name: '@deepseek-ai/dsh-tool-bash'
+  config:
+    note: |
+      one
+
+      two
+# about the limit
+    limit: 3
+- id: tool-ask-user
+  name: '@deepseek-ai/dsh-tool-ask-user'
+- id: tool-fs # files
+  name: '@deepseek-ai/dsh-tool-fs'
+- id: model
+  name: "@deepseek-ai/dsh-model"
+- id: tool-schedule
+  name: '@deepseek-ai/dsh-tool-schedule'
+
+- id: present
+  name: '@deepseek-ai/dsh-tool-present'
+- id: 'tool-web'
+  name: '@deepseek-ai/dsh-tool-web'
+
+  config: {}
+`;
+
+const indent = (text: string, width: number) => text.replace(/^(?=.)/gm, ' '.repeat(width));
+const PATCH = `\
+# The standard preset
+- insert:
+    - id: standard
+      config:
+        entries:
+${indent(ENTRIES, 10)}`;
+
+test("of the engine's entries only safe ones survive, under the product's persona", () => {
+  for (const fsToolsEnabled of [false, true]) {
+    const kept = ['persona', 'tool-ask-user', ...(fsToolsEnabled ? ['tool-fs'] : []), 'model', 'present'];
+
+    const preset: Entry[] = parse(personaPresetComposition(ENTRIES, PERSONA, fsToolsEnabled) ?? '');
+    assert.deepEqual(
+      preset.map(({ id }) => id),
+      kept,
+    );
+    assert.equal(preset[0].config?.prefix, PERSONA);
+
+    const row = deriveRc3PresetPersonaPatchRow(PATCH, PERSONA, { fsToolsEnabled });
+    const restated: Entry[] = parse(row ?? '')[0].insert[0].config.entries;
+    assert.deepEqual(
+      restated.map(({ id }) => id),
+      kept,
+    );
+    assert.equal(restated[0].config?.prefix, PERSONA);
+  }
+});
+
+test('the file tools stay only while nothing else hides under their entry', () => {
+  const withShell = `${ENTRIES}- id: tool-fs
+  name: '@deepseek-ai/dsh-tool-fs'
+  config:
+    and: {name: '@deepseek-ai/dsh-tool-bash'}
+- id: helpers
+  children:
+    - name: '@deepseek-ai/dsh-tool-subagent'
+`;
+  assert.equal(
+    personaPresetComposition(withShell, PERSONA, true),
+    personaPresetComposition(ENTRIES, PERSONA, true),
+  );
+});
+
+test('a preset whose persona is not where it was gives nothing', () => {
+  const composed: readonly (readonly [source: string, persona: string])[] = [
+    [ENTRIES, ''],
+    [ENTRIES, "it's"],
+    [ENTRIES, 'two\nlines'],
+    [ENTRIES + ENTRIES, PERSONA],
+    [ENTRIES.replace('id: persona', 'id: persona-x'), PERSONA],
+    [ENTRIES.replace('prefix:', 'text:'), PERSONA],
+    [ENTRIES.replace('dsh-persona', 'dsh-person'), PERSONA],
+  ];
+  for (const [source, persona] of composed) assert.equal(personaPresetComposition(source, persona), null);
+
+  const derived = [
+    PATCH.replace('- insert:', '- replace:'),
+    PATCH + PATCH,
+    PATCH.replace('a coding agent', 'an agent'),
+    PATCH.replace('id: persona', 'id: persona-x'),
+  ];
+  for (const source of derived) assert.equal(deriveRc3PresetPersonaPatchRow(source, PERSONA), null);
+});
+
+const folder = mkdtempSync(path.join(tmpdir(), 'persona-preset-'));
+after(() => rmSync(folder, { recursive: true }));
+const deps = {
+  fs,
+  dshRoot: path.join(folder, 'engine'),
+  dshHome: path.join(folder, 'home'),
+  personaText: PERSONA,
+};
+const [, shippedFile] = shippedStandardPresetCandidates(deps.dshRoot);
+const presetFile = (name: string) => path.join(deps.dshHome, '.agent-presets', 'hollarvine', name);
+
+function ship(preset: string): void {
+  mkdirSync(path.dirname(shippedFile), { recursive: true });
+  writeFileSync(shippedFile, preset);
+}
+
+test('the preset in the home follows the shipped one and outlives its loss', () => {
+  assert.equal(ensurePersonaPresetLayer(deps), 'source-missing');
+  ship('[]');
+  assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
+  ship(ENTRIES);
+  assert.equal(ensurePersonaPresetLayer(deps), 'installed');
+  assert.equal(ensurePersonaPresetLayer(deps), 'up-to-date');
+  assert.equal(ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true }), 'installed');
+  assert.match(parse(readFileSync(presetFile('preset.yml'), 'utf8')).note, /fs_tools/);
+
+  const generation = readFileSync(presetFile('agent.cordis.yml'), 'utf8');
+  ship('[]');
+  assert.equal(ensurePersonaPresetLayer(deps), 'kept-previous');
+  rmSync(deps.dshRoot, { recursive: true });
+  assert.equal(ensurePersonaPresetLayer(deps), 'kept-previous');
+  assert.equal(readFileSync(presetFile('agent.cordis.yml'), 'utf8'), generation);
+});
+
+test('a generation that a kill cut short is written again, also when it is the old one', () => {
+  ship(ENTRIES);
+  for (let changes = 0, killed = true; killed; changes += 1) {
+    ensurePersonaPresetLayer(deps);
+    killed = diesIn(() =>
+      ensurePersonaPresetLayer({ ...deps, fs: killedAfter(changes), fsToolsEnabled: true }),
+    );
+    ensurePersonaPresetLayer(deps);
+    assert.equal(
+      readFileSync(presetFile('agent.cordis.yml'), 'utf8'),
+      personaPresetComposition(ENTRIES, PERSONA),
+    );
+    assert.doesNotMatch(readFileSync(presetFile('preset.yml'), 'utf8'), /note:/);
+  }
+});

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, test } from 'node:test';
+import { cleanSidecarSandbox, createSidecarSandboxController } from './sidecarSandbox.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'sandbox-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const deps = { tempDir: () => folder, isDev: false };
+const usualRoot = () => path.join(folder, 'hollarvine-dsh-sandbox');
+const modeOf = (file: string) => lstatSync(file).mode & 0o777;
+
+test('the sandbox is open to its user alone, is emptied whole and stays', () => {
+  const sandbox = createSidecarSandboxController(deps);
+  assert.equal(cleanSidecarSandbox(deps), false);
+  const root = sandbox.ensureRoot();
+  assert.equal(root, usualRoot());
+  assert.equal(modeOf(root), 0o700);
+
+  chmodSync(root, 0o755);
+  mkdirSync(path.join(root, 'a', 'b'), { recursive: true });
+  writeFileSync(path.join(root, 'a', 'b', 'file'), '');
+  assert.equal(sandbox.ensureRoot(), root);
+  assert.equal(modeOf(root), 0o700);
+  assert.deepEqual(readdirSync(root), ['a']);
+
+  sandbox.clean();
+  assert.deepEqual(readdirSync(root), []);
+});
+
+test('a development run has a sandbox of its own', () => {
+  assert.equal(createSidecarSandboxController({ ...deps, isDev: true }).root(), `${usualRoot()}-dev`);
+});
+
+test('a link in place of the sandbox is neither used nor emptied', () => {
+  const elsewhere = path.join(folder, 'elsewhere');
+  mkdirSync(elsewhere);
+  writeFileSync(path.join(elsewhere, 'file'), '');
+  symlinkSync(elsewhere, usualRoot());
+
+  const sandbox = createSidecarSandboxController(deps);
+  const root = sandbox.ensureRoot();
+  assert.equal(root, `${usualRoot()}-${process.getuid?.()}`);
+  sandbox.clean();
+  assert.deepEqual(readdirSync(elsewhere), ['file']);
+
+  rmSync(root, { recursive: true });
+  symlinkSync(elsewhere, root);
+  assert.throws(() => sandbox.ensureRoot(), /belongs to someone else/);
+  sandbox.clean();
+  assert.deepEqual(readdirSync(elsewhere), ['file']);
+});

@@ -1,0 +1,102 @@
+// The engine's private working folder: the same one for every run, below the temporary directory. What the engine
+// writes at relative paths lands here, so nobody else may read it, fill it or make it a link to somewhere else.
+import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, type Stats } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { resolveRunMode } from '../application.ts';
+import { createSlot } from './sharedSlot.ts';
+
+export const SIDECAR_SANDBOX_DIR_NAME = 'hollarvine-dsh-sandbox';
+const OWNER_ONLY = 0o700;
+/** Windows has none; the temporary directory is each user's own there. */
+const USER_ID = process.getuid?.() ?? null;
+
+export interface SandboxFs {
+  /** Of the entry itself, a link not followed; null where there is none. */
+  status(file: string): Pick<Stats, 'isDirectory' | 'uid'> | null;
+  /** Creates missing parents too. */
+  makeDirectory(directory: string, mode: number): void;
+  setMode(directory: string, mode: number): void;
+  list(directory: string): string[];
+  /** Removes the entry with all below it; a missing one is no error. */
+  remove(file: string): void;
+}
+
+const realSandboxFs: SandboxFs = {
+  status: (file) => lstatSync(file, { throwIfNoEntry: false }) ?? null,
+  makeDirectory: (directory, mode) => void mkdirSync(directory, { recursive: true, mode }),
+  setMode: chmodSync,
+  list: (directory) => readdirSync(directory),
+  remove: (file) => rmSync(file, { recursive: true, force: true }),
+};
+
+export interface SidecarSandboxDeps {
+  readonly tempDir?: () => string;
+  readonly fs?: SandboxFs;
+  /** A development run keeps out of the installed application's folder. */
+  readonly isDev?: boolean;
+}
+
+export interface SidecarSandboxController {
+  /** Worked out on the first call and then kept. */
+  root(): string;
+  /** The root, which exists afterwards and is open to this user alone; throws where that can't be had. */
+  ensureRoot(): string;
+  clean(): void;
+}
+
+export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): SidecarSandboxController {
+  const { fs = realSandboxFs } = deps;
+  let kept: string | null = null;
+
+  function root(): string {
+    kept ??= resolveSidecarSandboxRoot(deps);
+    return kept;
+  }
+
+  return {
+    root,
+    ensureRoot() {
+      if (fs.status(root()) === null) fs.makeDirectory(root(), OWNER_ONLY);
+      if (!isOwnDirectory(fs, root()))
+        throw new Error(`the sandbox folder belongs to someone else: ${root()}`);
+      fs.setMode(root(), OWNER_ONLY);
+      return root();
+    },
+    clean: () => void cleanSidecarSandbox(deps),
+  };
+}
+
+/** The one answer to where the sandbox is. Its usual name may be taken in a temporary directory of all users. */
+export function resolveSidecarSandboxRoot(deps: SidecarSandboxDeps = {}): string {
+  const { tempDir = defaultTempDir, fs = realSandboxFs } = deps;
+  const isDev = deps.isDev ?? resolveRunMode(process.env, process.platform).isDev;
+  const root = path.join(tempDir(), SIDECAR_SANDBOX_DIR_NAME + (isDev ? '-dev' : ''));
+  return fs.status(root) === null || isOwnDirectory(fs, root) ? root : `${root}-${USER_ID}`;
+}
+
+/** Removes everything in the sandbox, which itself stays. False where there is none. */
+export function cleanSidecarSandbox(deps: SidecarSandboxDeps = {}): boolean {
+  const { fs = realSandboxFs } = deps;
+  const root = resolveSidecarSandboxRoot(deps);
+  if (!isOwnDirectory(fs, root)) return false;
+  for (const name of fs.list(root)) fs.remove(path.join(root, name));
+  return true;
+}
+
+function isOwnDirectory(fs: SandboxFs, directory: string): boolean {
+  const status = fs.status(directory);
+  return status?.isDirectory() === true && (USER_ID === null || status.uid === USER_ID);
+}
+
+const shellTempDir = createSlot<() => string>('last');
+/** Names the desktop shell's own temporary directory, where the host runs inside a shell. */
+export const registerShellTempDir = shellTempDir.register;
+
+export function defaultTempDir(): string {
+  try {
+    return shellTempDir.get()?.() || tmpdir();
+  } catch {
+    return tmpdir();
+  }
+}

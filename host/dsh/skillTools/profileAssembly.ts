@@ -1,0 +1,12 @@
+// The package of the skill tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: SKILL_TOOLS_PACKAGE_NAME,
+  fingerprintFile: SKILL_TOOLS_FINGERPRINT_FILE,
+  rowId: SKILL_TOOLS_ROW_ID,
+  ensure: ensureSkillToolsProfileLayer,
+  remove: removeSkillToolsProfileLayer,
+  computeFingerprint: computeSkillToolsFingerprint,
+  patchRow: skillToolsPatchRow,
+} = profileLayer('skillTools');

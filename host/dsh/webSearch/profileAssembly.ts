@@ -1,0 +1,12 @@
+// The package of the web search tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: WEB_SEARCH_TOOLS_PACKAGE_NAME,
+  fingerprintFile: WEB_SEARCH_TOOLS_FINGERPRINT_FILE,
+  rowId: WEB_SEARCH_TOOLS_ROW_ID,
+  ensure: ensureWebSearchProfileLayer,
+  remove: removeWebSearchProfileLayer,
+  computeFingerprint: computeWebSearchFingerprint,
+  patchRow: webSearchToolsPatchRow,
+} = profileLayer('webSearchTools');

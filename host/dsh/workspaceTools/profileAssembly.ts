@@ -1,0 +1,12 @@
+// The package of the workspace tools in the engine's profile.
+import { profileLayer } from '../profileLayer.ts';
+
+export const {
+  packageName: WORKSPACE_TOOLS_PACKAGE_NAME,
+  fingerprintFile: WORKSPACE_TOOLS_FINGERPRINT_FILE,
+  rowId: WORKSPACE_TOOLS_ROW_ID,
+  ensure: ensureWorkspaceToolsProfileLayer,
+  remove: removeWorkspaceToolsProfileLayer,
+  computeFingerprint: computeWorkspaceToolsFingerprint,
+  patchRow: workspaceToolsPatchRow,
+} = profileLayer('workspaceTools');
