@@ -1,0 +1,76 @@
+// The model gateway of the stand-in backend: streams the scripted model's answers as chat completions and keeps
+// what it was sent.
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { answerSteps, type ChatRequest, type ModelStep } from './scriptedModel.ts';
+
+const PIECE_LENGTH = 8;
+
+export interface ReceivedCall {
+  readonly authorization: string;
+  readonly body: ChatRequest;
+}
+
+export interface ModelGatewayOptions {
+  /** Time between two pieces of an answer. */
+  paceMs: number;
+  /** What to do with the next calls instead of answering: a status, or breaking off in the middle. */
+  readonly refusals: (number | 'break-off')[];
+}
+
+export function createModelGateway() {
+  const received: ReceivedCall[] = [];
+  const options: ModelGatewayOptions = { paceMs: 0, refusals: [] };
+
+  const answer = async (response: ServerResponse, body: ChatRequest, breakOff: boolean) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' });
+    let sent = 0;
+    for (const delta of deltasOf(answerSteps(body))) {
+      if (response.destroyed) return;
+      if (breakOff && sent === 2) {
+        response.destroy();
+        return;
+      }
+      response.write(`data: ${JSON.stringify({ choices: [{ index: 0, delta }] })}\n\n`);
+      sent += 1;
+      if (options.paceMs > 0) await new Promise((resolve) => setTimeout(resolve, options.paceMs));
+    }
+    response.end('data: [DONE]\n\n');
+  };
+
+  return {
+    received,
+    options,
+    async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+      const chunks: Buffer[] = [];
+      for await (const chunk of request) chunks.push(chunk);
+      const body = JSON.parse(Buffer.concat(chunks).toString('utf8')) as ChatRequest;
+      received.push({ authorization: request.headers.authorization ?? '', body });
+      const refusal = options.refusals.shift();
+      if (typeof refusal === 'number') response.writeHead(refusal).end('{"error":"refused"}');
+      else await answer(response, body, refusal === 'break-off');
+    },
+  };
+}
+
+function* deltasOf(steps: Iterable<ModelStep>): Generator<unknown> {
+  let index = 0;
+  for (const step of steps) {
+    if ('thinking' in step) for (const piece of pieces(step.thinking)) yield { reasoning_content: piece };
+    else if ('text' in step) for (const piece of pieces(step.text)) yield { content: piece };
+    else {
+      const id = `call_${crypto.randomUUID().replaceAll('-', '').slice(0, 16)}`;
+      const args = JSON.stringify(step.call.args);
+      yield {
+        tool_calls: [{ index, id, type: 'function', function: { name: step.call.name, arguments: '' } }],
+      };
+      yield { tool_calls: [{ index, function: { arguments: args } }] };
+      index += 1;
+    }
+  }
+}
+
+function* pieces(text: string): Generator<string> {
+  const characters = [...text];
+  for (let start = 0; start < characters.length; start += PIECE_LENGTH)
+    yield characters.slice(start, start + PIECE_LENGTH).join('');
+}

@@ -1,0 +1,267 @@
+// A turn: the conversation goes to the model, the tools that it asks for run, and their results go back to it
+// until it answers without asking for more.
+import { randomUUID } from 'node:crypto';
+import type { EngineTool } from '../../dsh-tools/types.ts';
+import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
+import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
+import { type EngineProfile, hasFileTools, type ModelRoute } from './profile.ts';
+import type { DecisionRequests } from './requests.ts';
+import type { Prompt, Session } from './sessions.ts';
+
+const MAX_STEPS = 20;
+const MAX_RETRIES = 2;
+const RETRY_DELAY_MS = 200;
+const TITLE_PROMPT = 'Generate the session title from this JSON array of human messages:';
+
+export interface AgentLoopDeps {
+  readonly profile: EngineProfile;
+  readonly requests: DecisionRequests;
+}
+
+/** Runs the session's waiting prompts one after the other; a second call while they run does nothing. */
+export async function runQueue(session: Session, deps: AgentLoopDeps): Promise<void> {
+  if (session.running) return;
+  for (let prompt = session.queue.shift(); prompt; prompt = session.queue.shift()) {
+    session.running = new AbortController();
+    await runTurn(session, prompt, deps, session.running.signal);
+    session.running = null;
+  }
+}
+
+async function runTurn(
+  session: Session,
+  prompt: Prompt,
+  deps: AgentLoopDeps,
+  signal: AbortSignal,
+): Promise<void> {
+  const turn = session.events.filter(({ type }) => type === 'turn/start').length + 1;
+  session.record('turn/start', { turn });
+  session.record('user/message', {
+    id: randomUUID(),
+    requestId: prompt.requestId,
+    source: { kind: 'user' },
+    content: [{ type: 'text', text: prompt.text }],
+  });
+  let reason: unknown = { kind: 'completed' };
+  try {
+    await runSteps(session, turn, deps, signal);
+  } catch (error) {
+    reason = signal.aborted ? { kind: 'cancelled' } : { kind: 'error', error: failureOf(error) };
+  }
+  session.record('turn/end', { turn, reason });
+  if (turn === 1 && !signal.aborted) void giveTitle(session, prompt, deps.profile);
+}
+
+const failureOf = (error: unknown) => ({
+  code: error instanceof ModelError ? error.code : 'internal',
+  message: (error as Error).message,
+});
+
+async function runSteps(
+  session: Session,
+  turn: number,
+  deps: AgentLoopDeps,
+  signal: AbortSignal,
+): Promise<void> {
+  const tools = toolsOf(session, turn, deps);
+  const chosen = session.model;
+  const route = chosen
+    ? deps.profile.providerRoute(chosen.provider, chosen.model)
+    : deps.profile.modelRoute('agent-default-model');
+  if (!route) throw new ModelError('no_provider', 'no model provider configured', false);
+  for (let step = 1; step <= MAX_STEPS; step += 1) {
+    session.record('step/start', { turn, step });
+    const answer = await askModel(session, { turn, step, route, tools }, deps, signal);
+    session.record('assistant/message', {
+      turn,
+      step,
+      message: {
+        role: 'assistant',
+        content: answer.text === '' ? [] : [{ type: 'text', text: answer.text }],
+        toolCalls: answer.toolCalls,
+      },
+    });
+    for (const call of answer.toolCalls) await runTool(session, call, tools, deps, signal);
+    session.record('step/end', { turn, step });
+    if (answer.toolCalls.length === 0) return;
+  }
+  throw new Error('too many steps');
+}
+
+interface Step {
+  readonly turn: number;
+  readonly step: number;
+  readonly route: ModelRoute;
+  readonly tools: readonly EngineTool[];
+}
+
+/** One model answer, tried again while the provider fails in a way that may pass. */
+async function askModel(
+  session: Session,
+  { turn, step, route, tools }: Step,
+  { profile }: AgentLoopDeps,
+  signal: AbortSignal,
+): Promise<ModelAnswer> {
+  for (let retry = 1; ; retry += 1) {
+    const attemptId = randomUUID();
+    const stream: unknown[] = [];
+    session.liveStream = stream;
+    try {
+      const request = {
+        messages: conversationOf(session, profile.systemPrompt),
+        tools: tools.map(({ name, description, parameters }) => ({
+          type: 'function',
+          function: { name, description, parameters },
+        })),
+      };
+      const answer = await callModel(
+        route,
+        request,
+        (chunk) => {
+          const entry = { type: 'chunk', time: Date.now(), chunk };
+          stream.push(entry);
+          session.stream({ ...entry, attemptId, id: randomUUID() });
+        },
+        signal,
+      );
+      session.record('assistant/attempt', { turn, step, attemptId, stream });
+      return answer;
+    } catch (error) {
+      const failure = failureOf(error);
+      const finish = { type: 'finish', reason: { kind: 'error', failure } };
+      session.record('assistant/attempt', {
+        turn,
+        step,
+        attemptId,
+        stream: [...stream, { type: 'chunk', time: Date.now(), chunk: finish }],
+      });
+      if (signal.aborted || !(error instanceof ModelError) || !error.retryable || retry > MAX_RETRIES)
+        throw error;
+      session.record('llm/retry', {
+        mode: 'normal',
+        retry,
+        maxRetries: MAX_RETRIES,
+        delayMs: RETRY_DELAY_MS,
+      });
+      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+    } finally {
+      session.liveStream = null;
+    }
+  }
+}
+
+function toolsOf(session: Session, turn: number, { profile, requests }: AgentLoopDeps): EngineTool[] {
+  return [
+    questionTool(requests),
+    presentTool(session, () => turn),
+    ...(hasFileTools(profile) ? fileTools(session) : []),
+    ...profile.plugins.flatMap((plugin) => plugin.tools ?? []),
+  ];
+}
+
+async function runTool(
+  session: Session,
+  request: ToolCallRequest,
+  tools: readonly EngineTool[],
+  deps: AgentLoopDeps,
+  signal: AbortSignal,
+): Promise<void> {
+  const callId = request.id;
+  session.record('tool/call', { callId, toolId: request.name, arguments: request.arguments });
+  let result: string;
+  let isError = false;
+  try {
+    const tool = tools.find(({ name }) => name === request.name);
+    if (!tool) throw new Error(`unknown tool ${request.name}`);
+    await requirePermission(session, tool.name, callId, deps, signal);
+    const context = { sessionId: session.id, callId, signal };
+    result = await tool.execute(JSON.parse(request.arguments || '{}'), context);
+  } catch (error) {
+    signal.throwIfAborted();
+    result = (error as Error).message;
+    isError = true;
+  }
+  session.record('tool/result', {
+    callId,
+    toolId: request.name,
+    isError,
+    message: { source: { callId }, content: [{ type: 'tool-result', toolCallId: callId, isError, result }] },
+  });
+}
+
+async function requirePermission(
+  session: Session,
+  toolName: string,
+  callId: string,
+  { profile, requests }: AgentLoopDeps,
+  signal: AbortSignal,
+): Promise<void> {
+  let ask = WRITING_TOOLS.includes(toolName) && session.preset === 'read-only';
+  for (const plugin of profile.plugins) {
+    const verdict = await plugin.beforeToolCall?.({ sessionId: session.id, callId, signal, toolName });
+    if (verdict?.decision === 'deny') throw new Error(verdict.reason);
+    if (verdict?.decision === 'ask') ask = true;
+  }
+  if (!ask) return;
+  const request = { toolName, callId, reason: `${toolName} 需要用户确认` };
+  const answer = await requests.ask('approval/request', session.id, request, signal);
+  if (answer !== 'allowed-once') throw new Error('the user rejected this call');
+}
+
+/** The whole conversation as the model reads it, rebuilt from the durable events. */
+function conversationOf(session: Session, systemPrompt: string): ChatMessage[] {
+  const messages: ChatMessage[] = [{ role: 'system', content: systemPrompt }];
+  const answered = new Set(
+    session.events.filter(({ type }) => type === 'tool/result').map(({ data }) => data.callId),
+  );
+  for (const { type, data } of session.events) {
+    if (type === 'user/message') messages.push({ role: 'user', content: joinText(data.content) });
+    if (type === 'assistant/message') {
+      const message = data.message as { content: unknown; toolCalls: readonly ToolCallRequest[] };
+      // A call that a kill or cancel cut off has no result, and providers refuse such a conversation.
+      const calls = message.toolCalls.filter(({ id }) => answered.has(id));
+      const content = joinText(message.content);
+      if (calls.length === 0 && content === '') continue;
+      messages.push({
+        role: 'assistant',
+        content,
+        ...(calls.length === 0
+          ? {}
+          : {
+              tool_calls: calls.map(({ id, name, arguments: args }) => ({
+                id,
+                type: 'function' as const,
+                function: { name, arguments: args },
+              })),
+            }),
+      });
+    }
+    if (type === 'tool/result') {
+      const { content } = data.message as { content: readonly { result: string }[] };
+      messages.push({ role: 'tool', tool_call_id: String(data.callId), content: content[0].result });
+    }
+  }
+  return messages;
+}
+
+function joinText(content: unknown): string {
+  return (content as readonly { readonly text?: string }[]).map(({ text }) => text ?? '').join('');
+}
+
+async function giveTitle(session: Session, prompt: Prompt, profile: EngineProfile): Promise<void> {
+  const route = profile.modelRoute('session-title-llm');
+  if (!route) return;
+  const content = `${TITLE_PROMPT}\n${JSON.stringify([{ text: prompt.text }])}`;
+  try {
+    const messages: ChatMessage[] = [{ role: 'user', content }];
+    const { text } = await callModel(
+      route,
+      { messages, max_tokens: 24 },
+      () => {},
+      AbortSignal.timeout(60_000),
+    );
+    session.record('session/title', { title: text });
+  } catch {
+    // A conversation without a title is none the worse.
+  }
+}

@@ -1,0 +1,2 @@
+// Where the host looks for the engine's entry script.
+import '../../../main.ts';

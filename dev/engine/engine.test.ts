@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import type { SidecarClient } from '../../host/dsh/sidecarClient.ts';
+import type { SidecarFollowHandlers } from '../../host/dsh/sidecarStreams.ts';
+import { engineHome, startEngine, startModel } from './harness.ts';
+
+type Event = { readonly type: string; readonly seq: number; readonly data: Record<string, unknown> };
+
+/** Everything that a follow stream tells, with a way to wait for it. */
+function listen() {
+  const items: { readonly kind: string; readonly value: unknown }[] = [];
+  let wake = () => {};
+  const hear = (kind: string) => (value?: unknown) => {
+    items.push({ kind, value });
+    wake();
+  };
+  const events = () => items.filter(({ kind }) => kind === 'event').map(({ value }) => value as Event);
+  return {
+    items,
+    events,
+    handlers: {
+      onSnapshot: hear('snapshot'),
+      onEvent: hear('event'),
+      onAssistantStream: hear('frame'),
+      onStreamEnd: hear('end'),
+    } satisfies SidecarFollowHandlers,
+    async until(condition: () => boolean): Promise<void> {
+      while (!condition())
+        await new Promise<void>((resolve) => {
+          wake = resolve;
+        });
+    },
+    ended:
+      (count = 1) =>
+      () =>
+        events().filter(({ type }) => type === 'turn/end').length >= count,
+  };
+}
+
+const prompt = (client: SidecarClient, sessionId: string, text: string, requestId: string = randomUUID()) =>
+  client.sessionPrompt({ requestId, sessionId, mode: 'queue', content: [{ type: 'text', text }] });
+
+async function readyEngine(t: Parameters<typeof startEngine>[0], patch?: string) {
+  const model = await startModel(t);
+  const home = engineHome(t, model.baseURL, patch);
+  const engine = await startEngine(t, home);
+  await engine.client.exchangeToken(engine.token);
+  return { ...engine, model, home };
+}
+
+test('the launch token is good for one exchange, and only its cookie opens the engine', async (t) => {
+  const { client, token } = await readyEngine(t);
+  assert.deepEqual(await client.healthCheck(), { ok: true, status: 200 });
+  await assert.rejects(client.exchangeToken(token), /expected 303, got 401/);
+  client.discardCredentials();
+  assert.equal((await client.healthCheck()).status, 401);
+  await assert.rejects(client.sessionCreate(), { name: 'SidecarAuthError' });
+});
+
+test('a session is followed while it answers, dropped, and followed again', async (t) => {
+  const { client, model, fault } = await readyEngine(t);
+  model.options.paceMs = 5;
+  const { sessionId } = await client.sessionCreate();
+  assert.match(sessionId, /^dshs_[0-9a-f]{32}$/);
+  const first = listen();
+  await client.followSession(sessionId, first.handlers);
+  await prompt(client, sessionId, '合同违约怎么办？');
+  await first.until(() => first.items.filter(({ kind }) => kind === 'frame').length > 5);
+  await fault('drop-streams');
+  await first.until(() => first.items.at(-1)?.kind === 'end');
+
+  const second = listen();
+  await client.followSession(sessionId, second.handlers);
+  const snapshot = second.items[0].value as {
+    records: unknown[];
+    assistantStream: { activeAttempt: { stream: unknown[] } };
+  };
+  assert.ok(snapshot.assistantStream.activeAttempt.stream.length > 5);
+  await second.until(second.ended());
+  const order = second.events().map(({ type }) => type);
+  assert.deepEqual(order, ['assistant/attempt', 'assistant/message', 'step/end', 'turn/end']);
+  assert.deepEqual(second.events().at(-1)?.data.reason, { kind: 'completed' });
+  assert.equal(model.received[0].authorization, 'Bearer key-1');
+});
+
+test('a prompt whose answer is lost starts one turn', async (t) => {
+  const { client, fault } = await readyEngine(t);
+  const { sessionId } = await client.sessionCreate({ sessionId: 'dshs_mine' });
+  assert.equal(sessionId, 'dshs_mine');
+  const heard = listen();
+  await client.followSession(sessionId, heard.handlers);
+  await fault('drop-answer');
+  assert.deepEqual(await prompt(client, sessionId, '第一问'), { accepted: true });
+  await prompt(client, sessionId, '第二问');
+  await heard.until(heard.ended(2));
+  assert.equal(heard.events().filter(({ type }) => type === 'turn/start').length, 2);
+});
+
+test('sessions survive a killed engine, cookies only with its secret', async (t) => {
+  const { client, home, stop, model } = await readyEngine(t);
+  const { sessionId } = await client.sessionCreate();
+  const heard = listen();
+  await client.followSession(sessionId, heard.handlers);
+  await prompt(client, sessionId, '记住这一点');
+  await heard.until(heard.ended());
+  await stop();
+
+  const next = await startEngine(t, home);
+  await next.client.exchangeToken(next.token);
+  const again = listen();
+  await next.client.followSession(sessionId, again.handlers);
+  await prompt(next.client, sessionId, '继续');
+  await again.until(again.ended());
+  const questions = model.received.at(-1)?.body.messages.filter(({ role }) => role === 'user');
+  assert.deepEqual(
+    questions?.map(({ content }) => content),
+    ['记住这一点', '继续'],
+  );
+});
+
+test('an approval, a question and a presented file pass through the host', async (t) => {
+  const { client } = await readyEngine(t);
+  const { sessionId } = await client.sessionCreate();
+  const heard = listen();
+  await client.followSession(sessionId, heard.handlers);
+  let clientId = '';
+  const asked: unknown[] = [];
+  await client.openEventsStream({
+    onReady: (id) => {
+      clientId = id;
+    },
+    onApprovalWaterfall: ({ eventId, request }) => {
+      asked.push(request.toolName);
+      const value = asked.length === 1 ? 'allowed-once' : 'rejected';
+      void client.postEventResult({ clientId, eventId, value });
+    },
+    onUserQuestionWaterfall: ({ eventId, request }) => {
+      asked.push(request.questions);
+      const answers = [{ id: 'q1', selected: ['甲方'] }];
+      void client.postUserQuestionAnswer({ clientId, eventId, value: { answers } });
+    },
+  });
+  const questions = [{ id: 'q1', question: '代表哪一方？', options: [{ label: '甲方' }] }];
+  await prompt(
+    client,
+    sessionId,
+    [
+      '调用 write {"path":"意见.md","content":"# 意见"}',
+      '调用 write {"path":"意见.md","content":"改掉"}',
+      `调用 ask_user_question ${JSON.stringify({ questions })}`,
+      '调用 read {"path":"意见.md"}',
+      '调用 present {"files":[{"path":"意见.md"}]}',
+    ].join('\n'),
+  );
+  await heard.until(heard.ended());
+  assert.deepEqual(asked, ['write', 'write', questions]);
+  const results = heard.events().filter(({ type }) => type === 'tool/result');
+  const texts = results.map(({ data }) => {
+    const { content } = data.message as { content: { result: string }[] };
+    return [data.isError, content[0].result];
+  });
+  assert.deepEqual(texts, [
+    [false, '已写入 意见.md'],
+    [true, 'the user rejected this call'],
+    [false, '{"answers":[{"id":"q1","selected":["甲方"]}]}'],
+    [false, '# 意见'],
+    [false, '文件已交付。'],
+  ]);
+  const presented = heard.events().find(({ type }) => type === 'deliverables/presented');
+  assert.deepEqual(presented?.data.files, [{ path: '意见.md' }]);
+});
+
+test('a turn is cancelled, retried, and failed when the model stays away', async (t) => {
+  const { client, model } = await readyEngine(t);
+  const { sessionId } = await client.sessionCreate();
+  const heard = listen();
+  await client.followSession(sessionId, heard.handlers);
+  model.options.paceMs = 20;
+  await prompt(client, sessionId, '慢慢说');
+  await heard.until(() => heard.items.some(({ kind }) => kind === 'frame'));
+  assert.deepEqual(await client.sessionCancel(sessionId), { accepted: true });
+  await heard.until(heard.ended(1));
+  model.options.paceMs = 0;
+  model.options.refusals.push('break-off', 503);
+  await prompt(client, sessionId, '再来');
+  await heard.until(heard.ended(2));
+  model.options.refusals.push(503, 503, 503);
+  await prompt(client, sessionId, '又来');
+  await heard.until(heard.ended(3));
+  const ends = heard.events().filter(({ type }) => type === 'turn/end');
+  assert.deepEqual(
+    ends.map(({ data }) => (data.reason as { kind: string }).kind),
+    ['cancelled', 'completed', 'error'],
+  );
+});

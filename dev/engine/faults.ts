@@ -1,0 +1,29 @@
+// Faults on request, so that tests can see how the host bears them. Those of the launch come with the
+// environment; those of a running engine are posted to "/faults", each by name, and happen once.
+import type { WebSocket } from 'ws';
+
+export const LAUNCH_FAULTS_ENV = 'DSH_STAND_IN_FAULTS';
+
+type LaunchFault = 'print-environment' | 'exit-at-once' | 'never-ready' | 'ignore-sigterm' | 'slow-profile';
+export type RunningFault = 'answer-500' | 'drop-request' | 'drop-answer' | 'drop-streams' | 'die';
+
+export function hasLaunchFault(fault: LaunchFault): boolean {
+  return (process.env[LAUNCH_FAULTS_ENV] ?? '').split(',').includes(fault);
+}
+
+export function createFaults() {
+  const ordered = new Set<string>();
+  const peers = new Set<WebSocket>();
+  return {
+    order(fault: string): void {
+      if (fault === 'die') process.kill(process.pid, 'SIGKILL');
+      if (fault === 'drop-streams') for (const peer of peers) peer.terminate();
+      else ordered.add(fault);
+    },
+    take: (fault: RunningFault) => ordered.delete(fault),
+    attach(peer: WebSocket): void {
+      peers.add(peer);
+      peer.on('close', () => peers.delete(peer));
+    },
+  };
+}

@@ -1,0 +1,79 @@
+// For tests: the stand-in engine as a process of its own, with a home, a model and the host's client.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { createInterface } from 'node:readline';
+import { defaultSidecarHttp, SidecarClient } from '../../host/dsh/sidecarClient.ts';
+import { parseReadinessLine, type SidecarReadiness } from '../../host/dsh/sidecarProtocol.ts';
+import { defaultSidecarWsFactory } from '../../host/dsh/sidecarStreams.ts';
+import { createModelGateway } from '../cloud/modelGateway.ts';
+import type { RunningFault } from './faults.ts';
+
+export const ENGINE_ROOT = import.meta.dirname;
+const ENTRY = path.join(ENGINE_ROOT, 'apps/cli/lib/bin.js');
+const PROFILE = 'test';
+
+interface Cleanup {
+  after(clean: () => unknown): void;
+}
+
+export async function startModel(t: Cleanup) {
+  const gateway = createModelGateway();
+  const server = createServer((request, response) => void gateway.handle(request, response)).listen(
+    0,
+    '127.0.0.1',
+  );
+  await once(server, 'listening');
+  t.after(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { ...gateway, baseURL: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+/** An engine home whose settings name the model. */
+export function engineHome(t: Cleanup, baseURL: string, patch = '[]'): string {
+  const home = mkdtempSync(path.join(tmpdir(), 'engine-'));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const provider = { apiKeyEnv: 'MODEL_KEY', api: 'openai-completions', baseURL, models: [] };
+  const settings = {
+    'llm-pi-ai': { providers: { gateway: provider } },
+    'agent-default-model': { provider: 'gateway', model: 'standard' },
+  };
+  writeFileSync(path.join(home, 'settings.yaml'), JSON.stringify(settings));
+  mkdirSync(path.join(home, 'profiles', PROFILE), { recursive: true });
+  writeFileSync(path.join(home, 'profiles', PROFILE, 'cordis.patch.yml'), patch);
+  return home;
+}
+
+export async function startEngine(t: Cleanup, home: string) {
+  const child = spawn(process.execPath, [ENTRY, '--profile', PROFILE, '--no-open', '--port', '0'], {
+    env: { ...process.env, DSH_HOME: home, MODEL_KEY: 'key-1' },
+    cwd: home,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const exited = once(child, 'exit');
+  const stop = async () => {
+    child.kill('SIGKILL');
+    await exited;
+  };
+  t.after(stop);
+  const [line] = await once(createInterface(child.stdout), 'line');
+  const { baseUrl, token } = parseReadinessLine(line) as SidecarReadiness;
+  const client = new SidecarClient({
+    http: defaultSidecarHttp,
+    wsFactory: defaultSidecarWsFactory,
+    baseUrl,
+    logger: { info() {}, warn() {} },
+  });
+  return {
+    client,
+    token,
+    stop,
+    fault: (name: RunningFault) => fetch(`${baseUrl}/faults`, { method: 'POST', body: name }).catch(() => {}),
+  };
+}

@@ -1,0 +1,40 @@
+// A stand-in for the agent engine. The host starts it as it would start the engine, and it keeps to the same
+// interface: profile initialisation, readiness line, commands, streams, plug-ins and model calls.
+import { parseArgs } from 'node:util';
+import { hasLaunchFault } from './faults.ts';
+import { initialiseProfile, loadProfile } from './profile.ts';
+import { serve } from './server.ts';
+
+const { values } = parseArgs({
+  // The single-file form of the engine is started with an empty first argument.
+  args: process.argv.slice(2).filter((argument) => argument !== ''),
+  options: {
+    profile: { type: 'string', default: 'default' },
+    'from-default-profile': { type: 'string' },
+    'no-open': { type: 'boolean' },
+    port: { type: 'string', default: '0' },
+    help: { type: 'boolean' },
+  },
+});
+const home = process.env.DSH_HOME;
+if (!home) throw new Error('DSH_HOME is not set');
+
+if (hasLaunchFault('print-environment')) {
+  console.log(JSON.stringify(process.env));
+  console.error(process.env);
+}
+
+if (values['from-default-profile']) {
+  if (hasLaunchFault('slow-profile')) await new Promise((resolve) => setTimeout(resolve, 3_600_000));
+  if (!initialiseProfile(home, values.profile)) {
+    console.error(`profile ${values.profile} already exists`);
+    process.exitCode = 1;
+  }
+} else {
+  if (hasLaunchFault('exit-at-once')) process.exit(3);
+  process.on('SIGTERM', () => {
+    if (!hasLaunchFault('ignore-sigterm')) process.exit(0);
+  });
+  const address = await serve(home, await loadProfile(home, values.profile), Number(values.port));
+  if (!hasLaunchFault('never-ready')) console.log(`dsh web: ${address}`);
+}

@@ -1,0 +1,104 @@
+// The engine's own tools: a question to the user, handing over files, and work on files below the session's
+// folder.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import type { EngineTool, ToolCallContext } from '../../dsh-tools/types.ts';
+import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/enginePackages.ts';
+import type { DecisionRequests } from './requests.ts';
+import type { Session } from './sessions.ts';
+
+const text = (description: string) => ({ type: 'string', description }) as const;
+
+export const WRITING_TOOLS: readonly string[] = ['write', 'edit'];
+
+export function questionTool(requests: DecisionRequests): EngineTool {
+  return {
+    name: ENGINE_ASK_USER_TOOL,
+    description: '向用户提问并等待回答。',
+    parameters: {
+      type: 'object',
+      properties: {
+        questions: {
+          type: 'array',
+          items: {
+            type: 'object',
+            properties: {
+              id: text('问题编号'),
+              question: text('问题'),
+              options: { type: 'array', items: { type: 'object', properties: { label: text('选项') } } },
+            },
+          },
+        },
+      },
+      required: ['questions'],
+    },
+    async execute({ questions }, call) {
+      const answer = await requests.ask('user-questions/request', call.sessionId, { questions }, call.signal);
+      return JSON.stringify(answer);
+    },
+  };
+}
+
+export function presentTool(session: Session, turn: () => number): EngineTool {
+  return {
+    name: ENGINE_PRESENT_TOOL,
+    description: '把工作目录中的文件交付给用户。',
+    parameters: {
+      type: 'object',
+      properties: {
+        files: {
+          type: 'array',
+          items: { type: 'object', properties: { path: text('文件路径'), description: text('说明') } },
+        },
+      },
+      required: ['files'],
+    },
+    async execute({ files }, { callId }) {
+      session.record('deliverables/presented', { turn: turn(), callId, files });
+      return '文件已交付。';
+    },
+  };
+}
+
+export function fileTools(session: Session): EngineTool[] {
+  const inside = (file: unknown) => {
+    const target = path.resolve(session.cwd, String(file));
+    if (path.relative(session.cwd, target).startsWith('..'))
+      throw new Error('path outside the working folder');
+    return target;
+  };
+  const tool = (
+    name: string,
+    description: string,
+    fields: readonly string[],
+    run: (args: Readonly<Record<string, unknown>>) => string,
+  ): EngineTool => ({
+    name,
+    description,
+    parameters: {
+      type: 'object',
+      properties: Object.fromEntries(fields.map((field) => [field, text(field)])),
+      required: fields,
+    },
+    execute: async (args, _call: ToolCallContext) => run(args),
+  });
+  return [
+    tool('read', '读取工作目录中的文件。', ['path'], (args) => readFileSync(inside(args.path), 'utf8')),
+    tool('write', '在工作目录中写入文件。', ['path', 'content'], (args) => {
+      const target = inside(args.path);
+      mkdirSync(path.dirname(target), { recursive: true });
+      writeFileSync(target, String(args.content));
+      return `已写入 ${args.path}`;
+    }),
+    tool('edit', '替换文件中的一段文字。', ['path', 'old', 'new'], (args) => {
+      const target = inside(args.path);
+      const content = readFileSync(target, 'utf8');
+      if (!content.includes(String(args.old))) throw new Error('text not found');
+      writeFileSync(
+        target,
+        content.replace(String(args.old), () => String(args.new)),
+      );
+      return `已修改 ${args.path}`;
+    }),
+  ];
+}

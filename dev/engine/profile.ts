@@ -1,0 +1,111 @@
+// What the engine reads when it starts: the profile with its patch rows and plug-in packages, the preset that
+// says which tools sessions have, and the settings with the model provider.
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { parse } from 'yaml';
+import type { EnginePlugin } from '../../dsh-tools/types.ts';
+import {
+  DSH_FS_TOOLS_PLUGIN_NAME,
+  DSH_PERSONA_PLUGIN_NAME,
+  ENGINE_AGENT_PRESETS_PACKAGE,
+} from '../../host/dsh/enginePackages.ts';
+
+const ROOT = import.meta.dirname;
+
+/** Creates the profile's files; false when it is there already. */
+export function initialiseProfile(home: string, name: string): boolean {
+  const directory = path.join(home, 'profiles', name);
+  if (existsSync(path.join(directory, 'package.json'))) return false;
+  mkdirSync(directory, { recursive: true });
+  const manifest = { name: `profile-${name}`, private: true, type: 'module' };
+  writeFileSync(path.join(directory, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);
+  writeFileSync(path.join(directory, 'cordis.patch.yml'), '[]\n');
+  writeFileSync(path.join(directory, 'pnpm-workspace.yaml'), 'packages: []\n');
+  return true;
+}
+
+interface Entry {
+  readonly id: string;
+  readonly name?: string;
+  readonly config?: Readonly<Record<string, unknown>>;
+}
+
+type PatchRow = Entry & { readonly insert?: readonly Entry[] };
+
+export interface ModelRoute {
+  readonly url: string;
+  readonly apiKey: string;
+  readonly model: string;
+}
+
+export interface EngineProfile {
+  readonly systemPrompt: string;
+  readonly cookieMaxAgeDays: number;
+  /** Plug-ins of the engine itself that the preset keeps, by package name. */
+  readonly nativePlugins: ReadonlySet<string>;
+  readonly plugins: readonly EnginePlugin[];
+  /** The provider and model of a role, as the documents stand now; null where none is configured. */
+  modelRoute(role: 'agent-default-model' | 'session-title-llm'): ModelRoute | null;
+  providerRoute(provider: string, model: string): ModelRoute | null;
+}
+
+export async function loadProfile(home: string, name: string): Promise<EngineProfile> {
+  const directory = path.join(home, 'profiles', name);
+  const rows = readYaml<readonly PatchRow[]>(path.join(directory, 'cordis.patch.yml')) ?? [];
+  const configOf = (id: string) => rows.find((row) => row.id === id)?.config ?? {};
+  const inserted = rows.flatMap((row) => row.insert ?? []);
+  const preset = presetEntries(home, inserted, configOf('agent-presets').default);
+  const persona = preset.find((entry) => entry.name === DSH_PERSONA_PLUGIN_NAME)?.config?.prefix;
+  const settings = readYaml<Record<string, Record<string, unknown>>>(path.join(home, 'settings.yaml')) ?? {};
+
+  const providerRoute = (provider: string, model: string): ModelRoute | null => {
+    const providers = settings['llm-pi-ai']?.providers as Record<string, Record<string, string>> | undefined;
+    const entry = providers?.[provider];
+    if (!entry?.baseURL) return null;
+    return { url: `${entry.baseURL}/chat/completions`, apiKey: process.env[entry.apiKeyEnv] ?? '', model };
+  };
+  return {
+    systemPrompt: [configOf('system-prompt').personaPrefix ?? '', persona ?? ''].filter(Boolean).join('\n'),
+    cookieMaxAgeDays: Number(configOf('connection').cookieMaxAgeDays ?? 7),
+    nativePlugins: new Set(preset.map((entry) => entry.name ?? '')),
+    plugins: await loadPlugins(directory, inserted),
+    providerRoute,
+    modelRoute(role) {
+      const { provider, model } = { ...settings[role], ...configOf(role) };
+      return typeof provider === 'string' && typeof model === 'string'
+        ? providerRoute(provider, model)
+        : null;
+    },
+  };
+}
+
+/** The entries of the preset that sessions run on: the host's, where a patch or the home gives one. */
+function presetEntries(home: string, inserted: readonly Entry[], presetId: unknown): readonly Entry[] {
+  const restated = inserted.find((entry) => entry.name === ENGINE_AGENT_PRESETS_PACKAGE);
+  if (restated) return (restated.config?.entries ?? []) as readonly Entry[];
+  const own = path.join(home, '.agent-presets', String(presetId), 'agent.cordis.yml');
+  const shipped = path.join(ROOT, 'packages/preset/agent-presets/presets/standard/agent.cordis.yml');
+  return readYaml<readonly Entry[]>(existsSync(own) ? own : shipped) ?? [];
+}
+
+async function loadPlugins(directory: string, inserted: readonly Entry[]): Promise<EnginePlugin[]> {
+  const plugins: EnginePlugin[] = [];
+  for (const { name } of inserted) {
+    const packageDir = path.join(directory, 'node_modules', ...(name ?? '').split('/'));
+    const manifest = path.join(packageDir, 'package.json');
+    if (!name || !existsSync(manifest)) continue;
+    const { main } = JSON.parse(readFileSync(manifest, 'utf8'));
+    const loaded = await import(pathToFileURL(path.join(packageDir, main)).href);
+    plugins.push(loaded.default);
+  }
+  return plugins;
+}
+
+function readYaml<T>(file: string): T | null {
+  if (!existsSync(file)) return null;
+  const expression = { tag: 'tag:yaml.org,2002:js', resolve: (source: string) => source };
+  return parse(readFileSync(file, 'utf8'), { customTags: [expression] });
+}
+
+export const hasFileTools = (profile: EngineProfile) => profile.nativePlugins.has(DSH_FS_TOOLS_PLUGIN_NAME);

@@ -1,0 +1,54 @@
+// Requests for a decision of the host: sent to every events stream, and sent again to the next one, until they
+// are answered or withdrawn.
+import { randomUUID } from 'node:crypto';
+
+type Send = (value: unknown) => void;
+
+export function createDecisionRequests() {
+  const clientId = randomUUID();
+  const listeners = new Set<Send>();
+  const open = new Map<string, { readonly item: unknown; readonly settle: (value: unknown) => void }>();
+  const sendAll = (value: unknown) => {
+    for (const send of listeners) send(value);
+  };
+  return {
+    connect(send: Send): () => void {
+      send({ type: 'ready', clientId });
+      listeners.add(send);
+      for (const { item } of open.values()) send(item);
+      return () => listeners.delete(send);
+    },
+
+    ask(event: string, agentId: string, request: unknown, signal: AbortSignal): Promise<unknown> {
+      const eventId = randomUUID();
+      const item = { type: 'waterfall', event, eventId, agentId, request };
+      return new Promise((resolve, reject) => {
+        const withdraw = () => {
+          open.delete(eventId);
+          sendAll({ type: 'cancel', eventId });
+          reject(signal.reason);
+        };
+        signal.throwIfAborted();
+        signal.addEventListener('abort', withdraw, { once: true });
+        open.set(eventId, {
+          item,
+          settle(value) {
+            signal.removeEventListener('abort', withdraw);
+            open.delete(eventId);
+            resolve(value);
+          },
+        });
+        sendAll(item);
+      });
+    },
+
+    /** False when nothing waits under these ids. */
+    answer(fromClientId: unknown, eventId: unknown, value: unknown): boolean {
+      const request = fromClientId === clientId ? open.get(String(eventId)) : undefined;
+      request?.settle(value);
+      return request !== undefined;
+    },
+  };
+}
+
+export type DecisionRequests = ReturnType<typeof createDecisionRequests>;

@@ -1,0 +1,109 @@
+// Sessions with their durable events: one log file each, read again after a restart, and the followers that
+// hear of every event and live frame.
+import { randomBytes } from 'node:crypto';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+
+export interface DurableEvent {
+  readonly type: string;
+  readonly seq: number;
+  readonly time: number;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+export type FollowItem =
+  | { readonly type: 'event'; readonly event: DurableEvent }
+  | { readonly type: 'assistant-stream'; readonly frame: unknown };
+
+export interface Prompt {
+  readonly requestId: string;
+  readonly text: string;
+}
+
+export interface Session {
+  readonly id: string;
+  cwd: string;
+  preset: string;
+  /** Chosen by the host for this session; null means the profile's default. */
+  model: { readonly provider: string; readonly model: string } | null;
+  readonly events: DurableEvent[];
+  readonly followers: Set<(item: FollowItem) => void>;
+  readonly queue: Prompt[];
+  readonly seenRequestIds: Set<string>;
+  running: AbortController | null;
+  /** What the attempt that runs now has streamed so far. */
+  liveStream: unknown[] | null;
+  record(type: string, data: Readonly<Record<string, unknown>>): DurableEvent;
+  stream(frame: unknown): void;
+}
+
+export function createSessionStore(home: string) {
+  const root = path.join(home, 'sessions');
+  const sessions = new Map<string, Session>();
+
+  const logFile = (id: string) => {
+    const bucket = existsSync(root)
+      ? readdirSync(root).find((name) => existsSync(path.join(root, name, id)))
+      : undefined;
+    return path.join(root, bucket ?? new Date().toISOString().slice(0, 7), id, 'events.jsonl');
+  };
+
+  const open = (id: string, cwd: string): Session => {
+    const file = logFile(id);
+    const events: DurableEvent[] = existsSync(file) ? readLog(file) : [];
+    const session: Session = {
+      id,
+      cwd,
+      preset: 'read-only',
+      model: null,
+      events,
+      followers: new Set(),
+      queue: [],
+      seenRequestIds: new Set(
+        events.filter(({ type }) => type === 'user/message').map(({ data }) => String(data.requestId)),
+      ),
+      running: null,
+      liveStream: null,
+      record(type, data) {
+        const event = { type, seq: (events.at(-1)?.seq ?? -1) + 1, time: Date.now(), data };
+        mkdirSync(path.dirname(file), { recursive: true });
+        appendFileSync(file, `${JSON.stringify(event)}\n`);
+        events.push(event);
+        for (const follower of session.followers) follower({ type: 'event', event });
+        return event;
+      },
+      stream(frame) {
+        for (const follower of session.followers) follower({ type: 'assistant-stream', frame });
+      },
+    };
+    return session;
+  };
+
+  return {
+    /** The session of that id, taken up again from its log or begun anew. */
+    adopt(id = `dshs_${randomBytes(16).toString('hex')}`, cwd = process.cwd()): Session {
+      const session = sessions.get(id) ?? open(id, cwd);
+      session.cwd = cwd;
+      sessions.set(id, session);
+      return session;
+    },
+    find(id: string): Session | undefined {
+      return sessions.get(id) ?? (existsSync(logFile(id)) ? this.adopt(id) : undefined);
+    },
+  };
+}
+
+export type SessionStore = ReturnType<typeof createSessionStore>;
+
+/** A line that a kill cut short is left out. */
+function readLog(file: string): DurableEvent[] {
+  const events: DurableEvent[] = [];
+  for (const line of readFileSync(file, 'utf8').split('\n')) {
+    try {
+      events.push(JSON.parse(line));
+    } catch {
+      // The last line of a killed engine, or the empty end.
+    }
+  }
+  return events;
+}

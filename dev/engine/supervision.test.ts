@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { test } from 'node:test';
+import { createBoundedLogger } from '../../host/dsh/boundedLog.ts';
+import { realClock } from '../../host/dsh/clock.ts';
+import { realFs } from '../../host/dsh/engineFiles.ts';
+import { registerSharedPreExecuteDecisionSource } from '../../host/dsh/permissionBroker/index.ts';
+import { createRedactor } from '../../host/dsh/redaction.ts';
+import { DEFAULT_SIDECAR_TIMEOUTS, defaultModelGatewayRoute } from '../../host/dsh/runtimeConfig.ts';
+import { defaultSidecarHttp } from '../../host/dsh/sidecarClient.ts';
+import { SidecarManager, type SidecarState } from '../../host/dsh/sidecarManager.ts';
+import type { SpawnFn } from '../../host/dsh/sidecarProcess.ts';
+import { createSidecarSandboxController } from '../../host/dsh/sidecarSandbox.ts';
+import { defaultSidecarWsFactory } from '../../host/dsh/sidecarStreams.ts';
+import { LAUNCH_FAULTS_ENV } from './faults.ts';
+import { ENGINE_ROOT } from './harness.ts';
+
+const TOOLS_ROOT = path.join(ENGINE_ROOT, '../../dsh-tools');
+const TOKEN = 'mgw_secret-credential-0001';
+
+/** A manager over the stand-in engine, with its log, its states and every process it ever started. */
+function supervise(t: { after(clean: () => unknown): void }, { faults = (): string => '' } = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'supervision-'));
+  const processes: ChildProcess[] = [];
+  const spawnFn: SpawnFn = (command, args, { env, cwd }) => {
+    const child = spawn(command, args, {
+      env: { ...env, [LAUNCH_FAULTS_ENV]: faults() },
+      cwd,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    processes.push(child);
+    return child as unknown as ReturnType<SpawnFn>;
+  };
+  const redactor = createRedactor();
+  const logger = createBoundedLogger({ redact: (text) => redactor.redact(text) });
+  const tool = (name: string) => ({ enabled: true, sourceDir: path.join(TOOLS_ROOT, name) });
+  const manager = new SidecarManager({
+    config: {
+      profileName: 'test',
+      resolver: { dshRoot: ENGINE_ROOT, dshHome: path.join(folder, 'home'), nodeBin: process.execPath },
+      timeouts: { ...DEFAULT_SIDECAR_TIMEOUTS, stopTimeoutMs: 300 },
+      cookieMaxAgeDays: 1,
+      pathPrefix: null,
+      modelGatewayRoute: defaultModelGatewayRoute('http://127.0.0.1:9'),
+      workspaceTools: tool('workspace-tools'),
+    },
+    preExecuteGuard: tool('permission-broker-guard'),
+    spawnFn,
+    clock: realClock,
+    fs: realFs,
+    http: defaultSidecarHttp,
+    wsFactory: defaultSidecarWsFactory,
+    logger,
+    redactor,
+    gatewayTokenProvider: () => TOKEN,
+    sandbox: createSidecarSandboxController({ tempDir: () => folder }),
+  });
+  const states: SidecarState[] = [];
+  manager.onStateChange((state) => states.push(state));
+  t.after(async () => {
+    await manager.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return {
+    manager,
+    states,
+    processes,
+    folder,
+    log: () => logger.snapshot().map(({ message }) => message),
+    alive: () =>
+      processes.filter(({ exitCode, signalCode }) => exitCode === null && signalCode === null).length,
+    reaches: (wanted: SidecarState) =>
+      new Promise<void>((resolve) => {
+        const forget = manager.onStateChange((state) => {
+          if (state !== wanted) return;
+          forget();
+          resolve();
+        });
+      }),
+  };
+}
+
+test('an engine that prints its whole environment leaves no secret in the log', async (t) => {
+  t.after(registerSharedPreExecuteDecisionSource({ decide: () => ({ kind: 'ask' }) } as never));
+  const { manager, log, processes } = supervise(t, { faults: () => 'print-environment' });
+  await manager.start();
+  assert.equal(manager.currentState, 'ready', log().join('\n'));
+  const printed = log().join('\n');
+  assert.match(printed, /MORVELIN_WORKSPACE_TOOL_TOKEN/);
+  assert.match(printed, /MORVELIN_PREEXEC_GUARD_TOKEN/);
+  assert.ok(!printed.includes(TOKEN));
+  assert.doesNotMatch(printed, /[0-9a-f]{48}/);
+  assert.match(printed, /profile init: initialized/);
+
+  await manager.restart({ keepSandbox: true });
+  assert.equal(manager.currentState, 'ready');
+  assert.match(log().join('\n'), /profile init skipped/);
+  assert.equal(processes.length, 3);
+});
+
+test('every session works in the sandbox, which only a controlled restart keeps', async (t) => {
+  const { manager, folder } = supervise(t);
+  await manager.start();
+  const made: string[] = [];
+  manager.setOnSessionCreatedHook((id) => made.push(id));
+  const session = await manager.getClient()?.sessionCreate({ cwd: '/' });
+  assert.deepEqual(made, [session?.sessionId]);
+  const draft = path.join(createSidecarSandboxController({ tempDir: () => folder }).root(), 'draft.md');
+  writeFileSync(draft, '草稿');
+  await manager.restart({ keepSandbox: true });
+  assert.ok(existsSync(draft));
+  await manager.shutdown();
+  assert.ok(!existsSync(draft));
+});
+
+test('the engine is brought back after one crash, and given up after the second', async (t) => {
+  const { manager, states, processes, reaches, alive } = supervise(t);
+  await manager.start();
+  const back = reaches('ready');
+  processes.at(-1)?.kill('SIGKILL');
+  await back;
+  const crashed = reaches('crashed');
+  processes.at(-1)?.kill('SIGKILL');
+  await crashed;
+  assert.deepEqual(states, ['starting', 'ready', 'starting', 'ready', 'crashed']);
+  assert.equal(manager.health().detail, 'sidecar process exited unexpectedly');
+  assert.equal(manager.getClient(), null);
+  await manager.retry();
+  assert.equal(manager.currentState, 'ready');
+  assert.equal(alive(), 1);
+});
+
+test('a shutdown ends a start in whatever step it is', async (t) => {
+  for (const faults of ['slow-profile', 'never-ready', 'never-ready,ignore-sigterm']) {
+    const { manager, processes, alive, states } = supervise(t, { faults: () => faults });
+    const starting = manager.start();
+    while (processes.length < (faults === 'slow-profile' ? 1 : 2)) await new Promise(setImmediate);
+    await Promise.all([manager.shutdown(), starting]);
+    while (alive() > 0) await new Promise((resolve) => setTimeout(resolve, 5));
+    assert.deepEqual(states, ['starting', 'stopped'], faults);
+  }
+});
+
+test('quitting during a restart leaves no engine behind, and nothing starts one afterwards', async (t) => {
+  const { manager, alive, processes } = supervise(t);
+  await manager.start();
+  const restarting = manager.restart({ keepSandbox: true });
+  await manager.close();
+  await restarting;
+  await Promise.all([manager.start(), manager.retry(), manager.restart()]);
+  assert.equal(manager.currentState, 'stopped');
+  assert.equal(alive(), 0);
+  assert.equal(processes.length, 2);
+});
+
+test('a sign-out during a restart wins over the restart', async (t) => {
+  const { manager, alive } = supervise(t);
+  await manager.start();
+  const restarting = manager.restart({ keepSandbox: true });
+  await manager.shutdown();
+  await restarting;
+  assert.equal(manager.currentState, 'stopped');
+  assert.equal(alive(), 0);
+  await manager.start();
+  assert.equal(manager.currentState, 'ready');
+});
+
+test('a start that fails for good says why, once retried', async (t) => {
+  const { manager, states, processes } = supervise(t, { faults: () => 'exit-at-once' });
+  await manager.start();
+  assert.deepEqual(states, ['starting', 'starting', 'degraded']);
+  assert.match(manager.health().detail ?? '', /^sidecar exited before readiness \(code=3 signal=null\)$/);
+  assert.equal(processes.length, 3);
+});
