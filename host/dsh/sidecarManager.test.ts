@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { test } from 'node:test';
+import { realFs } from './engineFiles.ts';
+import { DEFAULT_SIDECAR_TIMEOUTS } from './runtimeConfig.ts';
+import { resolveFirstStartReadinessTimeoutMs, SidecarManager, type SidecarState } from './sidecarManager.ts';
+import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
+import { createTestClock } from './testClock.ts';
+
+/** A manager whose engine processes start and stay silent; the profile's initialisation succeeds at once. */
+function silentEngine(t: { after(clean: () => unknown): void }) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'manager-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const clock = createTestClock();
+  const launches: number[] = [];
+  const spawnFn: SpawnFn = (_command, args) => {
+    const child = new EventEmitter() as EventEmitter & { kill(signal: string): boolean };
+    const exit = (code: number | null, signal: string | null) =>
+      setImmediate(() => child.emit('exit', code, signal));
+    child.kill = (signal) => {
+      exit(null, signal);
+      return true;
+    };
+    if (args.includes('--help')) exit(0, null);
+    else launches.push(clock.now());
+    return child as unknown as EngineChild;
+  };
+  const logger = { info() {}, warn() {}, error() {}, snapshot: () => [], size: 0 };
+  const manager = new SidecarManager({
+    config: {
+      profileName: 'test',
+      resolver: { dshRoot: folder, dshHome: path.join(folder, 'home'), nodeBin: 'node' },
+      timeouts: DEFAULT_SIDECAR_TIMEOUTS,
+      cookieMaxAgeDays: 1,
+      pathPrefix: null,
+      modelGatewayRoute: null,
+    },
+    spawnFn,
+    clock,
+    fs: realFs,
+    http: () => Promise.reject(new Error('no engine')),
+    wsFactory: () => Promise.reject(new Error('no engine')),
+    logger,
+    firstStartReadinessTimeoutMs: 180_000,
+    sandbox: { root: () => folder, ensureRoot: () => folder, clean() {} },
+  });
+  const states: SidecarState[] = [];
+  manager.onStateChange((state) => states.push(state));
+  return { manager, clock, launches, states, folder };
+}
+
+test('an engine that is too slow is tried again in two bounded rounds', async (t) => {
+  const { manager, clock, launches, states } = silentEngine(t);
+  const began = clock.now();
+  void manager.start();
+  await clock.advance(60 * 60_000);
+  const seconds = launches.map((at) => (at - began) / 1_000);
+  // The first launch may take 180 s and every later one 30 s; the rounds follow after 30 s and 60 s.
+  assert.deepEqual(seconds, [0, 180, 240, 270, 360, 390]);
+  assert.equal(states.at(-1), 'degraded');
+  assert.equal(manager.health().detail, 'readiness line not observed before timeout');
+  assert.deepEqual(clock.pending(), []);
+});
+
+test('a shutdown drops the rounds that wait', async (t) => {
+  const { manager, clock, launches } = silentEngine(t);
+  void manager.start();
+  await clock.advance(215_000);
+  assert.deepEqual(clock.pending(), [25_000]);
+  await manager.shutdown();
+  await clock.advance(60 * 60_000);
+  assert.equal(launches.length, 2);
+  assert.equal(manager.currentState, 'stopped');
+});
+
+test('a preset that cannot be adapted fails the start', async (t) => {
+  const { manager, clock, launches, folder } = silentEngine(t);
+  mkdirSync(path.join(folder, 'apps/cli'), { recursive: true });
+  writeFileSync(path.join(folder, 'apps/cli/package.json'), '{"version":"0.2.1"}');
+  const presets = path.join(folder, 'packages/bundle/web-app/presets');
+  mkdirSync(presets, { recursive: true });
+  writeFileSync(path.join(presets, 'standard.patch.yml'), '- insert:\n    - id: tool-bash\n');
+  void manager.start();
+  await clock.advance(1_000);
+  assert.equal(manager.currentState, 'degraded');
+  assert.match(manager.health().detail ?? '', /persona anchor drifted/);
+  assert.equal(launches.length, 0);
+});
+
+test('the first readiness window comes from the environment, within bounds', () => {
+  for (const [value, expected] of [
+    [' 90000 ', 90_000],
+    ['9999999', 600_000],
+    ['0', 180_000],
+    ['12s', 180_000],
+    ['1e5', 180_000],
+    [undefined, 180_000],
+  ] as const)
+    assert.equal(
+      resolveFirstStartReadinessTimeoutMs({ MORVELIN_DSH_FIRST_START_READINESS_TIMEOUT_MS: value }),
+      expected,
+    );
+});

@@ -1,0 +1,265 @@
+// The engine as a child process: one launched engine with its output, readiness and end, and the short run
+// with which it creates its profile. When to start and stop is the manager's business.
+import { StringDecoder } from 'node:string_decoder';
+import { toError } from '../errorText.ts';
+import type { BoundedLogger } from './boundedLog.ts';
+import type { Clock, TimerHandle } from './clock.ts';
+import { type Redactor, redactReadinessLine } from './redaction.ts';
+import { parseReadinessLine, type SidecarReadiness } from './sidecarProtocol.ts';
+
+export { realClock } from './clock.ts';
+export { realFs, revokeDshCredentialFile, writeDshSettings, writeProfilePatch } from './engineFiles.ts';
+
+/** What the engine prints when the profile to be created is there already. */
+export const ALREADY_EXISTS_MARKER = 'already exists';
+const OUTPUT_TAIL_LENGTH = 500;
+/** How long a finished run's last output may take to arrive. */
+const OUTPUT_GRACE_MS = 250;
+
+interface OutputStream {
+  on(event: 'data', listener: (chunk: Buffer | string) => void): unknown;
+  on(event: 'end', listener: () => void): unknown;
+}
+
+export interface EngineChild {
+  readonly stdout?: OutputStream | null;
+  readonly stderr?: OutputStream | null;
+  on(event: 'exit', listener: (code: number | null, signal: string | null) => void): unknown;
+  on(event: 'error', listener: (error: Error) => void): unknown;
+  kill(signal: NodeJS.Signals): boolean;
+}
+
+export type SpawnFn = (
+  command: string,
+  args: readonly string[],
+  options: { readonly env: Readonly<Record<string, string>>; readonly cwd?: string },
+) => EngineChild;
+
+interface LaunchDeps {
+  readonly spawnFn: SpawnFn;
+  readonly command: string;
+  readonly args: readonly string[];
+  readonly env: Readonly<Record<string, string>>;
+  readonly clock: Clock;
+}
+
+export interface SidecarProcessDeps extends LaunchDeps {
+  readonly cwd?: string;
+  readonly logger: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
+  readonly redactor: Pick<Redactor, 'register' | 'redact'>;
+  readonly readinessTimeoutMs: number;
+  onReadiness(readiness: SidecarReadiness): void;
+  onReadinessTimeout(): void;
+  onExit(code: number | null, signal: string | null): void;
+}
+
+export interface SidecarExit {
+  readonly code: number | null;
+  readonly signal: string | null;
+}
+
+export type StopOutcome = 'terminated' | 'killed' | 'abandoned';
+
+export class SidecarProcess {
+  private readonly child: EngineChild;
+  private readonly deps: SidecarProcessDeps;
+  private exitListeners: ((exit: SidecarExit) => void)[] = [];
+  private exit: SidecarExit | null = null;
+  private readinessReached = false;
+
+  static start(deps: SidecarProcessDeps): SidecarProcess {
+    const { spawnFn, command, args, env, cwd } = deps;
+    return new SidecarProcess(spawnFn(command, args, cwd ? { env, cwd } : { env }), deps);
+  }
+
+  private constructor(child: EngineChild, deps: SidecarProcessDeps) {
+    this.child = child;
+    this.deps = deps;
+    const { logger, redactor, clock } = deps;
+    const readinessTimer = clock.setTimeout(() => {
+      if (!this.readinessReached) deps.onReadinessTimeout();
+    }, deps.readinessTimeoutMs);
+    child.on('exit', (code, signal) => {
+      clock.clearTimeout(readinessTimer);
+      this.handleExit({ code: code ?? null, signal: signal ?? null });
+    });
+    child.on('error', (error) => logger.error(`sidecar process error: ${redactor.redact(error.message)}`));
+    readLines(child.stdout, (line) => this.handleOutputLine(line));
+    readLines(child.stderr, (line) => logger.warn(`sidecar stderr: ${redactor.redact(line)}`));
+  }
+
+  get hasExited(): boolean {
+    return this.exit !== null;
+  }
+
+  get lastExit(): SidecarExit | null {
+    return this.exit;
+  }
+
+  waitForExit(): Promise<SidecarExit> {
+    if (this.exit) return Promise.resolve(this.exit);
+    return new Promise((resolve) => this.exitListeners.push(resolve));
+  }
+
+  /** Ends the process politely, then by force. It never takes longer than twice the limit and never fails. */
+  stop(stopTimeoutMs: number): Promise<StopOutcome> {
+    if (this.hasExited) return Promise.resolve('terminated');
+    const { clock } = this.deps;
+    return new Promise((resolve) => {
+      let outcome: StopOutcome = 'terminated';
+      let timer: TimerHandle;
+      this.exitListeners.push(() => {
+        clock.clearTimeout(timer);
+        resolve(outcome);
+      });
+      timer = clock.setTimeout(() => {
+        if (this.hasExited) return;
+        outcome = 'killed';
+        timer = clock.setTimeout(() => resolve('abandoned'), stopTimeoutMs);
+        this.kill();
+      }, stopTimeoutMs);
+      this.kill('SIGTERM');
+    });
+  }
+
+  kill(signal: NodeJS.Signals = 'SIGKILL'): boolean {
+    return this.child.kill(signal);
+  }
+
+  private handleExit(exit: SidecarExit): void {
+    this.exit = exit;
+    this.deps.logger.info(`sidecar process exited code=${exit.code} signal=${exit.signal}`);
+    this.deps.onExit(exit.code, exit.signal);
+    const listeners = this.exitListeners;
+    this.exitListeners = [];
+    for (const listener of listeners) listener(exit);
+  }
+
+  private handleOutputLine(line: string): void {
+    const { logger, redactor } = this.deps;
+    const readiness = this.readinessReached ? null : parseReadinessLine(line);
+    if (!readiness) {
+      logger.info(`sidecar stdout: ${redactor.redact(line)}`);
+      return;
+    }
+    this.readinessReached = true;
+    redactor.register(readiness.token);
+    logger.info(`readiness: ${redactReadinessLine(line)}`);
+    this.deps.onReadiness(readiness);
+  }
+}
+
+export interface ProfileInitDeps extends LaunchDeps {
+  readonly logger: Pick<BoundedLogger, 'info'>;
+  readonly timeoutMs: number;
+  /** Ends the run early; it then fails with the signal's reason. */
+  readonly signal?: AbortSignal;
+}
+
+/** Lets the engine create its profile. A run that finds the profile there already has succeeded too. */
+export function prepareDshProfile(deps: ProfileInitDeps): Promise<'initialized' | 'already-exists'> {
+  const { spawnFn, command, args, env, clock, logger, signal } = deps;
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
+    let child: EngineChild;
+    try {
+      child = spawnFn(command, args, { env });
+    } catch (error) {
+      reject(toError(error));
+      return;
+    }
+    let output = '';
+    let openStreams = 0;
+    let exitCode: number | null | undefined;
+    let settled = false;
+
+    const settle = (outcome: () => void) => {
+      if (settled) return;
+      settled = true;
+      clock.clearTimeout(timer);
+      signal?.removeEventListener('abort', abort);
+      outcome();
+    };
+    const giveUp = (error: unknown) =>
+      settle(() => {
+        try {
+          child.kill('SIGKILL');
+        } catch {
+          // It may have ended by itself.
+        }
+        reject(error);
+      });
+    const abort = () => giveUp(signal?.reason);
+    const timer = clock.setTimeout(() => giveUp(new Error('profile init timed out')), deps.timeoutMs);
+    signal?.addEventListener('abort', abort);
+
+    /** The exit may overtake the last output, which tells whether the run failed. */
+    const judge = (outputEnded: boolean) => {
+      if (exitCode === undefined) return;
+      if (exitCode === 0) settle(() => resolve('initialized'));
+      else if (output.includes(ALREADY_EXISTS_MARKER))
+        settle(() => {
+          logger.info('dsh profile already initialized (idempotent marker observed)');
+          resolve('already-exists');
+        });
+      else if (outputEnded)
+        settle(() => {
+          const tail = output.slice(-OUTPUT_TAIL_LENGTH).trim();
+          reject(new Error(`profile init failed with exit code ${exitCode}: ${tail}`));
+        });
+    };
+    for (const stream of [child.stdout, child.stderr]) {
+      if (!stream) continue;
+      openStreams += 1;
+      readLines(
+        stream,
+        (line) => {
+          output += `${line}\n`;
+        },
+        () => {
+          openStreams -= 1;
+          judge(openStreams === 0);
+        },
+      );
+    }
+    child.on('error', (error) => settle(() => reject(error)));
+    child.on('exit', (code) => {
+      exitCode = code ?? null;
+      judge(openStreams === 0);
+      if (!settled) setTimeout(() => judge(true), OUTPUT_GRACE_MS);
+    });
+  });
+}
+
+function readLines(
+  stream: OutputStream | null | undefined,
+  onLine: (line: string) => void,
+  onEnd?: () => void,
+) {
+  const splitter = createLineSplitter();
+  stream?.on('data', (chunk) => splitter.push(chunk).forEach(onLine));
+  stream?.on('end', () => {
+    splitter.end().forEach(onLine);
+    onEnd?.();
+  });
+}
+
+/** Cuts one stream into lines; a rest without a line feed counts only once the stream has ended. */
+export function createLineSplitter() {
+  const decoder = new StringDecoder('utf8');
+  let rest = '';
+  const withoutReturn = (line: string) => (line.endsWith('\r') ? line.slice(0, -1) : line);
+  return {
+    push(chunk: Buffer | string): string[] {
+      const pieces = (typeof chunk === 'string' ? chunk : decoder.write(chunk)).split('\n');
+      pieces[0] = rest + pieces[0];
+      rest = pieces.pop() as string;
+      return pieces.map(withoutReturn);
+    },
+    end(): string[] {
+      const last = rest + decoder.end();
+      rest = '';
+      return last === '' ? [] : [withoutReturn(last)];
+    },
+  };
+}

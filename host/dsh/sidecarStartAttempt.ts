@@ -1,0 +1,113 @@
+// One attempt to bring the engine up: from nothing to an authenticated client, in a fixed order. It ends with
+// the client or with the error that the manager records.
+import type { BoundedLogger } from './boundedLog.ts';
+import { writeDshSettings } from './engineFiles.ts';
+import {
+  type AttemptFace,
+  type EngineProfileDeps,
+  prepareEngineProfile,
+  withTimeout,
+} from './engineProfile.ts';
+import { getSharedPreExecuteDecisionSource } from './permissionBroker/index.ts';
+import { gatewayRouteForLoopback, type ModelGatewayRoute } from './runtimeConfig.ts';
+import { SidecarClient, type SidecarHttp } from './sidecarClient.ts';
+import { SidecarAuthError, type SidecarReadiness } from './sidecarProtocol.ts';
+import type { SidecarWsFactory } from './sidecarStreams.ts';
+import { toolFace } from './toolFaces.ts';
+
+/** A loopback server that the engine calls back into. */
+export interface EngineCallbackServer {
+  start(): Promise<string>;
+  stop(): Promise<void>;
+}
+
+export interface StartAttemptDeps extends EngineProfileDeps {
+  readonly http: SidecarHttp;
+  readonly wsFactory: SidecarWsFactory;
+  readonly gatewayModelAliasesProvider?: () => readonly string[];
+  readonly gatewayProxy: EngineCallbackServer | null;
+  readonly toolSecret: string | null;
+  readonly guardEndpoint: EngineCallbackServer | null;
+  readonly guardSecret: string | null;
+  /** Launches the engine and waits for its readiness line. */
+  spawnAndWaitReadiness(dshRoot: string, extraEnv: Record<string, string>): Promise<SidecarReadiness>;
+}
+
+/** `signal` aborts as soon as the attempt is superseded; after that it starts nothing and writes nothing. */
+export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSignal): Promise<SidecarClient> {
+  const { config, logger, fs } = deps;
+  const { dshRoot, dshHome } = config.resolver;
+  if (!dshRoot) throw new Error('DSH root not configured (set MORVELIN_DSH_ROOT or resourcesPath resolver)');
+  const faces = await prepareEngineProfile(deps, dshRoot, signal);
+  const route = routeWithAliases(config.modelGatewayRoute, deps.gatewayModelAliasesProvider?.() ?? []);
+  const loopbackBase = route && deps.gatewayProxy ? await deps.gatewayProxy.start() : null;
+  signal.throwIfAborted();
+  writeDshSettings({
+    fs,
+    dshHome,
+    route: route && loopbackBase ? gatewayRouteForLoopback(route, loopbackBase) : route,
+    logger,
+  });
+  const extraEnv = {
+    ...toolEnvironment(faces, loopbackBase, deps.toolSecret),
+    ...(await guardEnvironment(deps)),
+  };
+  signal.throwIfAborted();
+  const readiness = await deps.spawnAndWaitReadiness(dshRoot, extraEnv);
+  signal.throwIfAborted();
+  return authenticate(deps, readiness);
+}
+
+function routeWithAliases(
+  route: ModelGatewayRoute | null,
+  credentialAliases: readonly string[],
+): ModelGatewayRoute | null {
+  return route && { ...route, modelAliases: [...new Set([...route.modelAliases, ...credentialAliases])] };
+}
+
+/** Every enabled tool package learns the same address and secret, each under its own names. */
+function toolEnvironment(
+  faces: readonly AttemptFace[],
+  loopbackBase: string | null,
+  secret: string | null,
+): Record<string, string> {
+  const env: Record<string, string> = {};
+  if (loopbackBase === null || secret === null) return env;
+  for (const { face, enabled } of faces) {
+    if (!enabled || face.key === 'preExecuteGuard' || !face.urlEnv || !face.tokenEnv) continue;
+    env[face.urlEnv] = loopbackBase;
+    env[face.tokenEnv] = secret;
+  }
+  return env;
+}
+
+async function guardEnvironment(deps: StartAttemptDeps): Promise<Record<string, string>> {
+  const { guardEndpoint, guardSecret, logger } = deps;
+  if (guardEndpoint === null || guardSecret === null) return {};
+  if (getSharedPreExecuteDecisionSource() === null) {
+    logger.info(
+      'pre-execute guard flag on but decision source not registered; env not injected (answerer-side chain active)',
+    );
+    return {};
+  }
+  const { urlEnv, tokenEnv } = toolFace('preExecuteGuard');
+  return { [urlEnv as string]: await guardEndpoint.start(), [tokenEnv as string]: guardSecret };
+}
+
+async function authenticate(deps: StartAttemptDeps, readiness: SidecarReadiness): Promise<SidecarClient> {
+  const { clock, http, wsFactory, config } = deps;
+  const logger: BoundedLogger = deps.logger;
+  const { authTimeoutMs } = config.timeouts;
+  const client = new SidecarClient({ http, wsFactory, baseUrl: readiness.baseUrl, logger, clock });
+  const exchange = await withTimeout(
+    client.exchangeToken(readiness.token),
+    authTimeoutMs,
+    clock,
+    'token exchange',
+  );
+  const health = await withTimeout(client.healthCheck(), authTimeoutMs, clock, 'health check');
+  if (!health.ok) throw new SidecarAuthError(`post-exchange health check failed with ${health.status}`);
+  const maxAge = exchange.maxAgeSeconds ?? 'unknown';
+  logger.info(`sidecar authenticated: maxAgeSeconds=${maxAge} httpOnly=${exchange.httpOnly}`);
+  return client;
+}
