@@ -12,9 +12,20 @@ export function readJsonDocument(filePath: string): unknown {
   }
 }
 
+export interface WholeWriteOptions {
+  /** Where the content is put first; it has to lie in the target's folder, so that the rename is one step. */
+  readonly temporaryPath?: string;
+  /** Runs once the content is on disk, right before it takes the target's place; throws to keep the old file. */
+  readonly lastCheck?: () => void;
+}
+
 /** Replaces the file as a whole; it gets the given mode. Throws when that fails, leaving the old file. */
-export function writeFileWhole(filePath: string, content: string | Uint8Array, mode = 0o600): void {
-  const temporaryPath = `${filePath}.${randomUUID()}.tmp`;
+export function writeFileWhole(
+  filePath: string,
+  content: string | Uint8Array,
+  mode = 0o600,
+  { temporaryPath = `${filePath}.${randomUUID()}.tmp`, lastCheck }: WholeWriteOptions = {},
+): void {
   try {
     const descriptor = openSync(temporaryPath, 'wx', mode);
     try {
@@ -23,6 +34,7 @@ export function writeFileWhole(filePath: string, content: string | Uint8Array, m
     } finally {
       closeSync(descriptor);
     }
+    lastCheck?.();
     renameSync(temporaryPath, filePath);
   } catch (error) {
     rmSync(temporaryPath, { force: true });

@@ -223,7 +223,9 @@ function preparePersona(
   });
   logger.info(`persona preset layer: ${outcome}`);
   if (outcome === 'source-invalid')
-    throw new Error("persona preset layer skipped: sessions would keep the engine's own shell and file tools");
+    throw new Error(
+      "persona preset layer skipped: sessions would keep the engine's own shell and file tools",
+    );
   return { firstRows: [], lastRows: personaPresetLayerReady(outcome) ? [agentPresetsDefaultPatchRow()] : [] };
 }
 

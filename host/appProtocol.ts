@@ -1,0 +1,52 @@
+// The URL scheme from which the main window loads the web UI. Requests under the backend's prefixes are forwarded,
+// all others are answered with the page's files.
+import type { Protocol } from 'electron';
+import { errorText } from './errorText.ts';
+import { forwardFetchRequest, textAnswer } from './forward.ts';
+import { matchProxyRule, type ProxyRule, resolveProxyRules } from './proxy.config.ts';
+import { resolveRendererFilePath, serveRendererFile } from './staticPath.ts';
+
+const APP_PROTOCOL = 'tqxapp';
+const APP_PROTOCOL_HOST = 'bundle';
+export const APP_PROTOCOL_ORIGIN = `${APP_PROTOCOL}://${APP_PROTOCOL_HOST}`;
+export const APP_START_URL = `${APP_PROTOCOL_ORIGIN}/index.html`;
+
+/** Makes the scheme's pages ordinary, secure web pages. Only possible before the platform is ready. */
+export function registerPrivilegedAppScheme(protocol: Protocol): void {
+  const privileges = {
+    standard: true,
+    secure: true,
+    supportFetchAPI: true,
+    corsEnabled: true,
+    bypassCSP: true,
+  };
+  protocol.registerSchemesAsPrivileged([{ scheme: APP_PROTOCOL, privileges }]);
+}
+
+/** Serves the scheme from the folder; once installed, the handler and its forwarding rules stay. */
+export function registerAppProtocolHandler(
+  protocol: Protocol,
+  staticDir: string,
+  env: NodeJS.ProcessEnv,
+): void {
+  if (protocol.isProtocolHandled(APP_PROTOCOL)) return;
+  const rules = resolveProxyRules(env);
+  protocol.handle(APP_PROTOCOL, (request) => handleAppProtocolRequest(request, staticDir, rules));
+}
+
+export async function handleAppProtocolRequest(
+  request: Request,
+  staticDir: string,
+  rules: readonly ProxyRule[],
+): Promise<Response> {
+  try {
+    const url = new URL(request.url);
+    const rule = matchProxyRule(url.pathname, rules);
+    if (rule) return await forwardFetchRequest(request, rule, url);
+    const filePath = resolveRendererFilePath(staticDir, url.pathname);
+    return filePath === null ? textAnswer(404, 'Not found') : serveRendererFile(filePath, request.method);
+  } catch (error) {
+    console.error(`[desktop-protocol] ${errorText(error) || 'Internal error'}`);
+    return textAnswer(500, 'Internal error');
+  }
+}

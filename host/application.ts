@@ -1,0 +1,21 @@
+// What the application is called and what kind of run this is, for everyone who has to tell a development run
+// from an installed one.
+
+export const APP_DISPLAY_NAME = 'Hollarvine';
+
+export interface RunMode {
+  /** Origin of a development server that serves the page, or null. */
+  readonly devRendererUrl: string | null;
+  readonly isDev: boolean;
+  /** Windows with the page served by the host itself, whether installed or not. */
+  readonly isPackagedWindows: boolean;
+}
+
+export function resolveRunMode(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): RunMode {
+  const devRendererUrl = env['MORVELIN_RENDERER_URL']?.trim() || null;
+  return {
+    devRendererUrl,
+    isDev: devRendererUrl !== null || env['MORVELIN_ELECTRON_DEV'] === '1',
+    isPackagedWindows: platform === 'win32' && devRendererUrl === null,
+  };
+}

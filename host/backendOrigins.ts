@@ -1,0 +1,22 @@
+// The addresses of the maker's cloud backend: the one place to change them for a release. A development run asks
+// the stand-in backend instead, which answers for both.
+import { resolveRunMode } from './application.ts';
+
+export interface BackendOrigins {
+  /** The web front: conversations, model gateway, searches, and every call that the host makes itself. */
+  readonly web: string;
+  readonly businessApi: string;
+}
+
+const RELEASE_ORIGINS: BackendOrigins = {
+  web: 'https://app.hollarvine.example',
+  businessApi: 'https://api.hollarvine.example',
+};
+
+const STAND_IN_ORIGIN = 'http://127.0.0.1:4180';
+
+export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOrigins {
+  return resolveRunMode(env, process.platform).isDev
+    ? { web: STAND_IN_ORIGIN, businessApi: STAND_IN_ORIGIN }
+    : RELEASE_ORIGINS;
+}

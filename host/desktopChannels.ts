@@ -1,0 +1,53 @@
+// The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
+// one serves the main window's page only.
+import type { IpcMainInvokeEvent } from 'electron';
+import { trustedWindow } from './callerCheck.ts';
+import type { DesktopHost } from './desktopHost.ts';
+import type { CloseBehavior } from './subsystems.ts';
+
+type CloseBehaviorAnswer = { supported: false } | { supported: true; closeBehavior: CloseBehavior };
+
+export function registerIpc(host: DesktopHost): void {
+  const { shell, state, subsystems } = host;
+  const chrome = subsystems.createWindowChromeHandlers(
+    () => state.mainWindow,
+    () => state.currentRendererOrigin,
+    host.process.platform,
+  );
+  shell.ipcMain.handle('desktop:getWindowChrome', (event) => chrome.getWindowChrome(event));
+  shell.ipcMain.handle('desktop:setWindowAppearance', (event, payload) =>
+    chrome.setWindowAppearance(event, payload),
+  );
+
+  function handle(channel: string, answer: (payload: unknown) => unknown): void {
+    shell.ipcMain.handle(channel, (event: IpcMainInvokeEvent, payload: unknown) => {
+      trustedWindow(event, state.mainWindow, state.currentRendererOrigin);
+      return answer(payload);
+    });
+  }
+
+  handle('desktop:closeBehavior:get', (): CloseBehaviorAnswer => {
+    const tray = state.trayLifecycle;
+    if (!tray?.isSupported()) return { supported: false };
+    return { supported: true, closeBehavior: tray.getPreferences().closeBehavior };
+  });
+
+  handle('desktop:closeBehavior:set', (behavior): CloseBehaviorAnswer => {
+    const tray = state.trayLifecycle;
+    if (!tray?.isSupported()) return { supported: false };
+    if (behavior !== 'tray' && behavior !== 'quit') throw new Error('Invalid close behavior');
+    return { supported: true, closeBehavior: tray.setCloseBehavior(behavior).closeBehavior };
+  });
+
+  handle('desktop:getVersion', () => shell.app.getVersion());
+
+  handle('desktop:openExternal', async (url) => {
+    if (typeof url !== 'string' || !isSafeExternalUrl(url)) throw new Error('Invalid external url');
+    await shell.shell.openExternal(url);
+  });
+}
+
+/** True for what may be handed to the system's browser. */
+export function isSafeExternalUrl(url: string): boolean {
+  return URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol);
+}

@@ -1,0 +1,62 @@
+// Runs the steps that must happen before the process ends, all at once and each within its own time, and then
+// ends it. However often a quit is asked for, the steps run once.
+import { errorText } from '../errorText.ts';
+import { type Clock, realClock, withTimeLimit } from './clock.ts';
+
+const TIMEOUT_PREFIX = 'timeout after ';
+
+export interface ExitTask {
+  readonly name: string;
+  run(): Promise<unknown>;
+  readonly timeoutMs: number;
+}
+
+export interface ExitTaskOutcome {
+  readonly name: string;
+  readonly status: 'ok' | 'timeout' | 'failed';
+  readonly detail?: string;
+}
+
+export interface ExitCoordinator {
+  /** How many times the process was told to end: 0 or 1. */
+  readonly exitCallCount: number;
+  readonly coordinated: boolean;
+  coordinate(tasks: readonly ExitTask[]): Promise<ExitTaskOutcome[]>;
+}
+
+export function createExitCoordinator(deps: { exit(): void; clock?: Clock }): ExitCoordinator {
+  const { exit, clock = realClock } = deps;
+  let running: Promise<ExitTaskOutcome[]> | null = null;
+  let exitCallCount = 0;
+
+  async function runAll(tasks: readonly ExitTask[]): Promise<ExitTaskOutcome[]> {
+    const outcomes = await Promise.all(tasks.map((task) => runTask(task, clock)));
+    exitCallCount += 1;
+    exit();
+    return outcomes;
+  }
+
+  return {
+    get exitCallCount() {
+      return exitCallCount;
+    },
+    get coordinated() {
+      return running !== null;
+    },
+    coordinate(tasks) {
+      running ??= runAll(tasks);
+      return running;
+    },
+  };
+}
+
+async function runTask({ name, run, timeoutMs }: ExitTask, clock: Clock): Promise<ExitTaskOutcome> {
+  const timeoutError = () => new Error(`${TIMEOUT_PREFIX}${timeoutMs}ms`);
+  try {
+    await withTimeLimit(Promise.resolve().then(run), timeoutMs, timeoutError, clock);
+    return { name, status: 'ok' };
+  } catch (error) {
+    const detail = errorText(error);
+    return { name, status: detail.startsWith(TIMEOUT_PREFIX) ? 'timeout' : 'failed', detail };
+  }
+}

@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { sanitizeLogText } from './logSanitizer.ts';
+
+/** Checks each text, and that sanitizing twice, as console lines are, changes nothing more. */
+function check(cases: readonly (readonly [raw: string, sanitized: string])[]): void {
+  for (const [raw, sanitized] of cases) {
+    assert.equal(sanitizeLogText(raw), sanitized);
+    assert.equal(sanitizeLogText(sanitized), sanitized, `a second time: ${raw}`);
+  }
+}
+
+test('absent values stay absent and others are taken in their text form', () => {
+  assert.equal(sanitizeLogText(null), null);
+  assert.equal(sanitizeLogText(undefined), undefined);
+  assert.equal(sanitizeLogText(42), '42');
+  assert.equal(sanitizeLogText(''), '');
+});
+
+test('framed documents lose their text, also where a frame is left open', () => {
+  const attached = (text: string) => `【用户提供的文件资料开始】${text}【用户提供的文件资料结束】`;
+  check([
+    [
+      `a${attached('甲方\n乙方')}b${attached('丙方')}c`,
+      `a${attached('<正文已脱敏>')}b${attached('<正文已脱敏>')}c`,
+    ],
+    [
+      '【Hollarvine 云端委托结果开始】甲方【工具检索的公共法律知识结束】',
+      '【Hollarvine 云端委托结果开始】<正文已脱敏>【工具检索的公共法律知识结束】',
+    ],
+    [
+      `${attached('甲方')} 【要素式文书模板定义开始】（字段清单）甲方【用户提供的文件资料开始】乙方`,
+      `${attached('<正文已脱敏>')} 【要素式文书模板定义开始】<正文已脱敏>…未闭合`,
+    ],
+  ]);
+});
+
+test('markers keep their tag and lose their payload', () => {
+  check([
+    ['[morvelin-local-file:v2 eyJyZXNvdXJjZUlkIjoicjEifQ]', '[morvelin-local-file:v2 <redacted>]'],
+    ['[morvelin-local-file r1 name="合同.docx" ref=local://a/]', '[morvelin-local-file <redacted>]'],
+    [
+      '[morvelin-kb-search kbtk_1\n] [morvelin-other x]',
+      '[morvelin-kb-search <redacted>] [morvelin-other x]',
+    ],
+    ['"[morvelin-local-file:v2 eyJyZXNv…\nnext', '"[morvelin-local-file:v2 <redacted>\nnext'],
+  ]);
+});
+
+test('credentials are masked in every written form', () => {
+  check([
+    ['at host.eyJhbGci.eyJzdWIi.c2ln, eyJhbGci.eyJz', 'at host.<redacted>, eyJhbGci.eyJz'],
+    ['eyJhbGci-eyJhbGci.eyJzdWIi.', '<redacted>'],
+    ['sent bearer a.b+c/d= and sk-ab12 to task-abc', 'sent Bearer <redacted> and <redacted> to task-abc'],
+    [
+      'Authorization: Bearer abc\nCookie:\n a=1; b=2\nHost: x',
+      'Authorization: <redacted>\nCookie: <redacted>\nHost: x',
+    ],
+    ['/x?token=ab&secret=cd&n=1 tokens=3', '/x?token=<redacted>&secret=<redacted>&n=1 tokens=3'],
+    ['API_KEY = abc, pwd:x', 'API_KEY=<redacted>, pwd:<redacted>'],
+    ['postgres://user:p@ss@db/x?to=a@b, http://db/a@b', 'postgres://<redacted>@db/x?to=a@b, http://db/a@b'],
+  ]);
+});
+
+test('a quoted credential is masked up to its closing quote', () => {
+  const nested = (value: unknown) =>
+    JSON.stringify({ body: JSON.stringify({ body: JSON.stringify(value) }) });
+  const hidden = { password: '<redacted>', n: 1 };
+  check([
+    ['{"password": "correct horse battery"}', '{"password":"<redacted>"}'],
+    ['{"authorization":"Basic dXNlcg == x","n":1}', '{"authorization":"<redacted>","n":1}'],
+    ["{ 'cookie': 'a=\"1\"; b=2', n: 1 }", "{ 'cookie':'<redacted>', n: 1 }"],
+    [nested({ password: 'a "b" \\c\\', n: 1 }), nested(hidden)],
+    [JSON.stringify({ password: 'a "b" \\c\\', n: 1 }), JSON.stringify(hidden)],
+    ['{"set-cookie":["a=1; b","c=2 d"],"n":[1]}', '{"set-cookie":["<redacted>","<redacted>"],"n":[1]}'],
+    [
+      '{"token": [\n  "eyJhbGci.eyJzdWIi.c2ln",\n  "a b"\n]}',
+      '{"token":[\n  "<redacted>",\n  "<redacted>"\n]}',
+    ],
+    ['{"secret":"correct horse\nnext "line"', '{"secret":"<redacted>\nnext "line"'],
+    ['{"secret": "", "token": "<redacted>"}', '{"secret": "", "token": "<redacted>"}'],
+  ]);
+});
+
+test('documents, home directories and paths keep only what names no user', () => {
+  check([
+    ['open local://workspace/w1/合同 now', 'open local://<ref> now'],
+    ['/Users/user1/案件/张三离婚.DOCX: gone', '<file>.DOCX: gone'],
+    ['report.doc.pdf file.pdfx', '<file>.doc.pdf file.pdfx'],
+    ['in /Users/user1, C:\\Users\\user1 {"home":"C:\\\\Users\\\\user1"}', 'in ~, ~ {"home":"~"}'],
+    ['/home/user1/a/notes.txt C:\\Users\\user1\\a\\notes.txt', 'notes.txt notes.txt'],
+    ['at /var/log/app.log:12:5 /various/x /tmp', 'at app.log:12:5 /various/x tmp'],
+    ['(file:///tmp/a/b.js:1) FILE:///C:/Users/user1/main.js:1:2 file:///', '(b.js:1) main.js:1:2 <path>'],
+    ['C:\\Program Files\\app\\x.log', 'Program Files\\app\\x.log'],
+  ]);
+});
+
+test('no text makes it slow', () => {
+  const units = [
+    'a',
+    '1',
+    ' ',
+    '\n',
+    '/',
+    '\\',
+    '"',
+    '\\"',
+    'a/',
+    'eyJabcd-',
+    'eyJabcd.',
+    'sk-',
+    'bearer ',
+    'a:',
+    '://a',
+  ];
+  const openers = [
+    'token="',
+    '"token":["',
+    'cookie:\n',
+    'file:',
+    '【用户提供的文件资料开始】',
+    '[morvelin-doc-tool ',
+  ];
+  for (const unit of [...units, ...openers]) {
+    const text = unit.repeat(150_000 / unit.length);
+    const start = performance.now();
+    sanitizeLogText(text);
+    sanitizeLogText(`token="${text}`);
+    const elapsed = performance.now() - start;
+    assert.ok(elapsed < 1500, `${JSON.stringify(unit)} repeated took ${elapsed} ms`);
+  }
+});

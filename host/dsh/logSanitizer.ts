@@ -1,0 +1,82 @@
+// The last filter between any text and a log: takes out document texts, marker payloads, credentials, local
+// references, the names of users' documents and the directories of paths. It runs on every line the host logs,
+// so each step takes linear time whatever the text: a pattern either fails within a few characters or consumes
+// what it has looked at.
+import { DURABLE_MARKER_TAG, FRAME_WORDS, MARKER_FAMILIES } from '../../src/services/dsh/markerFamilies.ts';
+import { textForm } from '../../src/services/dsh/text.ts';
+import {
+  maskApiKeys,
+  maskBearerCredentials,
+  maskCredentialHeaders,
+  maskCredentialPairs,
+  maskJsonWebTokens,
+  maskUrlUserInfo,
+  REDACTED,
+} from './logSanitizer/credentials.ts';
+import {
+  collapseFilePaths,
+  maskDocumentNames,
+  maskLocalReferences,
+  stripHomePrefix,
+} from './logSanitizer/paths.ts';
+
+const REDACTED_BODY = '<正文已脱敏>';
+
+/** Each step works on what the one before has left. */
+const STEPS: readonly ((text: string) => string)[] = [
+  redactBodyBlocks,
+  redactMarkers,
+  maskJsonWebTokens,
+  maskBearerCredentials,
+  maskApiKeys,
+  maskCredentialHeaders,
+  maskCredentialPairs,
+  maskUrlUserInfo,
+  maskLocalReferences,
+  maskDocumentNames,
+  stripHomePrefix,
+  collapseFilePaths,
+];
+
+/** An absent value stays absent; any other is sanitized in its text form. */
+export function sanitizeLogText(raw: string): string;
+export function sanitizeLogText(raw: unknown): string | null | undefined;
+export function sanitizeLogText(raw: unknown): string | null | undefined {
+  if (raw === null || raw === undefined) return raw;
+  return STEPS.reduce((text, step) => step(text), textForm(raw));
+}
+
+const FRAME_TAG = new RegExp(`【(?:${FRAME_WORDS.join('|')})(开始|结束)】`, 'g');
+
+/** Empties each framed document. Where the frame is not closed, the text ends with its opening tag. */
+function redactBodyBlocks(text: string): string {
+  let output = '';
+  let copied = 0;
+  let open = false;
+  for (const tag of text.matchAll(FRAME_TAG)) {
+    const opens = tag[1] === '开始';
+    if (opens === open) continue;
+    const end = opens ? tag.index + tag[0].length : tag.index;
+    output += opens ? text.slice(copied, end) : REDACTED_BODY;
+    copied = end;
+    open = opens;
+  }
+  return output + (open ? `${REDACTED_BODY}…未闭合` : text.slice(copied));
+}
+
+const MARKER_TAGS = [
+  `${DURABLE_MARKER_TAG}:v2`,
+  DURABLE_MARKER_TAG,
+  ...Object.values(MARKER_FAMILIES).map((family) => family.tag),
+].join('|');
+const MARKER = new RegExp(`\\[(${MARKER_TAGS})[^\\]]*\\]`, 'g');
+const CUT_MARKER = new RegExp(`\\[(${MARKER_TAGS})[^\\n]*`, 'g');
+
+/** A marker that was cut before its bracket, as in a shortened object, loses its payload too. */
+function redactMarkers(text: string): string {
+  const lastEnd = text.lastIndexOf(']') + 1;
+  return (
+    text.slice(0, lastEnd).replace(MARKER, `[$1 ${REDACTED}]`) +
+    text.slice(lastEnd).replace(CUT_MARKER, `[$1 ${REDACTED}`)
+  );
+}

@@ -1,0 +1,122 @@
+// The sanitizer's steps for credentials: tokens that are known by their form, and values that are known by the
+// name in front of them.
+
+export const REDACTED = '<redacted>';
+
+/**
+ * Where the rest of a token is missing, the pattern still consumes the run that began like one: no other token
+ * can begin in that run, and searching it again from each "eyJ" would take quadratic time. "{4}" and "*" stand
+ * apart because "{4,}" overflows the engine's stack on a run of some million letters.
+ */
+const JSON_WEB_TOKEN = /\beyJ[\w-]{4}[\w-]*(\.[\w-]{4}[\w-]*\.[\w-]*)?/g;
+
+export function maskJsonWebTokens(text: string): string {
+  return text.replace(JSON_WEB_TOKEN, (run, rest) => (rest === undefined ? run : REDACTED));
+}
+
+export function maskBearerCredentials(text: string): string {
+  return text.replace(/\bbearer\s+[\w.+/=:-]+/gi, `Bearer ${REDACTED}`);
+}
+
+export function maskApiKeys(text: string): string {
+  return text.replace(/\bsk-[\w.-]{3,}/g, REDACTED);
+}
+
+const HEADER_NAMES = 'authorization|vokt-auth|x-vokt-token|cookie|set-cookie';
+const HEADER = new RegExp(`(^|[\\s"'([{<,;])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
+
+export function maskCredentialHeaders(text: string): string {
+  return text.replace(HEADER, `$1$2: ${REDACTED}`);
+}
+
+const PAIR_KEYS = [
+  'authorization',
+  'api[-_]?key',
+  '(?:access|refresh|auth|vokt)[-_]?token',
+  'vokt[-_]?auth',
+  'token',
+  'secret',
+  'password',
+  'passwd',
+  'pwd',
+  'credential',
+].join('|');
+
+/** A quote mark as it stands in JSON, behind backslashes where the JSON is itself inside a JSON text. */
+const QUOTE = `\\\\*["']`;
+
+/** Up to where the value begins. Header names count only in quotes; else the whole line is a header. */
+const PAIR = new RegExp(
+  `((?:^|[\\s"'([{<,;?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
+  'gi',
+);
+const OPENING_QUOTE = /(\[\s*)?(\\*)(["'])/y;
+const NEXT_IN_LIST = new RegExp(`${QUOTE}\\s*,\\s*${QUOTE}`, 'y');
+const BARE_VALUE = /[^\s"',;&<)]+/y;
+
+export function maskCredentialPairs(text: string): string {
+  let output = '';
+  let copied = 0;
+  PAIR.lastIndex = 0;
+  for (let pair = PAIR.exec(text); pair !== null; pair = PAIR.exec(text)) {
+    const value = maskValue(text, PAIR.lastIndex);
+    if (value === null) continue;
+    output += text.slice(copied, pair.index) + pair[1] + pair[2] + value.masked;
+    copied = value.end;
+    PAIR.lastIndex = value.end;
+  }
+  return output + text.slice(copied);
+}
+
+/** The value that begins at `start`, masked, or null where there is none or it is masked already. */
+function maskValue(text: string, start: number): { masked: string; end: number } | null {
+  const opening = matchAt(OPENING_QUOTE, text, start);
+  if (opening === null) {
+    const bare = matchAt(BARE_VALUE, text, start);
+    return bare && { masked: REDACTED, end: start + bare[0].length };
+  }
+  const [, list, escapes, mark] = opening;
+  let masked = '';
+  let end = start;
+  for (let quote: RegExpExecArray | null = opening; quote !== null; ) {
+    const from = end + quote[0].length;
+    end = quotedEnd(text, from, mark, escapes.length);
+    masked += quote[0] + (end > from ? REDACTED : '');
+    quote = list === undefined ? null : matchAt(NEXT_IN_LIST, text, end);
+  }
+  return masked === text.slice(start, end) ? null : { masked, end };
+}
+
+function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray | null {
+  pattern.lastIndex = index;
+  return pattern.exec(text);
+}
+
+/**
+ * Where the quote that closes a value begins, or else the line ends. `escapes` backslashes stand before the
+ * opening quote: none in JSON, one in JSON inside JSON, three a level deeper. A mark that belongs to the value is
+ * escaped once more, which shows as an odd number of whole groups of `escapes + 1` backslashes before it.
+ */
+function quotedEnd(text: string, from: number, mark: string, escapes: number): number {
+  let backslashes = 0;
+  for (let index = from; index < text.length; index += 1) {
+    const character = text[index];
+    if (character === '\n') return index;
+    if (character === '\\') {
+      backslashes += 1;
+      continue;
+    }
+    if (character === mark && Math.floor(backslashes / (escapes + 1)) % 2 === 0) {
+      return index - Math.min(backslashes, escapes);
+    }
+    backslashes = 0;
+  }
+  return text.length;
+}
+
+/** Up to the last "@" of the authority, since passwords are often written with a bare one. */
+const URL_USER_INFO = /(?<=[a-z][a-z0-9+.-]*?):\/\/[^\s/@]+@(?:[^\s/?#@]*@)*/gi;
+
+export function maskUrlUserInfo(text: string): string {
+  return text.replace(URL_USER_INFO, `://${REDACTED}@`);
+}

@@ -1,0 +1,59 @@
+// The sanitizer's steps for what tells of a user's files: local references, document names, home directories and
+// the directories of paths.
+
+export function maskLocalReferences(text: string): string {
+  return text.replace(/local:\/\/[^\s"'<>)\]]+/gi, 'local://<ref>');
+}
+
+const USER_DOC_EXTENSIONS = [
+  ...['doc', 'docx', 'pdf', 'xls', 'xlsx', 'xlsm', 'ppt', 'pptx', 'csv', 'wps', 'et', 'dps'],
+  ...['jpg', 'jpeg', 'png', 'gif', 'bmp', 'webp', 'heic', 'heif', 'tif', 'tiff'],
+  ...['mp3', 'mp4', 'wav', 'm4a', 'aac', 'avi', 'mov', 'zip', 'rar', '7z', 'tar', 'gz'],
+];
+const DOCUMENT_NAME = new RegExp(
+  `(^|[\\s"'([{<,;=/])[^\\s"'<>|()[\\]{},;=]{1,200}?\\.(${USER_DOC_EXTENSIONS.join('|')})` +
+    `(?=$|[\\s"')\\]}>,;:.!?！？。…])`,
+  'gi',
+);
+
+export function maskDocumentNames(text: string): string {
+  return text.replace(DOCUMENT_NAME, '$1<file>.$2');
+}
+
+const PATH_BOUNDARY = `(^|[\\s"'([{<,;=?&])`;
+const USER_NAME = `\\s/"'<>)\\]{},;`;
+const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME}]+`, 'g');
+/** In JSON the backslashes of a path are doubled. */
+const WINDOWS_HOME = new RegExp(
+  `${PATH_BOUNDARY}[a-z]:[\\\\/]+(?:Users|home)[\\\\/]+[^\\\\${USER_NAME}]+`,
+  'gi',
+);
+
+export function stripHomePrefix(text: string): string {
+  return text.replace(UNIX_HOME, '$1~').replace(WINDOWS_HOME, '$1~');
+}
+
+const PATH_ROOTS = [
+  ...['Users', 'home', 'private', 'tmp', 'var', 'opt', 'usr', 'etc', 'Applications', 'Library'],
+  ...['System', 'Volumes', 'mnt', 'srv', 'data', 'media', 'root', 'proc', 'sys', 'dev'],
+];
+const PATH_SEGMENT = `\\s"'<>|\`()[\\]},:;`;
+/** A drive letter in front keeps its colon from ending the path. */
+const FILE_URL = new RegExp(`file:/{2,}((?:[a-z]:(?=/))?[^\\\\${PATH_SEGMENT}]+)`, 'gi');
+const UNIX_PATH = new RegExp(
+  `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_SEGMENT}]*)?)`,
+  'g',
+);
+const WINDOWS_PATH = new RegExp(`${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\)[^${PATH_SEGMENT}]*)`, 'gi');
+
+/** Leaves of each path only its last name. */
+export function collapseFilePaths(text: string): string {
+  return text
+    .replace(FILE_URL, (_, path) => collapsePathToken(path, '/'))
+    .replace(UNIX_PATH, (_, boundary, path) => boundary + collapsePathToken(path, '/'))
+    .replace(WINDOWS_PATH, (_, boundary, path) => boundary + collapsePathToken(path, /[\\/]/));
+}
+
+function collapsePathToken(path: string, separator: string | RegExp): string {
+  return path.split(separator).findLast((name) => name !== '') ?? '<path>';
+}

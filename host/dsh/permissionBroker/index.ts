@@ -1,0 +1,5 @@
+// Decisions about the agent's tool calls: the folder's face to the rest of the host.
+export * from './preExecuteContract.ts';
+export * from './preExecuteDecisionEndpoint.ts';
+export * from './preExecuteDecisionSource.ts';
+export * from './toolDecision.ts';

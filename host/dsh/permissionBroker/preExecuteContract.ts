@@ -1,0 +1,73 @@
+// What the guard plug-in inside the engine and the host say to each other before the engine runs a tool call.
+import { isRecord, isTextUpTo } from '../../../src/services/dsh/text.ts';
+import { toolFace } from '../toolFaces.ts';
+import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
+
+/** Variables through which the engine's environment tells the plug-in where the endpoint is. */
+const guard = toolFace('preExecuteGuard');
+export const PRE_EXECUTE_GUARD_URL_ENV = guard.urlEnv as string;
+export const PRE_EXECUTE_GUARD_TOKEN_ENV = guard.tokenEnv as string;
+
+export const PRE_EXECUTE_DECISION_ENDPOINT_PATH = '/morvelin/tools/pre-execute.decide';
+export const PRE_EXECUTE_DECISION_MAX_BODY_BYTES = 4096;
+
+export const PRE_EXECUTE_DENY_REASON_RUNTIME_OWNER = 'tool request rejected: runtime owner not supported';
+export const PRE_EXECUTE_DENY_REASON_INVALID_CAPABILITY =
+  'tool request rejected: capability contract cannot be established';
+
+/** Of the engine's reason, what the decider gets to see. */
+export const REASON_MAX_LENGTH = 256;
+
+export interface PreExecuteWireRequest {
+  /** The engine's name of the tool, one of its own or one of the host's. */
+  readonly toolName: string;
+  /** The engine session of the call. */
+  readonly agentId?: string;
+  readonly callId?: string;
+  readonly reason?: string;
+}
+
+export type PreExecuteWireResponse =
+  { readonly decision: 'allow' | 'ask' } | { readonly decision: 'deny'; readonly reason: string };
+
+const FIELD_LIMITS = { toolName: 256, agentId: 256, callId: 256, reason: 4096 };
+
+export function isPreExecuteWireRequestValid(input: unknown): input is PreExecuteWireRequest {
+  return (
+    isRecord(input) &&
+    typeof input.toolName === 'string' &&
+    input.toolName !== '' &&
+    Object.entries(FIELD_LIMITS).every(
+      ([field, limit]) => !Object.hasOwn(input, field) || isTextUpTo(input[field], limit),
+    )
+  );
+}
+
+export function preExecuteWireRequestToClientToolRequest(
+  input: PreExecuteWireRequest,
+  requestId: string,
+): ClientToolRequest {
+  const { toolName, agentId = '', callId = '', reason = '' } = input;
+  return {
+    requestId,
+    sessionId: agentId,
+    turnId: '',
+    callId,
+    runtimeOwner: 'dsh_pc',
+    toolId: toolName,
+    resourceRefs: [],
+    arguments: {},
+    capabilityVersion: 'dsh-pre-execute/v0',
+    reason: reason.slice(0, REASON_MAX_LENGTH),
+  };
+}
+
+/** Which grant or rule allowed a call stays in the host. */
+export function brokerDecisionToPreExecuteWireResponse(decision: BrokerDecision): PreExecuteWireResponse {
+  if (decision.kind !== 'deny') return { decision: decision.kind };
+  const reason =
+    decision.reason === 'runtime-owner-unsupported'
+      ? PRE_EXECUTE_DENY_REASON_RUNTIME_OWNER
+      : PRE_EXECUTE_DENY_REASON_INVALID_CAPABILITY;
+  return { decision: 'deny', reason };
+}

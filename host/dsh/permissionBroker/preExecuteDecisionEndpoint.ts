@@ -1,0 +1,89 @@
+// The loopback server that answers the guard plug-in. Only an answer with status 200 carries a decision: a call
+// that cannot be decided is never allowed.
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
+import {
+  answerJson,
+  bearerMatches,
+  type CreateServer,
+  createLoopbackServer,
+  errorBody,
+  isLoopbackAddress,
+  type LoopbackServer,
+  pathOf,
+  readBody,
+} from '../loopbackServer.ts';
+import {
+  brokerDecisionToPreExecuteWireResponse,
+  isPreExecuteWireRequestValid,
+  PRE_EXECUTE_DECISION_ENDPOINT_PATH,
+  PRE_EXECUTE_DECISION_MAX_BODY_BYTES,
+  preExecuteWireRequestToClientToolRequest,
+} from './preExecuteContract.ts';
+import {
+  getSharedPreExecuteDecisionSource,
+  type PreExecuteDecisionSource,
+} from './preExecuteDecisionSource.ts';
+
+export interface PreExecuteDecisionDeps {
+  /** The bearer secret that the plug-in presents. */
+  readonly secret: string;
+  readonly logger?: BoundedLogger;
+  /** Takes the place of the shared source; null stands for having none. */
+  readonly source?: PreExecuteDecisionSource | null;
+}
+
+export type PreExecuteDecisionEndpoint = LoopbackServer;
+
+export function createPreExecuteDecisionEndpoint(
+  deps: PreExecuteDecisionDeps & { readonly createServerFn?: CreateServer },
+): PreExecuteDecisionEndpoint {
+  const { logger = createDefaultLogger(), createServerFn } = deps;
+  return createLoopbackServer({
+    listener: createPreExecuteDecisionHandler({ ...deps, logger }),
+    createServerFn,
+    onStarted: () => logger.info('pre-execute decision endpoint started'),
+    onStopped: () => logger.info('pre-execute decision endpoint stopped'),
+  });
+}
+
+export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): RequestListener {
+  const { secret, logger = createDefaultLogger() } = deps;
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const refuse = (status: number, code: string) =>
+      answerJson(response, status, errorBody(`PRE_EXECUTE_${code}`));
+
+    if (!isLoopbackAddress(request.socket.remoteAddress)) return refuse(403, 'UNAVAILABLE');
+    if (pathOf(request) !== PRE_EXECUTE_DECISION_ENDPOINT_PATH) return refuse(404, 'NOT_FOUND');
+    if (request.method !== 'POST') return refuse(405, 'METHOD_NOT_ALLOWED');
+    if (!bearerMatches(request.headers.authorization, secret)) return refuse(401, 'UNAUTHENTICATED');
+    const body = await readBody(request, PRE_EXECUTE_DECISION_MAX_BODY_BYTES);
+    if (body === null) return refuse(413, 'BODY_TOO_LARGE');
+    const wireRequest = parseJson(body);
+    if (!isPreExecuteWireRequestValid(wireRequest)) return refuse(400, 'BAD_REQUEST');
+
+    const source = deps.source === undefined ? getSharedPreExecuteDecisionSource() : deps.source;
+    if (!source) return refuse(503, 'UNAVAILABLE');
+    const decision = source.decide(preExecuteWireRequestToClientToolRequest(wireRequest, 'pre_execute'));
+    logger.info(`pre-execute decision -> ${decision.kind}`);
+    answerJson(response, 200, JSON.stringify(brokerDecisionToPreExecuteWireResponse(decision)));
+  }
+
+  return (request, response) => {
+    answer(request, response).catch(() => answerJson(response, 503, errorBody('PRE_EXECUTE_UNAVAILABLE')));
+  };
+}
+
+function createDefaultLogger(): BoundedLogger {
+  return createBoundedLogger({ tag: 'dsh-preexec-guard', sink: consoleSink });
+}
+
+/** Undefined, which no request can be, for what is not JSON. */
+function parseJson(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString());
+  } catch {
+    return undefined;
+  }
+}

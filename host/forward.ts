@@ -1,0 +1,147 @@
+// Forwards one request of the page to the backend: the request's body goes up whole, the answer comes back chunk by
+// chunk as it arrives, so that streamed answers stay streams.
+import {
+  type ClientRequest,
+  request as httpRequest,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+} from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import { errorText } from './errorText.ts';
+import type { ProxyRule } from './proxy.config.ts';
+import { resolveTargetUrl } from './targetUrl.ts';
+import { trustSystemRoots } from './trustedRoots.ts';
+
+/** Headers that belong to one connection and are never passed on, in either direction. */
+const HOP_BY_HOP = new Set([
+  'connection',
+  'host',
+  'keep-alive',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'proxy-connection',
+  'te',
+  'trailer',
+  'trailers',
+  'transfer-encoding',
+  'upgrade',
+]);
+
+const STATUSES_WITHOUT_BODY = new Set([204, 205, 304]);
+
+export async function forwardFetchRequest(request: Request, rule: ProxyRule, url: URL): Promise<Response> {
+  const { server, path } = resolveTargetUrl(rule, url.pathname, url.search);
+  const method = request.method.toUpperCase();
+  const hasBody = method !== 'GET' && method !== 'HEAD' && request.body !== null;
+  const body = hasBody ? new Uint8Array(await request.arrayBuffer()) : null;
+  const headers = copyFetchHeaders(request, server.host, rule.origin);
+  if (body) headers['content-length'] = body.byteLength;
+
+  const isSecure = server.protocol === 'https:';
+  if (isSecure) trustSystemRoots();
+  const options = { path, method, headers, timeout: rule.timeoutMs };
+  const upstream = isSecure ? httpsRequest(server, options) : httpRequest(server, options);
+  upstream.setNoDelay(true);
+  upstream.on('timeout', () => {
+    upstream.destroy(new Error(`proxy timeout ${server.origin}${path}`));
+  });
+  destroyOnAbort(upstream, request.signal);
+  const answer = receiveAnswer(upstream);
+  upstream.end(body);
+  return answer;
+}
+
+/** The page's own headers, except that the upstream is to see the web front as their origin. */
+export function copyFetchHeaders(request: Request, targetHost: string, origin: string): OutgoingHttpHeaders {
+  const passedOn = [...request.headers].filter(([name]) => !HOP_BY_HOP.has(name.toLowerCase()));
+  return { ...Object.fromEntries(passedOn), host: targetHost, origin, referer: `${origin}/` };
+}
+
+function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
+  const abort = () => {
+    upstream.destroy(new Error('aborted'));
+  };
+  if (signal.aborted) abort();
+  else signal.addEventListener('abort', abort, { once: true });
+  upstream.on('close', () => signal.removeEventListener('abort', abort));
+}
+
+/** Resolves when the upstream answers or fails; a failure after that breaks off the answer's body. */
+function receiveAnswer(upstream: ClientRequest): Promise<Response> {
+  return new Promise((resolve) => {
+    let failure: unknown = null;
+    let breakOffBody: ((error: unknown) => void) | null = null;
+
+    // One broken connection is reported by the request and again by its answer.
+    function fail(error: unknown): void {
+      if (failure !== null) return;
+      failure = error;
+      if (breakOffBody === null) {
+        resolve(gatewayFetchResponse(error));
+      } else {
+        logUpstreamError(error);
+        breakOffBody(error);
+      }
+    }
+
+    upstream.on('error', fail);
+    upstream.on('response', (answer) => {
+      answer.on('error', fail);
+      try {
+        const passedOn = passOn(answer, () => upstream.destroy(new Error('aborted')));
+        breakOffBody = passedOn.breakOffBody;
+        resolve(passedOn.response);
+      } catch (error) {
+        upstream.destroy(error as Error);
+      }
+    });
+  });
+}
+
+/** The upstream's answer as the page gets it: each chunk as soon as it arrives. */
+function passOn(answer: IncomingMessage, onCancel: () => void) {
+  const status = answer.statusCode ?? 502;
+  const headers = answerHeaders(answer);
+  if (STATUSES_WITHOUT_BODY.has(status)) {
+    answer.resume();
+    return { response: new Response(null, { status, headers }), breakOffBody: () => {} };
+  }
+  let controller!: ReadableStreamDefaultController<Uint8Array>;
+  const body = new ReadableStream<Uint8Array>({
+    start(given) {
+      controller = given;
+    },
+    cancel() {
+      answer.removeAllListeners('data').removeAllListeners('end');
+      onCancel();
+    },
+  });
+  answer.on('data', (chunk: Buffer) => controller.enqueue(new Uint8Array(chunk)));
+  answer.on('end', () => controller.close());
+  return {
+    response: new Response(body, { status, headers }),
+    breakOffBody: (error: unknown) => controller.error(error),
+  };
+}
+
+function answerHeaders({ rawHeaders }: IncomingMessage): Headers {
+  const headers = new Headers();
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    const [name, value] = rawHeaders.slice(index, index + 2) as [string, string];
+    if (!HOP_BY_HOP.has(name.toLowerCase())) headers.append(name, value);
+  }
+  return headers;
+}
+
+export function textAnswer(status: number, text: string): Response {
+  return new Response(text, { status, headers: { 'Content-Type': 'text/plain; charset=utf-8' } });
+}
+
+export function gatewayFetchResponse(error: unknown): Response {
+  logUpstreamError(error);
+  return textAnswer(502, 'Bad gateway');
+}
+
+function logUpstreamError(error: unknown): void {
+  console.error(`[desktop-proxy] ${errorText(error) || 'Bad gateway'}`);
+}

@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { beforeEach, type TestContext, test } from 'node:test';
+import { type RecordedRun, settled, startRecorded } from './startup/recordingShell.ts';
+import type { TrayLifecycle } from './subsystems.ts';
+
+const UI = 'http://localhost:5173';
+
+beforeEach((t) => {
+  const { mock } = t as TestContext;
+  mock.method(console, 'log', () => {});
+  mock.method(console, 'error', () => {});
+  mock.timers.enable({ apis: ['setTimeout'] });
+});
+
+/** A host whose window has been made, with nothing noted since. */
+async function startWithWindow(run: RecordedRun = {}) {
+  const host = startRecorded(run);
+  await host.becomeReady();
+  host.calls.length = 0;
+  return Object.assign(host, { window: host.windows[0]! });
+}
+
+test('links and navigations stay in the UI or go to the system browser', async () => {
+  using host = await startWithWindow();
+  const { webContents } = host.window;
+  const openedBy: [string, string[]][] = [
+    ['https://court.example/a', ['browser https://court.example/a']],
+    ['http://localhost:5173@example.org/', ['browser http://localhost:5173@example.org/']],
+    ['mailto:clerk@court.example', []],
+    ['file:///etc/passwd', []],
+  ];
+  function follow(event: string, url: string, isMainFrame = true): string[] {
+    host.calls.length = 0;
+    webContents.emit(event, { url, isMainFrame, preventDefault: () => host.calls.push('cancelled') });
+    return [...host.calls];
+  }
+  for (const [url, expected] of openedBy) {
+    host.calls.length = 0;
+    assert.deepEqual(webContents.openWindow({ url }), { action: 'deny' });
+    assert.deepEqual(host.calls, expected);
+    assert.deepEqual(follow('will-navigate', url), ['cancelled', ...expected]);
+    assert.deepEqual(follow('will-redirect', url), ['cancelled', ...expected]);
+  }
+  host.calls.length = 0;
+  webContents.openWindow({ url: `${UI}/cases/7` });
+  assert.deepEqual(host.calls, [`push desktop:open-in-window ${UI}/cases/7`]);
+  assert.deepEqual(follow('will-navigate', `${UI}/cases/7`), []);
+  assert.deepEqual(follow('will-redirect', 'https://court.example/frame', false), []);
+  assert.equal(webContents.userAgent, 'Mozilla/5.0 Chrome/150.0 Safari/537.36');
+});
+
+test('the window is shown when its page is ready, and after 2.5 seconds in any case', async (t) => {
+  using host = await startWithWindow({ loadURL: () => new Promise(() => {}) });
+  t.mock.timers.tick(2499);
+  assert.deepEqual(host.calls, []);
+  t.mock.timers.tick(1);
+  assert.deepEqual(host.calls, ['show', 'focus']);
+  host.window.emit('ready-to-show');
+  assert.deepEqual(host.calls.slice(2), ['show', 'focus']);
+});
+
+test('a page that cannot be loaded is reported, one that was left on purpose is not', async () => {
+  const aborted = Object.assign(new Error('ERR_ABORTED'), { errno: -3 });
+  const refused = Object.assign(new Error('ERR_CONNECTION_REFUSED'), { errno: -102, stack: '' });
+  const boxed = (calls: string[]) => calls.filter((call) => call.startsWith('box'));
+  for (const [error, expected] of [
+    [aborted, []],
+    [refused, [`box Hollarvine 无法启动 ERR_CONNECTION_REFUSED\n地址: ${UI}/`]],
+  ] as const) {
+    using host = startRecorded({ loadURL: () => Promise.reject(error) });
+    await host.becomeReady();
+    assert.deepEqual(boxed(host.calls), expected);
+  }
+
+  using host = await startWithWindow();
+  const fail = (code: number, isMainFrame: boolean) =>
+    host.window.webContents.emit('did-fail-load', {}, code, 'ERR_FAILED', `${UI}/cases`, isMainFrame);
+  fail(-3, true);
+  fail(-2, false);
+  assert.deepEqual(boxed(host.calls), []);
+  fail(-2, true);
+  assert.deepEqual(boxed(host.calls), [`box Hollarvine 无法启动 页面加载失败 (-2) ERR_FAILED\n${UI}/cases`]);
+});
+
+test('without an index page the window is not even made', async () => {
+  using host = startRecorded({ env: { MORVELIN_RENDERER_URL: '', MORVELIN_ELECTRON_DEV: '1' } });
+  await host.becomeReady();
+  assert.equal(host.windows.length, 0);
+  assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动 找不到桌面页面文件: .*index\.html$/);
+});
+
+function createTray(behavior: 'tray' | 'quit'): TrayLifecycle {
+  const preferences = { closeBehavior: behavior };
+  return {
+    isAlive: () => true,
+    isSupported: () => true,
+    handleWindowClose: (_event, isQuitting) => preferences.closeBehavior === 'tray' && !isQuitting,
+    getPreferences: () => ({ ...preferences }),
+    setCloseBehavior(closeBehavior) {
+      preferences.closeBehavior = closeBehavior;
+      return { ...preferences };
+    },
+    notePendingUserAction() {},
+  };
+}
+
+test('closing hides the window where the tray takes it over, but not while the application quits', async () => {
+  using host = await startWithWindow({ subsystems: { createTrayLifecycle: () => createTray('tray') } });
+  host.window.emit('close', {});
+  assert.deepEqual(host.calls, ['windowStateFilePath', 'writeWindowStateFromFile', 'hide']);
+  host.window.emit('session-end');
+  host.calls.length = 0;
+  host.window.emit('close', {});
+  assert.deepEqual(host.calls, ['windowStateFilePath', 'writeWindowStateFromFile']);
+});
+
+test('the desktop channels serve the page and refuse everybody else and bad values', async () => {
+  using host = await startWithWindow({ subsystems: { createTrayLifecycle: () => createTray('tray') } });
+  const { webContents } = host.window;
+  const fromPage = { sender: webContents, senderFrame: webContents.mainFrame };
+  const ask = async (channel: string, payload?: unknown, event: object = fromPage) =>
+    host.requests.get(`desktop:${channel}`)!(event, payload);
+
+  assert.equal(await ask('getVersion'), '1.2.3');
+  assert.deepEqual(await ask('closeBehavior:set', 'quit'), { supported: true, closeBehavior: 'quit' });
+  assert.deepEqual(await ask('closeBehavior:get'), { supported: true, closeBehavior: 'quit' });
+  await assert.rejects(ask('closeBehavior:set', 'Quit'), { message: 'Invalid close behavior' });
+  for (const url of ['javascript:alert(1)', 'file:///etc/passwd', 42]) {
+    await assert.rejects(ask('openExternal', url), { message: 'Invalid external url' });
+  }
+  assert.equal(await ask('openExternal', 'https://court.example/'), undefined);
+  assert.deepEqual(host.calls, ['browser https://court.example/']);
+
+  const subFrame = { sender: webContents, senderFrame: { url: `${UI}/` } };
+  assert.equal(host.requests.has('desktop:getWindowChrome'), true);
+  for (const channel of host.requests.keys()) {
+    const request = ask(channel.replace('desktop:', ''), undefined, subFrame);
+    await assert.rejects(request, { message: 'Untrusted window chrome caller' });
+  }
+
+  using withoutTray = await startWithWindow();
+  const plainPage = withoutTray.window.webContents;
+  const answer = withoutTray.requests.get('desktop:closeBehavior:set')!(
+    { sender: plainPage, senderFrame: plainPage.mainFrame },
+    'nonsense',
+  );
+  assert.deepEqual(answer, { supported: false });
+  await settled();
+});

@@ -1,0 +1,145 @@
+// The one main window: it is made hidden, shows the web UI and nothing else, and is revealed once there is
+// something to see. Links that lead elsewhere go to the system's browser.
+import path from 'node:path';
+import type { BrowserWindow } from 'electron';
+import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
+import { hasOrigin } from './callerCheck.ts';
+import { isSafeExternalUrl } from './desktopChannels.ts';
+import type { DesktopHost } from './desktopHost.ts';
+import { mainPage, revealMainWindow } from './shellState.ts';
+import { failureText, StartupError } from './startup/failureReport.ts';
+import { isFile, resolveRendererDistDir } from './startup/rendererDist.ts';
+
+const WINDOW_MIN_WIDTH = 960;
+const WINDOW_MIN_HEIGHT = 640;
+/** A page that never says it is ready is shown after this time all the same. */
+const REVEAL_AFTER_MS = 2500;
+/** The platform's code for a load that something newer replaced. */
+const LOAD_ABORTED = -3;
+const OPEN_IN_WINDOW_EVENT = 'desktop:open-in-window';
+
+export async function createMainWindow(host: DesktopHost): Promise<void> {
+  const { state } = host;
+  state.setRendererOrigin(resolveRendererOrigin(host));
+  const window = openHiddenWindow(host);
+  handleWindowEnd(host, window);
+  attachWindowGuards(host, window);
+  host.bindBrowserGuests(window);
+  window.once('ready-to-show', () => revealMainWindow(state));
+  host.clock.setTimeout(() => revealMainWindow(state), REVEAL_AFTER_MS);
+  await loadStartPage(host, window);
+}
+
+export function resolveRendererOrigin(host: DesktopHost): string {
+  return host.runMode.devRendererUrl?.replace(/\/$/, '') ?? startPackagedRendererOrigin(host);
+}
+
+/** Serves the page's files on the app scheme, once it is sure that they are there. */
+function startPackagedRendererOrigin(host: DesktopHost): string {
+  const staticDir = resolveRendererDistDir(host.scriptDir, host.process.resourcesPath);
+  const indexPath = path.join(staticDir, 'index.html');
+  if (!isFile(indexPath)) throw new StartupError(`找不到桌面页面文件: ${indexPath}`);
+  registerAppProtocolHandler(host.shell.protocol, staticDir, host.process.env);
+  return APP_PROTOCOL_ORIGIN;
+}
+
+export function startPageUrl(origin: string): string {
+  return /^https?:/.test(origin) ? `${origin}/` : APP_START_URL;
+}
+
+function openHiddenWindow({ shell, state, subsystems, process, scriptDir }: DesktopHost): BrowserWindow {
+  const { bounds, maximized } = subsystems.loadWindowBounds();
+  const window = new shell.BrowserWindow({
+    ...bounds,
+    minWidth: WINDOW_MIN_WIDTH,
+    minHeight: WINDOW_MIN_HEIGHT,
+    show: false,
+    ...subsystems.windowChromeOptions(process.platform),
+    webPreferences: {
+      preload: path.join(scriptDir, 'preload.cjs'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      // On Windows a sandboxed page can reach neither the app scheme nor loopback addresses.
+      sandbox: false,
+      spellcheck: false,
+      webviewTag: true,
+      // Answers go on being written while the window is hidden.
+      backgroundThrottling: false,
+    },
+  });
+  state.setMainWindow(window);
+  if (maximized) window.maximize();
+  return window;
+}
+
+function handleWindowEnd({ shell, state, subsystems }: DesktopHost, window: BrowserWindow): void {
+  window.on('close', (event) => {
+    if (mainPage(state) === null) return;
+    subsystems.writeWindowStateFromFile(window, subsystems.windowStateFilePath());
+    if (state.trayLifecycle?.handleWindowClose(event, state.isQuittingApplication)) window.hide();
+  });
+  window.on('session-end', () => {
+    state.markQuitting();
+    shell.app.quit();
+  });
+  window.on('closed', () => state.setMainWindow(null));
+}
+
+async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<void> {
+  const url = startPageUrl(host.state.currentRendererOrigin);
+  let firstLoadCompleted = false;
+  window.webContents.on('did-fail-load', (_event, code, description, failedUrl, isMainFrame) => {
+    if (!firstLoadCompleted || !isMainFrame || code === LOAD_ABORTED) return;
+    host.reportStartupFailure(`页面加载失败 (${code}) ${description}\n${failedUrl}`);
+  });
+  try {
+    await window.loadURL(url);
+  } catch (error) {
+    // A window closed while it loads, or a page that moves on at once, is no failure.
+    const wasAborted = (error as { errno?: number }).errno === LOAD_ABORTED;
+    if (!wasAborted && !window.isDestroyed()) throw new StartupError(`${failureText(error)}\n地址: ${url}`);
+  }
+  firstLoadCompleted = true;
+}
+
+/** Keeps the window's page on the UI and its zoom and chrome in step with the window's size. */
+export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): void {
+  const { state, subsystems, process } = host;
+  const page = window.webContents;
+  // Some web services turn the shell's own product token away.
+  page.setUserAgent(page.getUserAgent().replaceAll(/ Electron\/\S+/g, ''));
+  subsystems.keepNativeWindowTitleBlank(window);
+
+  function adaptZoom(): void {
+    const [width, height] = window.getContentSize() as [number, number];
+    const zoom = subsystems.resolveAdaptiveZoom(width, height);
+    if (subsystems.shouldApplyAdaptiveZoom(page.getZoomFactor(), zoom)) page.setZoomFactor(zoom);
+    subsystems.publishWindowChrome(window, process.platform);
+  }
+  adaptZoom();
+  window.on('resize', adaptZoom);
+  page.on('did-finish-load', adaptZoom);
+
+  const isInApp = (url: string) => hasOrigin(url, state.currentRendererOrigin);
+
+  page.setWindowOpenHandler(({ url }) => {
+    if (isInApp(url)) page.send(OPEN_IN_WINDOW_EVENT, url);
+    else openInBrowser(host, url);
+    return { action: 'deny' };
+  });
+
+  function guardNavigation(details: Electron.Event<{ url: string; isMainFrame: boolean }>): void {
+    if (!details.isMainFrame || isInApp(details.url) || details.url.startsWith('devtools://')) return;
+    details.preventDefault();
+    openInBrowser(host, details.url);
+  }
+  page.on('will-navigate', guardNavigation);
+  page.on('will-redirect', guardNavigation);
+
+  subsystems.attachEditContextMenu(window);
+}
+
+function openInBrowser({ shell }: DesktopHost, url: string): void {
+  if (!isSafeExternalUrl(url)) return;
+  shell.shell.openExternal(url).catch((error) => console.error('[window] external link not opened:', error));
+}

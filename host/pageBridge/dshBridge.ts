@@ -1,0 +1,109 @@
+// `dshBridge`: the page's way to the local agent. Its methods never reject: a request that does not get through
+// gives a failure like any other. Projected events arrive on one channel for all subscriptions and are told apart
+// here.
+import {
+  DSH_BRIDGE_ERROR_CODES,
+  type DshBridgeChannel,
+  type DshBridgeError,
+  type DshBridgeResult,
+} from '../../src/services/dsh/protocol/bridgeTables.ts';
+import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/vocabulary.ts';
+import { isRecord } from '../../src/services/dsh/text.ts';
+import type { PushListener } from './transport.ts';
+
+export interface DshRendererTransport {
+  invoke(channel: string, payload: unknown): Promise<unknown>;
+  addEventListener(listener: PushListener): void;
+  removeEventListener(listener: PushListener): void;
+}
+
+type Subscription = { ok: true; unsubscribe(): void } | { ok: false; error: DshBridgeError };
+
+const bridgeTransportError: DshBridgeError = Object.freeze({
+  code: DSH_BRIDGE_ERROR_CODES.INTERNAL_ERROR,
+  message: 'dsh bridge transport failure',
+  retryable: true,
+});
+
+const TRANSPORT_FAILURE = Object.freeze({ ok: false, error: bridgeTransportError } as const);
+
+/** Every method but `status` and `subscribe`, each sending the payload that the page built. */
+const METHOD_CHANNELS = {
+  createSession: 'dsh.createSession',
+  prompt: 'dsh.prompt',
+  bindResources: 'dsh.bindResources',
+  unbindResources: 'dsh.unbindResources',
+  cancel: 'dsh.cancel',
+  decideApproval: 'dsh.decideApproval',
+  bootstrapGatewaySession: 'dsh.bootstrapGatewaySession',
+  artifacts: 'dsh.artifacts',
+  getRuntimePolicy: 'dsh.getRuntimePolicy',
+  accessMode: 'dsh.accessMode',
+  purgeSession: 'dsh.purgeSession',
+  answerUserQuestion: 'dsh.answerUserQuestion',
+  spawnRuns: 'dsh.spawnRuns',
+  supplementLegalRetrieval: 'dsh:legal-retrieval-supplement',
+  cloudDelegateConversations: 'dsh.cloudDelegateConversations',
+  exportConversation: 'dsh.exportConversation',
+} as const satisfies Record<string, DshBridgeChannel>;
+
+type BridgeMethod = keyof typeof METHOD_CHANNELS;
+
+export function createDshRendererSurface(transport: DshRendererTransport) {
+  async function request(channel: DshBridgeChannel, payload: unknown): Promise<unknown> {
+    try {
+      return await transport.invoke(channel, payload);
+    } catch {
+      return TRANSPORT_FAILURE;
+    }
+  }
+
+  async function subscribe(payload: unknown, onEvent: unknown): Promise<Subscription> {
+    const answer = await request('dsh.subscribe', payload);
+    if (!isResult(answer)) return TRANSPORT_FAILURE;
+    if (answer.ok === false && answer.error) return { ok: false, error: answer.error };
+    if (answer.ok !== true) return TRANSPORT_FAILURE;
+    const subscriptionId = isRecord(answer.value) ? answer.value['subscriptionId'] : undefined;
+    if (typeof subscriptionId !== 'string') return TRANSPORT_FAILURE;
+
+    let hasEnded = false;
+    const listener: PushListener = (_event, envelope) => {
+      if (hasEnded || !isRecord(envelope) || envelope['subscriptionId'] !== subscriptionId) return;
+      if (typeof onEvent !== 'function') return;
+      try {
+        onEvent(envelope['event']);
+      } catch {
+        // What the page does with one event must not keep the next ones from it.
+      }
+    };
+    transport.addEventListener(listener);
+
+    return {
+      ok: true,
+      unsubscribe() {
+        if (hasEnded) return;
+        hasEnded = true;
+        transport.removeEventListener(listener);
+        void request('dsh.subscribe', {
+          protocolVersion: PROTOCOL_VERSION,
+          op: 'unsubscribe',
+          subscriptionId,
+        });
+      },
+    };
+  }
+
+  const methods = Object.entries(METHOD_CHANNELS).map(([method, channel]) => [
+    method,
+    (payload: unknown) => request(channel, payload),
+  ]);
+  return Object.freeze({
+    status: () => request('dsh.status', { protocolVersion: PROTOCOL_VERSION }),
+    ...(Object.fromEntries(methods) as Record<BridgeMethod, (payload: unknown) => Promise<unknown>>),
+    subscribe,
+  });
+}
+
+function isResult(answer: unknown): answer is DshBridgeResult {
+  return isRecord(answer) && 'ok' in answer;
+}

@@ -1,0 +1,44 @@
+// The page bridge script: runs beside the main window's page, in a context of its own, and gives the page its three
+// objects. They are the page's only way into the host, which checks every caller itself.
+import { contextBridge, ipcRenderer, webUtils } from 'electron';
+import { DSH_BRIDGE_EVENT_CHANNEL } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { createDesktopObject } from './pageBridge/desktop.ts';
+import { createDshRendererSurface } from './pageBridge/dshBridge.ts';
+import { createHollarvineDesktopObject } from './pageBridge/hollarvineDesktop.ts';
+import type { PageTransport } from './pageBridge/transport.ts';
+
+const transport: PageTransport = {
+  async invoke(channel, ...payload) {
+    try {
+      return await ipcRenderer.invoke(channel, ...payload);
+    } catch (error) {
+      throw new Error(hostMessage(channel, error));
+    }
+  },
+  addListener: (channel, listener) => void ipcRenderer.on(channel, listener),
+  removeListener: (channel, listener) => void ipcRenderer.off(channel, listener),
+};
+
+/** The platform wraps the host's error text in words of its own; the page is to see the text alone. */
+function hostMessage(channel: string, error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  const wrapping = `Error invoking remote method '${channel}': `;
+  return message.startsWith(wrapping) ? message.slice(wrapping.length).replace(/^\w*Error: /, '') : message;
+}
+
+contextBridge.exposeInMainWorld('desktop', createDesktopObject(transport));
+contextBridge.exposeInMainWorld(
+  'hollarvineDesktop',
+  createHollarvineDesktopObject(transport, {
+    name: process.platform,
+    getPathForFile: (file) => webUtils.getPathForFile(file as File),
+  }),
+);
+contextBridge.exposeInMainWorld(
+  'dshBridge',
+  createDshRendererSurface({
+    invoke: transport.invoke,
+    addEventListener: (listener) => transport.addListener(DSH_BRIDGE_EVENT_CHANNEL, listener),
+    removeEventListener: (listener) => transport.removeListener(DSH_BRIDGE_EVENT_CHANNEL, listener),
+  }),
+);

@@ -1,0 +1,72 @@
+import assert from 'node:assert/strict';
+import path from 'node:path';
+import { test } from 'node:test';
+import type { BridgeDeps, TrayLifecycle } from '../subsystems.ts';
+import { startRecorded } from './recordingShell.ts';
+
+test('the agent bridge reads the state of the shell and of the signed-in user at every use', async (t) => {
+  t.mock.method(console, 'log', () => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let deps!: BridgeDeps;
+  let tools: Record<string, boolean> | null = null;
+  let owner: string | null = null;
+  let isHidden = false;
+  const notices: string[] = [];
+  const tray = { isAlive: () => true, notePendingUserAction: (kind: string) => notices.push(kind) };
+
+  using host = startRecorded({
+    subsystems: {
+      createDshIpcBridge(given) {
+        deps = given;
+      },
+      createTrayLifecycle: () => tray as unknown as TrayLifecycle,
+      isWindowInvisibleToUser: () => isHidden,
+      getDshPcEffectiveConfigSnapshot: () => (tools ? { tools } : null),
+      getDshLocalWorkspaceAccess: () => ({
+        ownerScope() {
+          if (owner === null) throw new Error('desktop customer identity unavailable');
+          return owner;
+        },
+      }),
+    },
+  });
+  await host.becomeReady();
+
+  assert.equal(deps.getMainWindowWebContents(), host.windows[0]?.webContents);
+  assert.equal(deps.getTrustedRendererOrigin(), 'http://localhost:5173');
+  assert.equal(deps.getAccessModeFilePath(), path.join(host.userData(), 'dsh-access-mode.json'));
+  assert.equal(deps.documentWorkerLaunch(), null);
+
+  assert.deepEqual([deps.dshFsToolsAssembled(), deps.legalRetrievalToolFaceEnabled()], [false, false]);
+  tools = { fs_tools: true, legal_retrieval: false };
+  assert.deepEqual([deps.dshFsToolsAssembled(), deps.legalRetrievalToolFaceEnabled()], [true, false]);
+
+  assert.deepEqual(deps.getAccessModeScope(), { ownerScope: null, deviceId: null });
+  owner = 'vokt-customer:7';
+  assert.equal(deps.getAccessModeScope().ownerScope, owner);
+
+  deps.onPendingUserAction('approval');
+  isHidden = true;
+  deps.onPendingUserAction('question');
+  assert.deepEqual(notices, ['question']);
+});
+
+test('only the page of the main window gets permissions, and only those that the UI needs', async (t) => {
+  t.mock.method(console, 'log', () => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  using host = startRecorded();
+  await host.becomeReady();
+  const page = host.windows[0]!.webContents;
+  const decide = (asking: unknown, permission: string, requestingUrl: string) =>
+    new Promise((resolve) => host.permission.request(asking, permission, resolve, { requestingUrl }));
+  const cases = [
+    [page, 'notifications', 'http://localhost:5173/cases', true],
+    [page, 'clipboard-sanitized-write', 'http://localhost:5173/', true],
+    [page, 'media', 'http://localhost:5173/', false],
+    [page, 'notifications', 'http://localhost:51730/', false],
+    [{}, 'notifications', 'http://localhost:5173/', false],
+  ] as const;
+  for (const [asking, permission, url, expected] of cases) {
+    assert.equal(await decide(asking, permission, url), expected, `${permission} at ${url}`);
+  }
+});

@@ -1,0 +1,123 @@
+// What happens once the platform is ready: the host's long-lived services are made and connected, in an order on
+// which they rely, and the main window is opened. Only the session's settings are waited for.
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import type { DesktopHost } from '../desktopHost.ts';
+import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
+import { type PackagedResourcePaths, resolvePackagedWorkerLaunch } from '../packagedResources.ts';
+import { mainPage } from '../shellState.ts';
+import type { BridgeDeps } from '../subsystems.ts';
+import { configureSession } from './defaultSession.ts';
+import type { WindowStarter } from './windowStarter.ts';
+
+/** A cold start of the engine takes minutes on a slow disk; the user's first question waits it out. */
+const ENGINE_START_WAIT_MS = 120_000;
+const ENGINE_START_POLL_MS = 400;
+
+export async function runReadyStep(
+  host: DesktopHost,
+  resources: PackagedResourcePaths,
+  windowStarter: WindowStarter,
+): Promise<void> {
+  const { shell, state, subsystems } = host;
+  const userDataDir = () => shell.app.getPath('userData');
+  const getMainWindow = () => state.mainWindow;
+
+  subsystems.initLocalWorkspace({
+    getMainWindow,
+    getTrustedRendererOrigin: () => state.currentRendererOrigin,
+  });
+  subsystems.initDshSidecar({
+    extraLogSink: createDshSidecarFileLogSink(userDataDir()) ?? undefined,
+    timelineAnchorMs: state.mainProcessStartMs,
+  });
+  const device = subsystems.createDeviceAgentBridge({
+    stateDir: path.join(userDataDir(), 'local-agent'),
+    log: () => {},
+  });
+  subsystems.createDshIpcBridge(agentBridgeDeps(host, resources, userDataDir, device));
+  subsystems.startGrayscalePolicySync({
+    baseUrl: subsystems.resolveDshBackendBaseUrl(),
+    tokenProvider: () => subsystems.getDshGatewaySession()?.currentVoktTokenSnapshot() ?? null,
+    getAppVersion: () => shell.app.getVersion(),
+    getDeviceId: () => device.getStableDeviceId(),
+  });
+  void subsystems.initDesktopUpdater(getMainWindow);
+  await configureSession(host, shell.session.defaultSession);
+  subsystems.registerSessionDownloadHandler(shell.session.defaultSession, getMainWindow);
+  subsystems.installAppMenu();
+  windowStarter.startWindow();
+  shell.app.on('activate', windowStarter.bringBackWindow);
+}
+
+/** The file that the engine host and the tray log to. Makes its folder, and throws where that fails. */
+export function dshSidecarLogFilePath(userDataDir: string): string {
+  const folder = path.join(userDataDir, 'logs');
+  mkdirSync(folder, { recursive: true });
+  return path.join(folder, 'dsh-sidecar.log');
+}
+
+function createDshSidecarFileLogSink(userDataDir: string): LogSink | null {
+  try {
+    return createFileSink({ filePath: dshSidecarLogFilePath(userDataDir) });
+  } catch {
+    return null;
+  }
+}
+
+function agentBridgeDeps(
+  { shell, state, subsystems }: DesktopHost,
+  resources: PackagedResourcePaths,
+  userDataDir: () => string,
+  device: { getStableDeviceId(): string | null },
+): BridgeDeps {
+  const inUserData = (name: string) => () => path.join(userDataDir(), name);
+  const documentWorkerRootDir = inUserData('doc-worker');
+  const toolIsOn = (tool: string) => subsystems.getDshPcEffectiveConfigSnapshot()?.tools[tool] === true;
+
+  return {
+    handle: (channel, listener) =>
+      shell.ipcMain.handle(channel, ({ sender, senderFrame }, input) =>
+        listener({ sender, senderFrame: senderFrame ?? null }, input),
+      ),
+    getMainWindowWebContents: () => mainPage(state),
+    getTrustedRendererOrigin: () => state.currentRendererOrigin,
+    getManager: subsystems.getDshSidecarManager,
+    getGatewaySession: subsystems.getDshGatewaySession,
+    promptReadinessWaitMs: ENGINE_START_WAIT_MS,
+    promptReadinessPollMs: ENGINE_START_POLL_MS,
+    createSessionReadinessWaitMs: ENGINE_START_WAIT_MS,
+    createSessionReadinessPollMs: ENGINE_START_POLL_MS,
+    onPendingUserAction(kind) {
+      const tray = state.trayLifecycle;
+      if (tray?.isAlive() && subsystems.isWindowInvisibleToUser(state.mainWindow)) {
+        tray.notePendingUserAction(kind);
+      }
+    },
+    cloudAgentConfig: {
+      baseUrl: subsystems.resolveDshBackendBaseUrl(),
+      datacenterBaseUrl: subsystems.resolveDatacenterBaseUrl(),
+      voktTokenProvider: () => subsystems.getDshGatewaySession()?.currentVoktTokenSnapshot() ?? null,
+    },
+    legalRetrievalToolFaceEnabled: () => toolIsOn('legal_retrieval'),
+    dshFsToolsAssembled: () => toolIsOn('fs_tools'),
+    documentWorkerRootDir,
+    getPdfOcrCacheFilePath: inUserData('dsh-pdf-ocr-cache.json'),
+    documentWorkerLaunch() {
+      const launch = resolvePackagedWorkerLaunch(resources);
+      return launch && subsystems.packagedWorkerLaunch(launch, { rootDir: documentWorkerRootDir() });
+    },
+    getAccessModeFilePath: inUserData('dsh-access-mode.json'),
+    getCloudDelegateConversationsFilePath: inUserData('dsh-cloud-delegate-conversations.json'),
+    getAccessModeScope: () => ({ ownerScope: currentOwnerScope(), deviceId: device.getStableDeviceId() }),
+  };
+
+  /** Null while the store is not ready or nobody is signed in. */
+  function currentOwnerScope(): string | null {
+    try {
+      return subsystems.getDshLocalWorkspaceAccess()?.ownerScope() ?? null;
+    } catch {
+      return null;
+    }
+  }
+}

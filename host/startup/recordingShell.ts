@@ -1,0 +1,190 @@
+// A desktop platform for tests: it writes down what the host asks of it and lets a test raise the platform's events.
+import { EventEmitter } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { HostPlatform, HostProcess } from '../desktopHost.ts';
+import { realClock } from '../dsh/clock.ts';
+import { createSubsystems, type Subsystems } from '../subsystems.ts';
+import { startApplication } from './startApplication.ts';
+
+export interface RecordedRun {
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+  argv?: string[];
+  execPath?: string;
+  isPackaged?: boolean;
+  hasLock?: boolean;
+  /** Runs before the host starts; `folder` will hold the application's data and packaged resources. */
+  prepare?: (folder: string, env: NodeJS.ProcessEnv) => void;
+  /** Answers each load of the main window's page. */
+  loadURL?: () => Promise<void>;
+  subsystems?: Partial<Subsystems>;
+}
+
+export type RecordedHost = ReturnType<typeof startRecorded>;
+
+/** Starts the host on a platform of its own. */
+export function startRecorded(run: RecordedRun = {}) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'host-start-'));
+  const calls: string[] = [];
+  const note = (name: string, ...details: unknown[]) => void calls.push([name, ...details].join(' '));
+  const windows: RecordedWindow[] = [];
+  const requests = new Map<string, (event: unknown, payload?: unknown) => unknown>();
+  const ready = Promise.withResolvers<void>();
+  const folders: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
+
+  const app = Object.assign(new EventEmitter(), {
+    isPackaged: run.isPackaged ?? false,
+    commandLine: {
+      appendSwitch: (name: string, value?: string) =>
+        note('switch', value === undefined ? name : `${name}=${value}`),
+    },
+    setName: () => {},
+    getName: () => 'Hollarvine',
+    getVersion: () => '1.2.3',
+    getPath: (name: string) => folders[name],
+    setPath(name: string, value: string) {
+      folders[name] = value;
+    },
+    disableHardwareAcceleration: () => note('no hardware acceleration'),
+    requestSingleInstanceLock() {
+      note('lock');
+      return run.hasLock ?? true;
+    },
+    whenReady: () => ready.promise,
+    exit: (code = 0) => note('exit', code),
+    quit() {
+      note('quit');
+      app.emit('before-quit', { preventDefault: () => note('quit held back') });
+    },
+  });
+
+  const defaultSession = {
+    setProxy: async (proxy: { mode: string }) => note('proxy', proxy.mode),
+    setPermissionRequestHandler(handler: typeof permission.request) {
+      permission.request = handler;
+    },
+    setPermissionCheckHandler: () => {},
+  };
+  const permission = {
+    request: (_page: unknown, _name: string, _decide: (granted: boolean) => void, _details: object) => {},
+  };
+
+  const shell = {
+    app,
+    session: { defaultSession },
+    protocol: {
+      registerSchemesAsPrivileged: () => note('app scheme'),
+      isProtocolHandled: () => false,
+      handle: () => {},
+    },
+    dialog: { showErrorBox: (title: string, content: string) => note('box', title, content) },
+    ipcMain: {
+      handle: (channel: string, listener: (event: unknown, payload?: unknown) => unknown) =>
+        requests.set(channel, listener),
+    },
+    shell: { openExternal: async (url: string) => note('browser', url) },
+    BrowserWindow: class extends RecordedWindow {
+      constructor() {
+        super(note, run.loadURL ?? (async () => {}));
+        note('window');
+        windows.push(this);
+      }
+    },
+  };
+
+  const process = Object.assign(new EventEmitter(), {
+    platform: run.platform ?? 'linux',
+    env: { MORVELIN_RENDERER_URL: 'http://localhost:5173/', ...run.env } as NodeJS.ProcessEnv,
+    argv: run.argv ?? [],
+    execPath: run.execPath ?? '/opt/hollarvine/hollarvine',
+    resourcesPath: folder,
+    stdout: new EventEmitter(),
+    stderr: new EventEmitter(),
+  });
+  const platform = {
+    shell,
+    process: process as unknown as HostProcess,
+    scriptDir: path.join(folder, 'build/host'),
+    clock: realClock,
+  } as unknown as HostPlatform;
+  run.prepare?.(folder, process.env);
+  const subsystems = { ...noting(createSubsystems(platform), note), ...run.subsystems };
+  startApplication(platform, subsystems);
+
+  return {
+    folder,
+    calls,
+    app,
+    process,
+    windows,
+    requests,
+    permission,
+    userData: () => folders['userData'] as string,
+    /** Lets the platform become ready and the ready step run to its end. */
+    async becomeReady() {
+      ready.resolve();
+      await settled();
+    },
+    [Symbol.dispose]: () => rmSync(folder, { recursive: true }),
+  };
+}
+
+/** Until everything that needs no outside event has happened. */
+export function settled(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve));
+}
+
+function noting(subsystems: Subsystems, note: (name: string) => void): Subsystems {
+  const wrapped = Object.entries(subsystems).map(([name, call]) => [
+    name,
+    (...given: never[]) => {
+      note(name);
+      return (call as (...given: never[]) => unknown)(...given);
+    },
+  ]);
+  return Object.fromEntries(wrapped);
+}
+
+export class RecordedWindow extends EventEmitter {
+  isGone = false;
+  minimized = false;
+  readonly webContents = Object.assign(new EventEmitter(), {
+    mainFrame: { url: 'http://localhost:5173/' },
+    userAgent: 'Mozilla/5.0 Chrome/150.0 Electron/45.0.0 Safari/537.36',
+    openWindow: (_request: { url: string }): unknown => null,
+    isDestroyed: () => this.isGone,
+    getUserAgent: () => this.webContents.userAgent,
+    setUserAgent: (userAgent: string) => {
+      this.webContents.userAgent = userAgent;
+    },
+    getZoomFactor: () => 1,
+    setZoomFactor: () => {},
+    setWindowOpenHandler: (handler: (request: { url: string }) => unknown) => {
+      this.webContents.openWindow = handler;
+    },
+    send: (channel: string, payload: unknown) => this.note('push', channel, payload),
+  });
+
+  readonly note: (name: string, ...details: unknown[]) => void;
+  readonly loadURL: (url: string) => Promise<void>;
+  constructor(note: RecordedWindow['note'], loadURL: RecordedWindow['loadURL']) {
+    super();
+    this.note = note;
+    this.loadURL = loadURL;
+  }
+  isDestroyed = () => this.isGone;
+  isMinimized = () => this.minimized;
+  restore = () => this.note('restore');
+  show = () => this.note('show');
+  focus = () => this.note('focus');
+  hide = () => this.note('hide');
+  getContentSize = () => [1440, 900];
+  /** The user closes the window and nothing holds that back. */
+  close() {
+    this.emit('close', { preventDefault() {} });
+    this.isGone = true;
+    this.emit('closed');
+  }
+}

@@ -1,0 +1,38 @@
+// Finds the folder with the page's files. Where it lies depends on how the application was packed: files may stay
+// inside the archive, be unpacked beside it, or lie in the development tree.
+import { statSync } from 'node:fs';
+import path from 'node:path';
+
+const ARCHIVE = 'app.asar';
+const UNPACKED_ARCHIVE = 'app.asar.unpacked';
+
+export function isFile(filePath: string): boolean {
+  try {
+    return statSync(filePath).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** The first of the usual places that holds an index page, else the first of them. */
+export function resolveRendererDistDir(scriptDir: string, resourcesPath: string): string {
+  const developmentDist = path.join(scriptDir, '..', '..', 'dist');
+  const inResources = (...segments: string[]) =>
+    resourcesPath ? path.join(resourcesPath, ...segments) : null;
+  const candidates = [
+    inResources(UNPACKED_ARCHIVE, 'dist'),
+    unpackedTwin(developmentDist),
+    inResources(ARCHIVE, 'dist'),
+    developmentDist,
+    inResources('dist'),
+  ].filter((candidate) => candidate !== null);
+  return candidates.find((candidate) => isFile(path.join(candidate, 'index.html'))) ?? candidates[0]!;
+}
+
+/** Where a path inside the archive lies when the packaging left it outside; null for any other path. */
+function unpackedTwin(filePath: string): string | null {
+  const segments = filePath.split(path.sep);
+  const archiveIndex = segments.lastIndexOf(ARCHIVE);
+  if (archiveIndex < 0) return null;
+  return segments.with(archiveIndex, UNPACKED_ARCHIVE).join(path.sep);
+}

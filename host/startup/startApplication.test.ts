@@ -1,0 +1,210 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { beforeEach, test } from 'node:test';
+import { type RecordedRun, settled, startRecorded } from './recordingShell.ts';
+
+beforeEach((t) => {
+  const { mock } = t as import('node:test').TestContext;
+  mock.method(console, 'log', () => {});
+  mock.timers.enable({ apis: ['setTimeout'] });
+});
+
+test('services are made in the order in which they rely on each other', async () => {
+  using host = startRecorded();
+  const loaded = host.calls.filter((call) => !call.startsWith('switch'));
+  assert.deepEqual(loaded, [
+    'app scheme',
+    'createBrowserGuestHost',
+    'lock',
+    'createWindowChromeHandlers',
+    'createTrayLogger',
+    'createTrayLifecycle',
+  ]);
+  host.calls.length = 0;
+  await host.becomeReady();
+  const made = host.calls.filter((call) => !call.startsWith('resolve') && !call.startsWith('get'));
+  assert.deepEqual(made.slice(0, 12), [
+    'initLocalWorkspace',
+    'initDshSidecar',
+    'createDeviceAgentBridge',
+    'createDshIpcBridge',
+    'startGrayscalePolicySync',
+    'initDesktopUpdater',
+    'proxy system',
+    'registerSessionDownloadHandler',
+    'installAppMenu',
+    'loadWindowBounds',
+    'windowChromeOptions',
+    'window',
+  ]);
+});
+
+test('only Windows gives up hardware acceleration, proxies and, off the system drive, the sandbox', () => {
+  const ownPage: NodeJS.ProcessEnv = { MORVELIN_RENDERER_URL: '', MORVELIN_ELECTRON_DEV: '1' };
+  const windows = {
+    platform: 'win32',
+    env: { ...ownPage, SystemDrive: 'c:' },
+    execPath: 'C:\\H\\h.exe',
+  } as const;
+  const cases: [RecordedRun, string[]][] = [
+    [{ env: ownPage }, []],
+    [windows, ['no hardware acceleration', 'switch no-proxy-server']],
+    [{ ...windows, argv: ['h.exe', '--enable-gpu'] }, ['switch no-proxy-server']],
+    [{ ...windows, env: {} }, ['no hardware acceleration']],
+    [
+      { ...windows, execPath: 'D:\\H\\h.exe' },
+      ['no hardware acceleration', 'switch no-proxy-server', 'switch no-sandbox'],
+    ],
+  ];
+  for (const [run, expected] of cases) {
+    using host = startRecorded(run);
+    const [lang, bypass, features, ...others] = host.calls.slice(
+      1,
+      host.calls.indexOf('createBrowserGuestHost'),
+    );
+    assert.equal(lang, 'switch lang=zh-CN');
+    assert.equal(bypass, 'switch proxy-bypass-list=<local>;<-loopback>;127.0.0.1;localhost;[::1]');
+    assert.match(
+      features!,
+      /^switch disable-features=LocalNetworkAccessChecks,(\w+,){4}NetworkServiceSandbox$/,
+    );
+    assert.deepEqual(others, expected);
+  }
+});
+
+test('a development run keeps away from the data of the installed application', (t) => {
+  const complaint = t.mock.method(console, 'error', () => {});
+  using apart = startRecorded();
+  assert.equal(apart.userData(), path.join(apart.folder, 'Hollarvine-Dev'));
+
+  using refused = startRecorded({
+    prepare(folder, env) {
+      env['MORVELIN_USER_DATA_DIR'] = path.join(folder, 'HOLLARVINE');
+    },
+  });
+  assert.deepEqual(refused.calls, ['app scheme', 'exit 1']);
+  assert.match(
+    String(complaint.mock.calls[0]?.arguments[0]),
+    /^\[startup\] MORVELIN_USER_DATA_DIR 配置指向正式应用数据目录，已拒绝启动以保护正式数据\n {2}configured: .+\n {2}resolved: .+$/,
+  );
+});
+
+test('a second instance quits at once and hooks up nothing', () => {
+  using host = startRecorded({ hasLock: false });
+  assert.deepEqual(host.calls.slice(-2), ['lock', 'quit']);
+  assert.deepEqual([host.requests.size, host.app.eventNames(), host.process.eventNames()], [0, [], []]);
+});
+
+test('a packaged run puts its runtimes on the search path and refuses damaged files', () => {
+  const goodDigest = '9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08'; // of "test"
+  function startPackaged(content: string) {
+    return startRecorded({
+      isPackaged: true,
+      env: { MORVELIN_RENDERER_URL: '' },
+      prepare(folder, env) {
+        mkdirSync(path.join(folder, 'Hollarvine'));
+        writeFileSync(path.join(folder, 'engine.js'), content);
+        writeFileSync(
+          path.join(folder, 'manifest.sha256'),
+          `${goodDigest}  engine.js\n${goodDigest} *gone.js\n`,
+        );
+        if (content === 'test') writeFileSync(path.join(folder, 'gone.js'), 'test');
+        env['PATH'] = `/usr/bin:${folder}/python/bin`;
+      },
+    });
+  }
+
+  using sound = startPackaged('test');
+  assert.equal(sound.process.env.PATH, `${sound.folder}/node/bin:/usr/bin:${sound.folder}/python/bin`);
+  assert.ok(!sound.calls.includes('exit 1'));
+
+  using damaged = startPackaged('changed');
+  const message = '安装包关键资源完整性校验失败（共 2 项）：\nhash-mismatch: engine.js\nmissing: gone.js';
+  assert.deepEqual(damaged.calls.slice(-2), [`box Hollarvine 无法启动 ${message}`, 'exit 1']);
+  const [time, ...record] = readFileSync(path.join(damaged.userData(), 'startup-error.log'), 'utf8').split(
+    '\n',
+  );
+  assert.match(time!, /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/);
+  assert.equal(record.join('\n'), `${message}\n\n`);
+});
+
+test('the first failure is recorded and shown, each later one leaves a line on the console', (t) => {
+  const lines = t.mock.method(console, 'error', () => {});
+  using host = startRecorded();
+  host.process.emit('uncaughtException', new Error('first'));
+  host.process.emit('unhandledRejection', 'second\n  of two lines');
+  host.process.emit('uncaughtException', Object.create(null));
+  host.process.stderr.emit('error', new Error('EPIPE'));
+
+  const boxes = host.calls.filter((call) => call.startsWith('box'));
+  assert.equal(boxes.length, 1);
+  assert.match(boxes[0]!, /^box Hollarvine 无法启动 Error: first\n/);
+  assert.deepEqual(
+    lines.mock.calls.map((call) => call.arguments),
+    [['[startup] second | of two lines']],
+  );
+});
+
+test('another start brings the window back, or ends a process that cannot show one', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  let works = true;
+  const loadURL = () => (works ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED')));
+  using host = startRecorded({ platform: 'darwin', loadURL });
+  async function startAgain(): Promise<string[]> {
+    host.calls.length = 0;
+    host.app.emit('second-instance');
+    await settled();
+    return host.calls.filter((call) => /^(window|restore|show|focus|quit)$/.test(call));
+  }
+
+  assert.deepEqual(await startAgain(), [], 'not ready yet');
+  await host.becomeReady();
+  host.windows[0]!.minimized = true;
+  assert.deepEqual(await startAgain(), ['restore', 'show', 'focus']);
+  host.windows[0]!.close();
+  assert.deepEqual(await startAgain(), ['window']);
+  host.windows[1]!.close();
+  works = false;
+  assert.deepEqual(await startAgain(), ['window', 'quit']);
+  host.windows[2]!.close();
+  assert.deepEqual(await startAgain(), [], 'quitting');
+});
+
+test('a ready step that failed is reported, and the next start ends the process', async () => {
+  using host = startRecorded({
+    subsystems: {
+      initDshSidecar() {
+        throw new Error('no engine');
+      },
+    },
+  });
+  await host.becomeReady();
+  assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动 Error: no engine/);
+  assert.equal(host.windows.length, 0);
+  host.app.emit('second-instance');
+  assert.ok(host.calls.includes('quit'));
+});
+
+test('however often a quit is asked for, it is held back and the process ends once', async () => {
+  using host = startRecorded();
+  await host.becomeReady();
+  host.calls.length = 0;
+  host.windows[0]!.close();
+  host.app.emit('window-all-closed');
+  host.app.quit();
+  await settled();
+  assert.deepEqual(host.calls, [
+    'windowStateFilePath',
+    'writeWindowStateFromFile',
+    'quit',
+    'quit held back',
+    'quit',
+    'quit held back',
+    'shutdownDshSidecar',
+    'shutdownLocalWorkspace',
+    'stopGrayscalePolicySync',
+    'shutdownSharedDocumentWorker',
+    'exit 0',
+  ]);
+});

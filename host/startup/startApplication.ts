@@ -1,0 +1,178 @@
+// The first thing the host does, all of it while its script loads and before the platform is ready: settle where
+// data lies, set the platform's switches, make sure that this is the only instance and that its files are sound,
+// and hook up what happens from then on. The order matters throughout.
+import { mkdirSync } from 'node:fs';
+import { APP_DISPLAY_NAME, type RunMode, resolveRunMode } from '../application.ts';
+import { registerPrivilegedAppScheme } from '../appProtocol.ts';
+import { registerIpc } from '../desktopChannels.ts';
+import type { DesktopHost, HostPlatform } from '../desktopHost.ts';
+import { createExitCoordinator } from '../dsh/exitCoordinator.ts';
+import { installMainProcessConsoleSanitizer } from '../dsh/mainConsoleSanitizer.ts';
+import { type PackagedResourcePaths, resolvePackagedResourcePaths } from '../packagedResources.ts';
+import { createShellState, revealMainWindow } from '../shellState.ts';
+import { createSubsystems, type Subsystems } from '../subsystems.ts';
+import { resolveUserDataPath } from '../userDataPath.ts';
+import { shouldDisableWindowsSandbox } from '../winSandbox.ts';
+import { LOOPBACK_PROXY_BYPASS } from './defaultSession.ts';
+import { createFailureReport } from './failureReport.ts';
+import { checkPackagedResources, extendSearchPath } from './packagedResourceCheck.ts';
+import { holdBackQuit } from './quit.ts';
+import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
+import { createWindowStarter, type WindowStarter } from './windowStarter.ts';
+
+/** Checks of private networks and a sandbox that keep a page from reaching services on this machine. */
+const DISABLED_FEATURES = [
+  'LocalNetworkAccessChecks',
+  'LocalNetworkAccessChecksForNavigations',
+  'PrivateNetworkAccessSendPreflights',
+  'PrivateNetworkAccessRespectPreflightResults',
+  'BlockInsecurePrivateNetworkRequests',
+  'NetworkServiceSandbox',
+];
+
+export function startApplication(
+  platform: HostPlatform,
+  subsystems: Subsystems = createSubsystems(platform),
+): void {
+  const { shell, process } = platform;
+  const { app } = shell;
+
+  installMainProcessConsoleSanitizer();
+  registerPrivilegedAppScheme(shell.protocol);
+  const runMode = resolveRunMode(process.env, process.platform);
+  app.setName(APP_DISPLAY_NAME);
+  if (!settleUserData(platform, runMode)) {
+    app.exit(1);
+    return;
+  }
+  appendSwitches(platform, runMode);
+
+  const host = createDesktopHost(platform, runMode, subsystems);
+  const { state } = host;
+  if (!app.requestSingleInstanceLock()) {
+    app.quit();
+    return;
+  }
+
+  const windowStarter = createWindowStarter(host);
+  app.on('second-instance', windowStarter.bringBackWindow);
+  registerIpc(host);
+
+  const isInstalled = app.isPackaged && !runMode.isDev;
+  const resources = resolvePackagedResourcePaths(isInstalled ? process.resourcesPath : null);
+  if (!preparePackagedResources(host, resources)) {
+    app.exit(1);
+    return;
+  }
+
+  void runWhenReady(host, resources, windowStarter);
+  catchFailures(host);
+
+  const exitCoordinator = createExitCoordinator({ exit: () => app.exit(), clock: platform.clock });
+  state.setTrayLifecycle(
+    subsystems.createTrayLifecycle({
+      revealWindow: () => void revealMainWindow(state),
+      requestQuit() {
+        state.markQuitting();
+        app.quit();
+      },
+      log: subsystems.createTrayLogger(() => dshSidecarLogFilePath(app.getPath('userData'))),
+    }),
+  );
+  app.on('before-quit', (event) => holdBackQuit(host, exitCoordinator, event));
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit();
+  });
+}
+
+/** Chooses the per-user data folder. False when the run would touch the data of the installed application. */
+function settleUserData({ shell, process }: HostPlatform, { isDev }: RunMode): boolean {
+  const { app } = shell;
+  const configured = process.env['MORVELIN_USER_DATA_DIR'];
+  const userData = resolveUserDataPath({
+    isDev,
+    envValue: configured,
+    appDataDir: app.getPath('appData'),
+    productName: app.getName(),
+  });
+  if (userData.rejected) {
+    const { reason } = userData.rejected;
+    console.error(`[startup] ${reason}\n  configured: ${configured}\n  resolved: ${userData.path}`);
+    return false;
+  }
+  // An installed application's own folder is the official one already.
+  if (userData.source !== 'official') {
+    mkdirSync(userData.path, { recursive: true });
+    app.setPath('userData', userData.path);
+    console.log(`[startup] dev userData: ${userData.path} (${userData.source})`);
+  }
+  return true;
+}
+
+function appendSwitches({ shell, process }: HostPlatform, { isPackagedWindows }: RunMode): void {
+  const { app } = shell;
+  const isWindows = process.platform === 'win32';
+  app.commandLine.appendSwitch('lang', 'zh-CN');
+  app.commandLine.appendSwitch('proxy-bypass-list', LOOPBACK_PROXY_BYPASS);
+  app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join(','));
+  if (isWindows && !process.argv.includes('--enable-gpu')) app.disableHardwareAcceleration();
+  if (isPackagedWindows) app.commandLine.appendSwitch('no-proxy-server');
+  if (isWindows && shouldDisableWindowsSandbox(process.execPath, process.env['SystemDrive'])) {
+    app.commandLine.appendSwitch('no-sandbox');
+  }
+}
+
+function createDesktopHost(platform: HostPlatform, runMode: RunMode, subsystems: Subsystems): DesktopHost {
+  const { shell, clock } = platform;
+  const state = createShellState(clock.now());
+  return {
+    ...platform,
+    runMode,
+    state,
+    subsystems,
+    bindBrowserGuests: subsystems.createBrowserGuestHost(() => state.currentRendererOrigin || null),
+    reportStartupFailure: createFailureReport({
+      userDataDir: () => shell.app.getPath('userData'),
+      showErrorBox: (title, content) => shell.dialog.showErrorBox(title, content),
+      now: clock.now,
+    }),
+  };
+}
+
+/** False when the installed files are not the ones that were packed. */
+function preparePackagedResources(host: DesktopHost, resources: PackagedResourcePaths): boolean {
+  const { process } = host;
+  if (resources.resourcesPath === null) return true;
+  process.env['PATH'] = extendSearchPath(process.env['PATH'] ?? '', resources, process.platform);
+  try {
+    checkPackagedResources(resources);
+    return true;
+  } catch (error) {
+    host.reportStartupFailure(error);
+    return false;
+  }
+}
+
+async function runWhenReady(
+  host: DesktopHost,
+  resources: PackagedResourcePaths,
+  windowStarter: WindowStarter,
+): Promise<void> {
+  try {
+    await host.shell.app.whenReady();
+    await runReadyStep(host, resources, windowStarter);
+    windowStarter.readyStepEnded(true);
+  } catch (error) {
+    windowStarter.readyStepEnded(false);
+    host.reportStartupFailure(error);
+  }
+}
+
+/** An uncaught failure never ends the process. */
+function catchFailures({ process, reportStartupFailure }: DesktopHost): void {
+  process.on('uncaughtException', reportStartupFailure);
+  process.on('unhandledRejection', reportStartupFailure);
+  // A terminal that went away fails every console line; reporting that would write the next one.
+  process.stdout.on('error', () => {});
+  process.stderr.on('error', () => {});
+}

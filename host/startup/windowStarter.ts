@@ -1,0 +1,45 @@
+// Starts the main window, and brings it back when the user starts the application again. A start that failed must
+// not leave a process behind that shows nothing and that no second start can wake or end.
+import type { DesktopHost } from '../desktopHost.ts';
+import { createMainWindow } from '../mainWindow.ts';
+import { revealMainWindow } from '../shellState.ts';
+
+export interface WindowStarter {
+  /** Starts the window without waiting for it; a failure is reported. */
+  startWindow(): void;
+  /** The user asked for the application while it runs. */
+  bringBackWindow(): void;
+  /** Says how the ready step ended: only then is there something to show in a new window. */
+  readyStepEnded(succeeded: boolean): void;
+}
+
+export function createWindowStarter(host: DesktopHost): WindowStarter {
+  const { shell, state, reportStartupFailure } = host;
+  let readyStep: 'running' | 'succeeded' | 'failed' = 'running';
+  let isBeingMade = false;
+
+  async function tryWindow(): Promise<boolean> {
+    isBeingMade = true;
+    try {
+      await createMainWindow(host);
+      return true;
+    } catch (error) {
+      reportStartupFailure(error);
+      return false;
+    } finally {
+      isBeingMade = false;
+    }
+  }
+
+  return {
+    startWindow: () => void tryWindow(),
+    async bringBackWindow() {
+      if (revealMainWindow(state)) return;
+      if (state.isQuittingApplication || isBeingMade || readyStep === 'running') return;
+      if (readyStep === 'failed' || !(await tryWindow())) shell.app.quit();
+    },
+    readyStepEnded(succeeded) {
+      readyStep = succeeded ? 'succeeded' : 'failed';
+    },
+  };
+}

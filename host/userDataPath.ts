@@ -1,0 +1,33 @@
+// Chooses the directory that holds the user's data, and keeps development runs out of the official one.
+import { join, resolve } from 'node:path';
+
+export interface UserDataPathInput {
+  readonly isDev: boolean;
+  /** Value of MORVELIN_USER_DATA_DIR. */
+  readonly envValue: string | undefined;
+  readonly appDataDir: string;
+  readonly productName: string;
+}
+
+export interface UserDataPath {
+  readonly path: string;
+  readonly source: 'official' | 'dev-default' | 'dev-configured';
+  /** Present when the configured directory must not be used. */
+  readonly rejected?: { readonly reason: string };
+}
+
+export function resolveUserDataPath(input: UserDataPathInput): UserDataPath {
+  const official = join(input.appDataDir, input.productName);
+  if (!input.isDev) return { path: official, source: 'official' };
+  const configured = input.envValue?.trim() ?? '';
+  if (configured === '') return { path: `${official}-Dev`, source: 'dev-default' };
+  const path = resolve(configured);
+  if (!isSameUserDataPath(path, official)) return { path, source: 'dev-configured' };
+  const reason = 'MORVELIN_USER_DATA_DIR 配置指向正式应用数据目录，已拒绝启动以保护正式数据';
+  return { path, source: 'dev-configured', rejected: { reason } };
+}
+
+/** Letter case is ignored on every platform: the usual file systems of Windows and macOS ignore it too. */
+export function isSameUserDataPath(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase();
+}

@@ -1,0 +1,10 @@
+// On Windows the pages' sandbox fails to start when the application lies on another drive than the system.
+import { win32 } from 'node:path';
+
+export function shouldDisableWindowsSandbox(execPath: string, systemDrive: string | undefined): boolean {
+  return rootOf(execPath) !== rootOf(`${systemDrive?.trim() || 'C:'}\\`);
+}
+
+function rootOf(path: string): string {
+  return win32.parse(win32.normalize(path)).root.toUpperCase();
+}
