@@ -11,7 +11,6 @@ import {
   maskCredentialPairs,
   maskJsonWebTokens,
   maskUrlUserInfo,
-  REDACTED,
 } from './logSanitizer/credentials.ts';
 import {
   collapseFilePaths,
@@ -19,6 +18,7 @@ import {
   maskLocalReferences,
   stripHomePrefix,
 } from './logSanitizer/paths.ts';
+import { REDACTED_PLACEHOLDER as REDACTED } from './redaction.ts';
 
 const REDACTED_BODY = '<正文已脱敏>';
 

@@ -32,6 +32,8 @@ export interface ToolFace {
   readonly documentReadingSibling?: true;
   /** Words that name the package in log lines. */
   readonly label: string;
+  /** Names the face in the report of packages that are missing. */
+  readonly auditName: string;
 }
 
 export const TOOL_FACES = [
@@ -46,6 +48,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_WORKSPACE_TOOL_URL',
     tokenEnv: 'MORVELIN_WORKSPACE_TOOL_TOKEN',
     label: 'workspace tools',
+    auditName: 'workspace',
   },
   {
     key: 'cloudTools',
@@ -58,6 +61,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_CLOUD_AGENT_TOOL_URL',
     tokenEnv: 'MORVELIN_CLOUD_AGENT_TOOL_TOKEN',
     label: 'cloud agent tools',
+    auditName: 'cloud',
   },
   {
     key: 'docTools',
@@ -70,6 +74,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_DOC_TOOL_URL',
     tokenEnv: 'MORVELIN_DOC_TOOL_TOKEN',
     label: 'document tools',
+    auditName: 'document',
   },
   {
     key: 'documentReadingTools',
@@ -82,6 +87,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_DOC_READING_TOOL_URL',
     tokenEnv: 'MORVELIN_DOC_READING_TOOL_TOKEN',
     label: 'document reading tools',
+    auditName: 'document_reading',
   },
   {
     key: 'documentWritingTools',
@@ -92,6 +98,7 @@ export const TOOL_FACES = [
     tools: ['document_writing'],
     documentReadingSibling: true,
     label: 'document writing tools',
+    auditName: 'document_writing',
   },
   {
     key: 'contractReviewTools',
@@ -102,6 +109,7 @@ export const TOOL_FACES = [
     tools: ['contract_review'],
     documentReadingSibling: true,
     label: 'contract review tools',
+    auditName: 'contract_review',
   },
   {
     key: 'caseRetrospectiveTools',
@@ -112,6 +120,7 @@ export const TOOL_FACES = [
     tools: ['case_retrospective'],
     documentReadingSibling: true,
     label: 'case retrospective tools',
+    auditName: 'case_retrospective',
   },
   {
     key: 'casePredictionTools',
@@ -122,6 +131,7 @@ export const TOOL_FACES = [
     tools: ['case_prediction'],
     documentReadingSibling: true,
     label: 'case prediction tools',
+    auditName: 'case_prediction',
   },
   {
     key: 'elementIndictmentTools',
@@ -132,6 +142,7 @@ export const TOOL_FACES = [
     tools: ['element_indictment'],
     documentReadingSibling: true,
     label: 'element indictment tools',
+    auditName: 'element_indictment',
   },
   {
     key: 'fileDesensitizationTools',
@@ -142,6 +153,7 @@ export const TOOL_FACES = [
     tools: ['file_desensitization'],
     documentReadingSibling: true,
     label: 'file desensitization tools',
+    auditName: 'file_desensitization',
   },
   {
     key: 'caseSearchTools',
@@ -152,6 +164,7 @@ export const TOOL_FACES = [
     tools: ['case_search'],
     documentReadingSibling: true,
     label: 'case search tools',
+    auditName: 'case_search',
   },
   {
     key: 'evidenceOrganizationTools',
@@ -162,6 +175,7 @@ export const TOOL_FACES = [
     tools: ['evidence_organization'],
     documentReadingSibling: true,
     label: 'evidence organization tools',
+    auditName: 'evidence_organization',
   },
   {
     key: 'legalRetrievalTools',
@@ -174,6 +188,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_LEGAL_RETRIEVAL_TOOL_URL',
     tokenEnv: 'MORVELIN_LEGAL_RETRIEVAL_TOOL_TOKEN',
     label: 'legal retrieval tools',
+    auditName: 'legal_retrieval',
   },
   {
     key: 'webSearchTools',
@@ -186,6 +201,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_WEB_SEARCH_TOOL_URL',
     tokenEnv: 'MORVELIN_WEB_SEARCH_TOOL_TOKEN',
     label: 'web search tools',
+    auditName: 'web_search',
   },
   {
     key: 'kbSearchTools',
@@ -198,6 +214,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_KB_SEARCH_TOOL_URL',
     tokenEnv: 'MORVELIN_KB_SEARCH_TOOL_TOKEN',
     label: 'kb search tools',
+    auditName: 'kb_search',
   },
   {
     key: 'skillTools',
@@ -210,6 +227,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_SKILL_TOOL_URL',
     tokenEnv: 'MORVELIN_SKILL_TOOL_TOKEN',
     label: 'skill tools',
+    auditName: 'skill',
   },
   {
     key: 'spawnAgentTools',
@@ -222,6 +240,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_SPAWN_AGENT_TOOL_URL',
     tokenEnv: 'MORVELIN_SPAWN_AGENT_TOOL_TOKEN',
     label: 'spawn agent tools',
+    auditName: 'spawn_agent',
   },
   {
     key: 'preExecuteGuard',
@@ -234,6 +253,7 @@ export const TOOL_FACES = [
     urlEnv: 'MORVELIN_PREEXEC_GUARD_URL',
     tokenEnv: 'MORVELIN_PREEXEC_GUARD_TOKEN',
     label: 'pre-execute guard',
+    auditName: 'pre_execute_guard',
   },
 ] as const satisfies readonly ToolFace[];
 

@@ -1,7 +1,6 @@
 // The sanitizer's steps for credentials: tokens that are known by their form, and values that are known by the
 // name in front of them.
-
-export const REDACTED = '<redacted>';
+import { REDACTED_PLACEHOLDER as REDACTED } from '../redaction.ts';
 
 /**
  * Where the rest of a token is missing, the pattern still consumes the run that began like one: no other token

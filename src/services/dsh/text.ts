@@ -141,3 +141,9 @@ export function uriSchemeStart(text: string, colon: number): number {
     if (/[A-Za-z]/.test(text[index])) start = index;
   return start;
 }
+
+/** Where a path or a URI begins in a text without white space; -1 where none does. */
+export function pathOrUriStart(word: string): number {
+  const sign = word.search(/~\/|[A-Za-z]:\\|\\\\|\//);
+  return word.startsWith('://', sign - 1) ? Math.min(sign, uriSchemeStart(word, sign - 1)) : sign;
+}

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { composeSinks, createBoundedLogger, createFileSink, type LogEntry } from './boundedLog.ts';
+import { createRedactor } from './redaction.ts';
+
+const failingSink = () => {
+  throw new Error('disk full');
+};
+
+test('a logger keeps its newest entries and hands each to every sink, whatever another sink does', () => {
+  const received: LogEntry[] = [];
+  const sink = composeSinks([failingSink, (entry) => received.push(entry)]);
+  const logger = createBoundedLogger({ capacity: 2, tag: 'dsh-bridge', sink, now: () => 7 });
+  logger.info('first');
+  logger.warn(null);
+  logger.error(42);
+  assert.equal(received.length, 3);
+  assert.deepEqual(logger.snapshot(), [
+    { timestamp: 7, level: 'warn', tag: 'dsh-bridge', message: '' },
+    { timestamp: 7, level: 'error', tag: 'dsh-bridge', message: '42' },
+  ]);
+
+  const unbounded = createBoundedLogger({ capacity: 0, sink: failingSink });
+  for (let count = 0; count <= 500; count += 1) unbounded.info(`message ${count}`);
+  assert.equal(unbounded.size, 500);
+  assert.equal(unbounded.snapshot()[0].message, 'message 1');
+});
+
+test('what the redactor leaves of a secret does not get past the sanitizer', () => {
+  const redactor = createRedactor();
+  redactor.register('launch-token');
+  const logger = createBoundedLogger({ redact: redactor.redact });
+  for (const message of [
+    'started with launch-token',
+    '{"secret": "correct horse battery"}',
+    '{"secret":"x","password":"correct horse battery"}',
+    'cookie: a=correct; b=horse',
+    'secret: "correct horse"',
+  ]) {
+    logger.info(message);
+  }
+  const logged = logger.snapshot().map((entry) => entry.message);
+  assert.equal(logged[0], 'started with <redacted>');
+  assert.doesNotMatch(logged.join('\n'), /launch|correct|horse|battery/);
+});
+
+test('a log file begins anew once it has grown past its limit', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bounded-log-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const filePath = join(folder, 'dsh-sidecar.log');
+  const entry: LogEntry = { timestamp: 5, level: 'warn', tag: 'dsh-tray', message: 'a\nb' };
+  const line = '5 [dsh-tray] [warn] a\nb\n';
+  const sink = createFileSink({ filePath, maxBytes: 100 });
+
+  sink(entry);
+  assert.equal(readFileSync(filePath, 'utf8'), line);
+  writeFileSync(filePath, 'x'.repeat(100));
+  sink(entry);
+  assert.equal(readFileSync(filePath, 'utf8'), 'x'.repeat(100) + line);
+  sink(entry);
+  assert.equal(readFileSync(filePath, 'utf8'), line);
+
+  createFileSink({ filePath: join(folder, 'missing', 'x.log') })(entry);
+});

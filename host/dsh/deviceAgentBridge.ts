@@ -1,0 +1,76 @@
+// What the engine's host needs to know of this PC's registration as a device of the user's account: its stable id,
+// and a way to register it again when the model gateway no longer accepts it. The device agent owns the file.
+import { hostname as systemHostname } from 'node:os';
+import path from 'node:path';
+import { isRecord } from '../../src/services/dsh/text.ts';
+import { readJsonDocument } from '../smallDocument.ts';
+import { type BackendHttp, callBackend, tokenHeader, withoutTrailingSlashes } from './backendClient.ts';
+
+export const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;
+const REQUEST_TIMEOUT_MS = 10_000;
+const DEVICE_NAME_MAX_LENGTH = 100;
+
+export interface DeviceAgentBridgeDeps {
+  /** Folder of "device.json". */
+  readonly stateDir: string;
+  /** Base of the backend's API. */
+  readonly baseUrl: string;
+  readonly http?: BackendHttp;
+  readonly hostname?: string;
+  readonly log?: (message: string) => void;
+  readonly requestTimeoutMs?: number;
+}
+
+export interface DeviceAgentBridge {
+  getStableDeviceId(): string | null;
+  /** The device's id as the backend now has it, or null; never fails. */
+  reregisterDevice(voktToken: string): Promise<string | null>;
+}
+
+export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgentBridge {
+  const { log = () => {}, requestTimeoutMs = REQUEST_TIMEOUT_MS } = deps;
+  const deviceIdOf = (record: unknown): string | null => {
+    const id = isRecord(record) ? record.device_id : null;
+    return typeof id === 'string' && DEVICE_ID_PATTERN.test(id) ? id : null;
+  };
+  const getStableDeviceId = () => deviceIdOf(readJsonDocument(path.join(deps.stateDir, 'device.json')));
+  return {
+    getStableDeviceId,
+    async reregisterDevice(voktToken) {
+      const deviceId = getStableDeviceId();
+      if (deviceId === null) {
+        log('device re-registration skipped: no persisted stable device id (device-agent not ready)');
+        return null;
+      }
+      const deviceName = (deps.hostname || systemHostname() || 'PC').slice(0, DEVICE_NAME_MAX_LENGTH);
+      const reply = await callBackend({
+        url: `${withoutTrailingSlashes(deps.baseUrl)}/devices/register`,
+        headers: tokenHeader.device(voktToken),
+        json: { client_type: 'desktop', device_id: deviceId, device_name: deviceName },
+        timeoutMs: requestTimeoutMs,
+        http: deps.http,
+      });
+      if (reply.status === 0 || reply.failure === 'timeout') {
+        log('device re-registration failed: network error');
+        return null;
+      }
+      const payload = parseObject(reply.text);
+      if (reply.status < 200 || reply.status > 299 || payload === null || payload.success === false) {
+        log(`device re-registration rejected: http ${reply.status}`);
+        return null;
+      }
+      const registered = deviceIdOf(payload.data) ?? deviceId;
+      log(`device re-registered: ${registered}`);
+      return registered;
+    },
+  };
+}
+
+function parseObject(text: string | null): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,176 @@
+// How the texts of a turn grow. Live frames append to them; what the engine keeps (a final text, an attempt,
+// the baseline of a stream followed anew) is compared with what was shown, which it completes or replaces.
+import {
+  type DshWireDurableEvent,
+  extractAssistantFinalText,
+  extractAttemptReasoningText,
+  extractAttemptReasoningTimeSpan,
+  joinTexts,
+  parseLiveDeltaText,
+  parseLiveFrameId,
+  parseLiveReasoningFrameTime,
+  parseLiveReasoningText,
+  type ReasoningTimeSpan,
+} from './adapter.ts';
+import type { ProjectionBatch, SkippedReason } from './projectedEvents.ts';
+import { changeOf, countUp, type SessionFold } from './sessionFold.ts';
+import type { TurnRecord } from './state.ts';
+
+export function applyLiveDeltaFrame(fold: SessionFold, frame: unknown): ProjectionBatch {
+  const text = parseLiveDeltaText(frame);
+  if (text === null) return skipDelta(fold, 'empty-live-delta');
+  const turn = fold.runningTurn();
+  if (turn === null) {
+    fold.log('warn', 'live-delta-without-running-turn', 'live delta frame dropped: no running turn');
+    return skipDelta(fold, 'no-running-turn');
+  }
+  const frameId = parseLiveFrameId(frame);
+  const sourceKey =
+    frameId === null ? `live:turn:${turn.turnNumber}:delta:${turn.liveDeltaCount}` : `live:frame:${frameId}`;
+  return fold.once(sourceKey, () => {
+    if (isStepSettled(turn)) return skipDelta(fold, 'final-text-already-projected').skippedReason;
+    if (turn.finalTextProjected) beginStep(fold, turn, text);
+    else {
+      turn.liveDeltaText += text;
+      fold.emitText('answer', 'delta', turn.turnId, text);
+    }
+    turn.liveDeltaCount += 1;
+  });
+}
+
+function skipDelta(fold: SessionFold, skippedReason: SkippedReason): ProjectionBatch {
+  fold.state.liveDeltaSkipCount += 1;
+  return { events: [], skippedReason };
+}
+
+/** The step's final text is shown and the model has not been asked again. */
+function isStepSettled(turn: TurnRecord): boolean {
+  return turn.finalTextProjected && !turn.nextLiveDeltaReplaces;
+}
+
+function beginStep(fold: SessionFold, turn: TurnRecord, text: string): void {
+  turn.finalTextProjected = false;
+  turn.nextLiveDeltaReplaces = false;
+  turn.liveDeltaText = text;
+  fold.emitText('answer', 'replace', turn.turnId, text);
+}
+
+/** The durable final text of one step. */
+export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEvent): void {
+  const turn = fold.runningTurn();
+  if (turn === null) {
+    const message = `assistant/message at durable seq ${event.seq} has no running turn`;
+    fold.log('warn', 'assistant-message-without-running-turn', message, event);
+    return;
+  }
+  const text = extractAssistantFinalText(event.data);
+  if (text === null) {
+    countUp(fold.state.ignoredKnownEventCounts, 'assistant/message(no-text)');
+    fold.log('info', 'assistant-message-no-text', 'assistant/message carried no text part', event);
+    return;
+  }
+  if (turn.finalTextProjected) {
+    const message = `turn ${turn.turnId} received a later step final text; projecting answer.replace`;
+    fold.log('info', 'assistant-message-new-step', message, event);
+    turn.liveDeltaText = text;
+    fold.emitText('answer', 'replace', turn.turnId, text);
+    return;
+  }
+  turn.finalTextProjected = true;
+  const change = changeOf(turn.liveDeltaText, text);
+  if (change === null) return;
+  if (change.mode === 'replace') {
+    fold.state.finalTextMismatchCount += 1;
+    const message = `live delta text diverges from durable final text in turn ${turn.turnId}; projecting answer.replace`;
+    fold.log('warn', 'final-text-mismatch', message, event);
+    turn.liveDeltaText = text;
+  }
+  fold.emitText('answer', change.mode, turn.turnId, change.text);
+}
+
+export function applyLiveReasoningFrame(fold: SessionFold, frame: unknown): ProjectionBatch {
+  const text = parseLiveReasoningText(frame);
+  if (text === null) return { events: [], skippedReason: 'empty-live-reasoning' };
+  const turn = fold.runningTurn();
+  if (turn === null) {
+    fold.log('warn', 'live-reasoning-without-running-turn', 'live reasoning frame dropped: no running turn');
+    return { events: [], skippedReason: 'no-running-turn' };
+  }
+  const frameId = parseLiveFrameId(frame);
+  const sourceKey =
+    frameId === null
+      ? `live:reasoning:turn:${turn.turnNumber}:delta:${turn.liveReasoningCount}`
+      : `live:reasoning:frame:${frameId}`;
+  return fold.once(sourceKey, () => {
+    turn.liveReasoningText += text;
+    fold.unconfirmedReasoning += text;
+    turn.liveReasoningCount += 1;
+    fold.emitText('thinking', 'delta', turn.turnId, text);
+    noteReasoningTime(turn, spanOfFrame(frame));
+  });
+}
+
+/** The reasoning of a durable attempt continues that of the attempts before it. */
+export function takeAttemptReasoning(fold: SessionFold, data: unknown): void {
+  const turn = fold.runningTurn();
+  const reasoning = extractAttemptReasoningText(data);
+  if (turn === null || reasoning === null) return;
+  noteReasoningTime(turn, extractAttemptReasoningTimeSpan(data));
+  showReasoning(fold, turn, reasoning);
+  turn.durableReasoningText = turn.liveReasoningText;
+  fold.unconfirmedReasoning = '';
+}
+
+/** Brings the shown reasoning to that of the durable attempts and, after it, the given one. */
+function showReasoning(fold: SessionFold, turn: TurnRecord, reasoning: string): void {
+  const change = changeOf(fold.unconfirmedReasoning, reasoning);
+  fold.unconfirmedReasoning = reasoning;
+  turn.liveReasoningText = turn.durableReasoningText + reasoning;
+  if (change === null) return;
+  const text = change.mode === 'delta' ? change.text : turn.liveReasoningText;
+  fold.emitText('thinking', change.mode, turn.turnId, text);
+}
+
+function spanOfFrame(frame: unknown): ReasoningTimeSpan | null {
+  const time = parseLiveReasoningFrameTime(frame);
+  return time === null ? null : { firstMs: time, lastMs: time };
+}
+
+function noteReasoningTime(turn: TurnRecord, span: ReasoningTimeSpan | null): void {
+  turn.reasoningUntimedTail = span === null;
+  if (span === null) return;
+  turn.reasoningFirstAtMs = Math.min(span.firstMs, turn.reasoningFirstAtMs ?? span.firstMs);
+  turn.reasoningLastAtMs = Math.max(span.lastMs, turn.reasoningLastAtMs ?? span.lastMs);
+}
+
+/**
+ * The baseline of a stream that was followed anew. It repeats what was shown before the old stream broke off,
+ * so it is compared as a whole where frames would be appended.
+ */
+export function reconcileLiveBaseline(fold: SessionFold, entries: readonly unknown[]): ProjectionBatch {
+  const turn = fold.runningTurn();
+  if (turn === null) return { events: [], skippedReason: 'no-running-turn' };
+  return fold.collect(() => {
+    reconcileAnswer(fold, turn, joinTexts(entries.map(parseLiveDeltaText)));
+    const reasoning = joinTexts(entries.map(parseLiveReasoningText));
+    if (reasoning === null) return;
+    showReasoning(fold, turn, reasoning);
+    for (const entry of entries)
+      if (parseLiveReasoningText(entry) !== null) noteReasoningTime(turn, spanOfFrame(entry));
+  });
+}
+
+function reconcileAnswer(fold: SessionFold, turn: TurnRecord, answer: string | null): void {
+  if (isStepSettled(turn)) return;
+  if (answer === null) {
+    // The attempt has not answered yet, so any text of this step is that of one which was given up.
+    turn.finalTextProjected ||= turn.liveDeltaText !== '';
+    turn.nextLiveDeltaReplaces = turn.finalTextProjected;
+  } else if (turn.finalTextProjected) {
+    beginStep(fold, turn, answer);
+  } else {
+    const change = changeOf(turn.liveDeltaText, answer);
+    turn.liveDeltaText = answer;
+    if (change !== null) fold.emitText('answer', change.mode, turn.turnId, change.text);
+  }
+}

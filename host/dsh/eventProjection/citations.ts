@@ -1,0 +1,32 @@
+// The members with which a citation reaches the page; anything else that a retrieval service adds is dropped.
+import { isNonEmptyString } from '../../../src/services/dsh/protocol/index.ts';
+import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { isText, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
+import { isRecord } from '../../../src/services/dsh/text.ts';
+
+const CITATION_MEMBERS = Object.entries({
+  document_title: isText,
+  chunk_text: isText,
+  doc_id: isText,
+  category: isText,
+  score: (value) => typeof value === 'number',
+  publish_date: isText,
+  effective_status: isText,
+  source_url: isText,
+  metadata: isRecord,
+} satisfies Record<keyof CitationDto, ValueRule>);
+
+/** The well-formed members of one entry. */
+export function citationMembers(entry: unknown): Partial<CitationDto> {
+  if (!isRecord(entry)) return {};
+  const members = CITATION_MEMBERS.filter(([key, isValid]) => isValid(entry[key]));
+  return Object.fromEntries(members.map(([key]) => [key, entry[key]]));
+}
+
+/** Entries without a title say nothing to the user; the others are kept. */
+export function titledCitations(entries: unknown): CitationDto[] {
+  if (!Array.isArray(entries)) return [];
+  return entries
+    .map(citationMembers)
+    .filter((citation): citation is CitationDto => isNonEmptyString(citation.document_title));
+}

@@ -1,0 +1,57 @@
+// Maps the engine's failure codes to the product's.
+import type { ErrorCode } from '../../../src/services/dsh/protocol/index.ts';
+import { ownValue } from '../../../src/services/dsh/text.ts';
+
+export const UPSTREAM_ERROR_CODE_PREFIX = 'UPSTREAM:';
+export const UPSTREAM_UNKNOWN_ERROR_CODE = `${UPSTREAM_ERROR_CODE_PREFIX}UNKNOWN`;
+
+export const DSH_ERROR_CODE_EXACT_MAP: Readonly<Record<string, ErrorCode>> = Object.freeze({
+  MISSING_CREDENTIAL: 'MODEL_AUTH_FAILED',
+  AUTH_FAILED: 'MODEL_AUTH_FAILED',
+  UNAUTHORIZED: 'MODEL_AUTH_FAILED',
+  MODEL_AUTH_FAILED: 'MODEL_AUTH_FAILED',
+  RATE_LIMITED: 'MODEL_RATE_LIMITED',
+  MODEL_RATE_LIMITED: 'MODEL_RATE_LIMITED',
+  TIMEOUT: 'MODEL_TIMEOUT',
+  MODEL_TIMEOUT: 'MODEL_TIMEOUT',
+  TOOL_NOT_ALLOWED: 'TOOL_NOT_ALLOWED',
+  TOOL_INVALID_ARGS: 'TOOL_INVALID_ARGS',
+  TOOL_TIMEOUT: 'TOOL_TIMEOUT',
+  RESOURCE_NOT_FOUND: 'RESOURCE_NOT_FOUND',
+  RESOURCE_VERSION_CONFLICT: 'RESOURCE_VERSION_CONFLICT',
+  RESOURCE_PERMISSION_DENIED: 'RESOURCE_PERMISSION_DENIED',
+  APPROVAL_REJECTED: 'APPROVAL_REJECTED',
+  POINT_BALANCE_INSUFFICIENT: 'MODEL_POINT_BALANCE_INSUFFICIENT',
+});
+
+/** Catches codes with other letter case or something around them. The first stem that occurs decides. */
+export const DSH_ERROR_CODE_STEM_RULES: readonly (readonly [stem: string, code: ErrorCode])[] = Object.freeze(
+  [
+    ['auth', 'MODEL_AUTH_FAILED'],
+    ['credential', 'MODEL_AUTH_FAILED'],
+    ['api_key', 'MODEL_AUTH_FAILED'],
+    ['apikey', 'MODEL_AUTH_FAILED'],
+    ['rate', 'MODEL_RATE_LIMITED'],
+    ['quota', 'MODEL_RATE_LIMITED'],
+    ['429', 'MODEL_RATE_LIMITED'],
+    ['tool_timeout', 'TOOL_TIMEOUT'],
+    ['timeout', 'MODEL_TIMEOUT'],
+    ['timed out', 'MODEL_TIMEOUT'],
+    ['tool_not_allowed', 'TOOL_NOT_ALLOWED'],
+    ['tool_not', 'TOOL_NOT_ALLOWED'],
+    ['invalid_args', 'TOOL_INVALID_ARGS'],
+    ['bad tool', 'TOOL_INVALID_ARGS'],
+    ['point_balance_insufficient', 'MODEL_POINT_BALANCE_INSUFFICIENT'],
+    ['积分余额不足', 'MODEL_POINT_BALANCE_INSUFFICIENT'],
+  ],
+);
+
+/** A code that no rule knows is kept behind "UPSTREAM:"; it is never shown in that form. */
+export function mapDshErrorCodeToProduct(code: unknown): string {
+  if (typeof code !== 'string' || code === '') return UPSTREAM_UNKNOWN_ERROR_CODE;
+  const exact = ownValue(DSH_ERROR_CODE_EXACT_MAP, code);
+  if (exact !== undefined) return exact;
+  const lowerCase = code.toLowerCase();
+  const rule = DSH_ERROR_CODE_STEM_RULES.find(([stem]) => lowerCase.includes(stem));
+  return rule?.[1] ?? UPSTREAM_ERROR_CODE_PREFIX + code;
+}

@@ -1,0 +1,174 @@
+// Folds what the host itself adds to a session: cards, cloud delegations, resources and failures that the
+// engine cannot report. Each input is checked first and projected once.
+import {
+  isArtifactRef,
+  isId,
+  isNonEmptyString,
+  isResourceBinding,
+  type ResourceBinding,
+} from '../../../src/services/dsh/protocol/index.ts';
+import { cutText, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { titledCitations } from './citations.ts';
+import type { ProjectedEventFields, ProjectionBatch, SkippedReason } from './projectedEvents.ts';
+import type { SessionFold } from './sessionFold.ts';
+import { failTurn } from './state.ts';
+
+export type ApprovalRequestInput = ProjectedEventFields['approval.requested'];
+
+export interface UserQuestionRequestInput {
+  readonly questionId: string;
+  readonly questions: readonly unknown[];
+}
+
+export interface CloudDelegateCitationsInput {
+  readonly taskId: string;
+  readonly citations: readonly unknown[];
+}
+
+export interface CloudDelegateProgressInput {
+  readonly taskId: string;
+  readonly stage: string;
+  readonly title?: string;
+  readonly capabilityId?: string;
+}
+
+export interface SyntheticTurnFailureInput {
+  readonly turnId: string;
+  readonly code: string;
+  readonly message: string;
+}
+
+const MAX_PROGRESS_TITLE_LENGTH = 40;
+const DEFAULT_PROGRESS_TITLE = '正在处理…';
+
+function skip(skippedReason: SkippedReason): ProjectionBatch {
+  return { events: [], skippedReason };
+}
+
+export function noteSessionCreated(fold: SessionFold): ProjectionBatch {
+  return fold.once('receipt:session-created', () => {
+    fold.state.sessionCreatedProjected = true;
+    fold.emit('session.created', {});
+  });
+}
+
+/** The next turn that starts belongs to the oldest prompt that has none. */
+export function notePromptSubmitted(fold: SessionFold, requestId: string): ProjectionBatch {
+  const { pendingPromptRequestIds, promptTurnAssociations } = fold.state;
+  if (typeof requestId !== 'string' || requestId === '') return skip('invalid-request-id');
+  const isKnown =
+    pendingPromptRequestIds.includes(requestId) ||
+    promptTurnAssociations.some((association) => association.requestId === requestId);
+  if (isKnown) return skip('duplicate-request-id');
+  pendingPromptRequestIds.push(requestId);
+  return { events: [] };
+}
+
+export function applyResourceBinding(
+  fold: SessionFold,
+  binding: ResourceBinding,
+  capabilityVersion: string,
+): ProjectionBatch {
+  if (!isResourceBinding(binding)) return skip('invalid-binding');
+  if (!isFilled(capabilityVersion)) return skip('invalid-capability-version');
+  return fold.once(`binding:bound:${binding.bindingId}:${capabilityVersion}`, () => {
+    fold.emit('resource.bound', { binding, capabilityVersion });
+  });
+}
+
+export function applyResourceUnbinding(
+  fold: SessionFold,
+  bindingId: string,
+  capabilityVersion: string,
+): ProjectionBatch {
+  if (!isFilled(bindingId) || bindingId.includes(' ')) return skip('invalid-binding-id');
+  if (!isFilled(capabilityVersion)) return skip('invalid-capability-version');
+  return fold.once(`binding:unbound:${bindingId}:${capabilityVersion}`, () => {
+    fold.emit('resource.unbound', { bindingId, capabilityVersion });
+  });
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}
+
+export function applyApprovalRequest(fold: SessionFold, input: ApprovalRequestInput): ProjectionBatch {
+  const { approvalId, risk, summary, expiresAt, operation, target, rememberable } = input;
+  if (!isId(approvalId) || !isNonEmptyString(risk) || !isNonEmptyString(summary))
+    return skip('invalid-approval-request');
+  return fold.once(`approval:${approvalId}`, () => {
+    fold.emit('approval.requested', {
+      approvalId,
+      risk,
+      summary,
+      ...(isWholeNumber(expiresAt) ? { expiresAt } : {}),
+      ...(isNonEmptyString(operation) ? { operation } : {}),
+      ...(isNonEmptyString(target) ? { target } : {}),
+      ...(typeof rememberable === 'boolean' ? { rememberable } : {}),
+    });
+  });
+}
+
+export function applyUserQuestionRequest(
+  fold: SessionFold,
+  { questionId, questions }: UserQuestionRequestInput,
+): ProjectionBatch {
+  if (!isId(questionId) || !Array.isArray(questions) || questions.length === 0)
+    return skip('invalid-question-request');
+  return fold.once(`question:${questionId}`, () => {
+    fold.emit('question.requested', { questionId, questions });
+  });
+}
+
+export function applyArtifactCreated(fold: SessionFold, artifact: unknown): ProjectionBatch {
+  if (!isArtifactRef(artifact)) return skip('invalid-artifact-ref');
+  return fold.once(`artifact:${artifact.artifactId}:${artifact.version ?? ''}`, () => {
+    fold.emit('artifact.created', { artifact });
+  });
+}
+
+export function applyCloudDelegateCitations(
+  fold: SessionFold,
+  { taskId, citations }: CloudDelegateCitationsInput,
+): ProjectionBatch {
+  if (!isId(taskId)) return skip('invalid-citations-task-id');
+  const kept = titledCitations(citations);
+  if (kept.length === 0) return skip('empty-citations');
+  return fold.once(`citations:${taskId}`, () => {
+    fold.emit('citations.attached', { taskId, citations: kept });
+  });
+}
+
+export function applyCloudDelegateProgress(
+  fold: SessionFold,
+  { taskId, stage, title, capabilityId }: CloudDelegateProgressInput,
+): ProjectionBatch {
+  if (!isId(taskId) || !isId(stage)) return skip('invalid-progress-shape');
+  const capability = typeof capabilityId === 'string' ? capabilityId.trim() : '';
+  return fold.once(`progress:${taskId}:${stage}`, () => {
+    fold.emit('cloud.progress', {
+      taskId,
+      stage,
+      title: isNonEmptyString(title)
+        ? cutText(title.trim(), MAX_PROGRESS_TITLE_LENGTH)
+        : DEFAULT_PROGRESS_TITLE,
+      ...(isId(capability) ? { capabilityId: capability } : {}),
+    });
+  });
+}
+
+/** Ends any running turn of the session, also one that a newer turn has overtaken. */
+export function applySyntheticTurnFailure(
+  fold: SessionFold,
+  { turnId, code, message }: SyntheticTurnFailureInput,
+): ProjectionBatch {
+  if (!isId(turnId) || !isNonEmptyString(code) || !isNonEmptyString(message))
+    return skip('invalid-synthetic-turn-failure');
+  const turn = fold.state.turns.find((candidate) => candidate.turnId === turnId);
+  if (turn === undefined) return skip('synthetic-turn-failure-unknown-turn');
+  if (turn.status !== 'running') return skip('synthetic-turn-failure-turn-terminal');
+  return fold.once(`synthetic:turn-failed:${turnId}`, () => {
+    failTurn(turn, code, message);
+    fold.emit('turn.failed', { turnId, code, message });
+  });
+}

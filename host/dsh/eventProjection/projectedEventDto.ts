@@ -1,0 +1,256 @@
+// Converts one product event into the record that the page is shown, or into nothing. It keeps exactly the keys
+// of the page's contract, bounds texts and lists, and makes sure that the end of a turn always arrives.
+import {
+  DSH_APPROVAL_RISK_LEVELS,
+  DSH_BRIDGE_LIMITS,
+  type DshProjectedEventDto,
+  isDtoId,
+  type PROJECTED_EVENT_ALLOWED_KEYS,
+  type ProjectedEventType,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  type ArtifactRef,
+  ERROR_CODES,
+  isNonEmptyString,
+  isOneOf,
+  type MorvelinEventType,
+} from '../../../src/services/dsh/protocol/index.ts';
+import {
+  type CitationDto,
+  type DshQuestionItemDto,
+  type DshQuestionOptionDto,
+  FAILURE_CODE_PATTERN,
+  MAX_CITATIONS_PER_EVENT,
+} from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { cutText, isBlank, isRecord, isWholeNumber, ownValue } from '../../../src/services/dsh/text.ts';
+import { citationMembers } from './citations.ts';
+import { isTurnEnd, type ProjectedEvent } from './projectedEvents.ts';
+
+export const TURN_FAILED_DTO_CODE_PATTERN = FAILURE_CODE_PATTERN;
+export const DTO_REJECTION_POLICY_REVISION = 'S6-01C-r1';
+/** Never delivered: the page has no use for them. */
+export const DEFERRED_EVENT_TYPES = Object.freeze(['resource.bound', 'resource.unbound'] as const);
+
+const TERMINAL_FALLBACK_MESSAGE = '本轮回答的终态事件未通过下发校验，已按失败收口';
+const MAX_CITATION_TITLE_LENGTH = 200;
+const MAX_PROGRESS_STAGE_LENGTH = 64;
+const MAX_PROGRESS_TITLE_LENGTH = 40;
+const MAX_PROGRESS_CAPABILITY_ID_LENGTH = 64;
+
+export interface DtoRejectionRecord {
+  readonly type: MorvelinEventType;
+  readonly codeShape:
+    | 'terminal-guard'
+    | 'empty'
+    | 'upstream-transparent'
+    | 'over-length'
+    | 'invalid-charset'
+    | 'field-shape';
+  readonly policyRevision: typeof DTO_REJECTION_POLICY_REVISION;
+}
+
+interface Conversion {
+  readonly maxTextLength: number;
+  readonly onDtoRejection?: (record: DtoRejectionRecord) => void;
+}
+
+/**
+ * How one key is formed: copied as it is, or computed. Undefined leaves the key out; null means that the whole
+ * event cannot be shown.
+ */
+type KeyRule<Type extends ProjectedEventType> =
+  'same' | ((event: ProjectedEvent<Type>, conversion: Conversion) => unknown);
+
+/** Keys that other corners of the host add to a converted event. */
+type AddedLater = 'thinkingText' | 'gateNotice';
+
+const DTO_KEYS: {
+  readonly [Type in ProjectedEventType]: {
+    readonly [Key in Exclude<
+      (typeof PROJECTED_EVENT_ALLOWED_KEYS)[Type][number],
+      'seq' | 'type' | 'sessionId' | AddedLater
+    >]: KeyRule<Type>;
+  };
+} = {
+  'session.created': {},
+  'turn.started': { turnId: 'same', startedAtMs: (event) => countOrNone(event.startedAtMs) },
+  'answer.delta': { turnId: 'same', text: clippedText },
+  'answer.replace': { turnId: 'same', text: clippedText },
+  'thinking.delta': { turnId: 'same', text: clippedText },
+  'thinking.replace': { turnId: 'same', text: clippedText },
+  'tool.proposed': {
+    callId: 'same',
+    toolId: 'same',
+    summary: (event, { maxTextLength }) => cutText(event.summary, maxTextLength),
+  },
+  'tool.started': { callId: 'same', toolId: 'same' },
+  'tool.completed': {
+    callId: 'same',
+    toolId: 'same',
+    isError: 'same',
+    errorCode: ({ errorCode }) => (isFailureCode(errorCode) ? errorCode : undefined),
+  },
+  'turn.completed': { turnId: 'same', thinkingElapsedMs: thinkingElapsed },
+  'turn.failed': {
+    turnId: 'same',
+    code: (event, { onDtoRejection }) => toDtoFailureCode(event.code, onDtoRejection),
+    message: (event, { maxTextLength }) => cutText(event.message, maxTextLength),
+    thinkingElapsedMs: thinkingElapsed,
+  },
+  'turn.cancelled': { turnId: 'same', thinkingElapsedMs: thinkingElapsed },
+  'artifact.created': { artifact: ({ artifact }) => toArtifact(artifact) },
+  'approval.requested': {
+    approvalId: 'same',
+    risk: ({ risk }) => (isOneOf(risk, DSH_APPROVAL_RISK_LEVELS) ? risk : null),
+    summary: ({ summary }) => cutText(summary, DSH_BRIDGE_LIMITS.maxApprovalSummaryLength),
+    expiresAt: ({ expiresAt }) => (isWholeNumber(expiresAt) ? expiresAt : undefined),
+    operation: ({ operation }) => approvalText(operation),
+    target: ({ target }) => approvalText(target),
+    rememberable: ({ rememberable }) => (typeof rememberable === 'boolean' ? rememberable : undefined),
+  },
+  'citations.attached': { taskId: 'same', citations: ({ citations }) => toCitations(citations) },
+  'cloud.progress': {
+    taskId: 'same',
+    stage: ({ stage }) => cutText(stage, MAX_PROGRESS_STAGE_LENGTH),
+    title: ({ title }) => cutText(title, MAX_PROGRESS_TITLE_LENGTH),
+    capabilityId: ({ capabilityId }) => filledText(capabilityId, MAX_PROGRESS_CAPABILITY_ID_LENGTH),
+  },
+  'question.requested': { questionId: 'same', questions: ({ questions }) => toQuestions(questions) },
+};
+
+export function toProjectedEventDto(
+  event: ProjectedEvent,
+  maxTextLength: number,
+  onDtoRejection?: (record: DtoRejectionRecord) => void,
+): DshProjectedEventDto | null {
+  if (isTurnEnd(event) && !isDtoId(event.turnId)) {
+    onDtoRejection?.(makeRejectionRecord(event.type, 'terminal-guard'));
+    return terminalFallbackDto(event);
+  }
+  // The row of the event's own type takes this event, which the types cannot tell.
+  const rules = ownValue<Readonly<Record<string, KeyRule<never>>>>(DTO_KEYS, event.type);
+  if (rules === undefined) return null;
+  const dto: Record<string, unknown> = { seq: event.seq, type: event.type, sessionId: event.sessionId };
+  for (const [key, rule] of Object.entries(rules)) {
+    const value =
+      rule === 'same'
+        ? (event as unknown as Record<string, unknown>)[key]
+        : rule(event as never, { maxTextLength, onDtoRejection });
+    if (value === null) return null;
+    if (value !== undefined) dto[key] = value;
+  }
+  return dto as unknown as DshProjectedEventDto;
+}
+
+/** Takes the place of an end whose turn id the page would refuse, so that no turn seems to run for ever. */
+export function terminalFallbackDto({
+  seq,
+  sessionId,
+}: Pick<ProjectedEvent, 'seq' | 'sessionId'>): DshProjectedEventDto {
+  return {
+    seq,
+    type: 'turn.failed',
+    sessionId,
+    turnId: `guarded:${seq}`,
+    code: ERROR_CODES.MODEL_UPSTREAM_ERROR,
+    message: TERMINAL_FALLBACK_MESSAGE,
+  };
+}
+
+export function makeRejectionRecord(
+  type: MorvelinEventType,
+  codeShape: DtoRejectionRecord['codeShape'],
+): DtoRejectionRecord {
+  return { type, codeShape, policyRevision: DTO_REJECTION_POLICY_REVISION };
+}
+
+export function isFailureCode(code: unknown): code is string {
+  return typeof code === 'string' && TURN_FAILED_DTO_CODE_PATTERN.test(code);
+}
+
+function toDtoFailureCode(code: string, onDtoRejection: Conversion['onDtoRejection']): string {
+  if (isFailureCode(code)) return code;
+  onDtoRejection?.(makeRejectionRecord('turn.failed', classifyFailureCodeShape(code)));
+  return ERROR_CODES.MODEL_UPSTREAM_ERROR;
+}
+
+function classifyFailureCodeShape(code: string): DtoRejectionRecord['codeShape'] {
+  if (isBlank(code)) return 'empty';
+  if (code.includes(':')) return 'upstream-transparent';
+  return code.length > 64 ? 'over-length' : 'invalid-charset';
+}
+
+function countOrNone(value: unknown): number | undefined {
+  return isWholeNumber(value, 0) ? value : undefined;
+}
+
+function thinkingElapsed(event: { readonly thinkingElapsedMs?: number }): number | undefined {
+  return countOrNone(event.thinkingElapsedMs);
+}
+
+function clippedText(event: { readonly text: string }, { maxTextLength }: Conversion): string {
+  return cutText(event.text, maxTextLength);
+}
+
+function approvalText(value: unknown): string | undefined {
+  return isNonEmptyString(value) ? cutText(value, DSH_BRIDGE_LIMITS.maxApprovalSummaryLength) : undefined;
+}
+
+function filledText(value: unknown, maxLength: number): string | undefined {
+  return typeof value === 'string' && value !== '' ? cutText(value, maxLength) : undefined;
+}
+
+function withoutAbsent<Value extends object>(record: Value): Value {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value;
+}
+
+function toArtifact({ artifactId, uri, displayName, mimeType, version }: ArtifactRef): ArtifactRef {
+  return withoutAbsent({
+    artifactId,
+    uri,
+    displayName: displayName && cutText(displayName, DSH_BRIDGE_LIMITS.maxArtifactDisplayNameLength),
+    mimeType,
+    version,
+  });
+}
+
+function toCitations(citations: unknown): Partial<CitationDto>[] {
+  if (!Array.isArray(citations)) return [];
+  return citations.slice(0, MAX_CITATIONS_PER_EVENT).map((entry) => {
+    const members = citationMembers(entry);
+    return { ...members, document_title: cutText(members.document_title ?? '', MAX_CITATION_TITLE_LENGTH) };
+  });
+}
+
+function toQuestions(questions: unknown): DshQuestionItemDto[] | null {
+  const items = (Array.isArray(questions) ? questions : [])
+    .map(toQuestionItem)
+    .filter((item) => item.id !== '' && !isBlank(item.question))
+    .slice(0, DSH_BRIDGE_LIMITS.maxQuestionItemsPerRequest);
+  return items.length === 0 ? null : items;
+}
+
+function toQuestionItem(element: unknown): DshQuestionItemDto {
+  const { id, question, header, detail, options, multiSelect } = isRecord(element) ? element : {};
+  return withoutAbsent({
+    id: typeof id === 'string' ? id : '',
+    question: filledText(question, DSH_BRIDGE_LIMITS.maxQuestionTextLength) ?? '',
+    header: filledText(header, DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
+    detail: filledText(detail, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),
+    options: Array.isArray(options) ? toQuestionOptions(options) : undefined,
+    multiSelect: multiSelect === true ? true : undefined,
+  });
+}
+
+function toQuestionOptions(options: readonly unknown[]): DshQuestionOptionDto[] {
+  return options
+    .filter(isRecord)
+    .filter((option) => isNonEmptyString(option.label))
+    .slice(0, DSH_BRIDGE_LIMITS.maxQuestionOptionsPerItem)
+    .map(({ label, description }) =>
+      withoutAbsent({
+        label: cutText(label as string, DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
+        description: filledText(description, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),
+      }),
+    );
+}

@@ -1,0 +1,345 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { mapDshErrorCodeToProduct } from './errorCodes.ts';
+import type { ProjectionBatch, ProjectionLogEntry } from './projectedEvents.ts';
+import { createEventProjector } from './projection.ts';
+import { restoreProjectionState } from './state.ts';
+
+const SESSION = 'dshs_1';
+
+/** A projector with short ways to feed it, which answer with what each input produced. */
+function session(restoredState?: unknown) {
+  const logged: ProjectionLogEntry[] = [];
+  const projector = createEventProjector({
+    sessionId: SESSION,
+    restoredState,
+    logger: { log: (entry) => logged.push(entry) },
+  });
+  let seq = 100;
+  const durable = (type: string, data: unknown = {}, time?: number) => {
+    seq += 1;
+    return shown(projector.applyDurableEvent({ type, seq, time, data }));
+  };
+  return {
+    projector,
+    logged,
+    durable,
+    final: (text: string) => durable('assistant/message', { content: [{ type: 'text', text }] }),
+    attempt: (text: string, time?: number) =>
+      durable('assistant/attempt', { stream: [{ type: 'reasoning-chunks', time0: time, texts: [text] }] }),
+    answer: (text: string, id?: string) =>
+      shown(projector.applyLiveDeltaFrame({ type: 'chunk', id, chunk: { type: 'text-delta', text } })),
+    think: (text: string, time?: number) =>
+      shown(
+        projector.applyLiveReasoningFrame({ type: 'chunk', time, chunk: { type: 'reasoning-delta', text } }),
+      ),
+    codes: () => logged.splice(0).map((entry) => entry.code),
+  };
+}
+
+/** What a batch says, in short: its texts, else its types, else why there is nothing. */
+function shown(batch: ProjectionBatch): unknown[] {
+  if (batch.skippedReason) return [batch.skippedReason];
+  return batch.events.map((event) => ('text' in event ? `${event.type} ${event.text}` : event.type));
+}
+
+test('turns are numbered by their starts and end once', () => {
+  const { projector, durable, codes } = session();
+  const first = projector.applyDurableEvent({ type: 'turn/start', seq: 1, time: 50, data: { turn: 5 } });
+  const turnId = `${SESSION}:turn:1`;
+  assert.deepEqual(first.events, [
+    { seq: 1, type: 'turn.started', sessionId: SESSION, turnId, startedAtMs: 50 },
+  ]);
+  const again = projector.applyDurableEvent({ type: 'turn/start', seq: 1 });
+  assert.deepEqual(again, { events: [], duplicateSourceKey: { sourceKey: 'dsh:1', firstSeq: 1 } });
+
+  durable('turn/start');
+  assert.deepEqual(durable('turn/end', { reason: { kind: 'aborted' } }), ['turn.cancelled']);
+  assert.deepEqual(durable('turn/end', { reason: { kind: 'stop' } }), []);
+  assert.deepEqual(codes(), [
+    'dsh-turn-index-differs',
+    'turn-start-with-previous-running',
+    'turn-terminal-superseded',
+  ]);
+
+  const failure = { turnId, code: 'DSH_STREAM_ERROR', message: '中断' };
+  assert.deepEqual(shown(projector.applySyntheticTurnFailure(failure)), ['turn.failed']);
+  assert.deepEqual(shown(projector.applySyntheticTurnFailure(failure)), [
+    'synthetic-turn-failure-turn-terminal',
+  ]);
+  assert.deepEqual(
+    projector.getTurns().map((turn) => turn.status),
+    ['failed', 'cancelled'],
+  );
+});
+
+test('the answer follows live text, final texts and steps', () => {
+  const { durable, answer, final, projector } = session();
+  assert.deepEqual(answer('x'), ['no-running-turn']);
+  durable('turn/start');
+  assert.deepEqual(answer('甲', 'f1'), ['answer.delta 甲']);
+  assert.deepEqual(answer('甲', 'f1'), []);
+  assert.deepEqual([answer('乙'), answer('乙')], [['answer.delta 乙'], ['answer.delta 乙']]);
+  assert.deepEqual(final('甲乙乙丙'), ['answer.delta 丙']);
+  assert.deepEqual(answer('late'), ['final-text-already-projected']);
+  durable('tool/result');
+  assert.deepEqual(answer('丁'), ['answer.replace 丁']);
+  assert.deepEqual(answer('戊'), ['answer.delta 戊']);
+  assert.deepEqual(final('丁戊'), []);
+  assert.deepEqual(final('己'), ['answer.replace 己']);
+  durable('turn/end', { reason: { kind: 'stop' } });
+  durable('turn/start');
+  answer('甲');
+  assert.deepEqual(final('乙'), ['answer.replace 乙']);
+  assert.equal(projector.getState().finalTextMismatchCount, 1);
+});
+
+test('reasoning runs through all attempts of a turn and is timed from its beginning', () => {
+  const { durable, think, attempt, projector } = session();
+  durable('turn/start');
+  assert.deepEqual(think('一', 100), ['thinking.delta 一']);
+  assert.deepEqual(attempt('一二'), ['thinking.delta 二']);
+  think('三');
+  assert.deepEqual(attempt('三'), []);
+  think('错');
+  assert.deepEqual(attempt('四', 90), ['thinking.replace 一二三四']);
+  const [turn] = projector.getTurns();
+  assert.equal(turn.durableReasoningText, '一二三四');
+  assert.equal(turn.liveReasoningText, '一二三四');
+  const ended = projector.applyDurableEvent({ type: 'turn/end', seq: 900, time: 450 });
+  assert.deepEqual(ended.events, [
+    { seq: 7, type: 'turn.completed', sessionId: SESSION, turnId: turn.turnId, thinkingElapsedMs: 360 },
+  ]);
+});
+
+test('a failed turn tells its own cause, else that of its last attempt, without secrets', () => {
+  const failed = (code?: string, message?: string) => ({
+    stream: [
+      { type: 'chunk', chunk: { type: 'finish', reason: { kind: 'error', failure: { code, message } } } },
+    ],
+  });
+  const secret = 'call failed: Bearer abc123';
+  const cases: [attempt: object, error: object | undefined, code: string, message: string][] = [
+    [{}, { code: 'RATE_LIMITED', message: secret }, 'MODEL_RATE_LIMITED', 'call failed: Bearer <redacted>'],
+    [failed('MISSING_CREDENTIAL', secret), undefined, 'MODEL_AUTH_FAILED', 'call failed: Bearer <redacted>'],
+    [{}, undefined, 'UPSTREAM:UNKNOWN', ''],
+  ];
+  for (const [attempt, error, code, message] of cases) {
+    const { durable, projector } = session();
+    durable('turn/start');
+    durable('assistant/attempt', attempt);
+    const { events } = projector.applyDurableEvent({
+      type: 'turn/end',
+      seq: 900,
+      data: { reason: { kind: 'error', error } },
+    });
+    assert.partialDeepStrictEqual(events[0], { type: 'turn.failed', code, message });
+    assert.equal(projector.getTurns()[0].failureMessage, message);
+  }
+});
+
+test('engine codes map exactly, then by their stems in order', () => {
+  const cases: [code: unknown, product: string][] = [
+    ['UNAUTHORIZED', 'MODEL_AUTH_FAILED'],
+    ['unauthorized', 'MODEL_AUTH_FAILED'],
+    ['auth-timeout', 'MODEL_AUTH_FAILED'],
+    ['HTTP 429', 'MODEL_RATE_LIMITED'],
+    ['x.TOOL_TIMEOUT', 'TOOL_TIMEOUT'],
+    ['Request timed out', 'MODEL_TIMEOUT'],
+    ['gateway:积分余额不足', 'MODEL_POINT_BALANCE_INSUFFICIENT'],
+    ['constructor', 'UPSTREAM:constructor'],
+    ['', 'UPSTREAM:UNKNOWN'],
+    [429, 'UPSTREAM:UNKNOWN'],
+  ];
+  for (const [code, product] of cases) assert.equal(mapDshErrorCodeToProduct(code), product);
+});
+
+test('a text longer than the page takes arrives in pieces that join to the whole', () => {
+  const text = `a${'😀'.repeat(25_000)}`;
+  const { durable, final, attempt, answer, think } = session();
+  durable('turn/start');
+  const pieces: [events: unknown[], first: string][] = [
+    [answer(text), 'answer.delta'],
+    [think(text), 'thinking.delta'],
+    [attempt(`b${text}`), 'thinking.replace'],
+    [final(`b${text}`), 'answer.replace'],
+  ];
+  for (const [events, first] of pieces) {
+    const texts = events.map((event) => String(event).split(' '));
+    assert.equal(texts[0][0], first);
+    assert.ok(texts.slice(1).every(([type]) => type === first.replace('replace', 'delta')));
+    assert.ok(texts.every(([, piece]) => piece.length <= 20_000 && piece.isWellFormed()));
+    assert.equal(
+      texts
+        .map(([, piece]) => piece)
+        .join('')
+        .replace(/^b/, ''),
+      text,
+    );
+  }
+});
+
+test('tools keep the name that their call gave them', () => {
+  const { projector } = session();
+  const apply = (seq: number, type: string, data: object) => projector.applyDurableEvent({ type, seq, data });
+  apply(1, 'tool/call', { callId: '__proto__', toolId: 'bash' });
+  for (const [seq, callId, toolId] of [
+    [2, '__proto__', 'bash'],
+    [3, 'constructor', 'unknown-tool'],
+  ] as const)
+    assert.partialDeepStrictEqual(apply(seq, 'tool/result', { callId }).events[0], { callId, toolId });
+  assert.deepEqual(Object.entries(projector.getState().toolCalls), [['__proto__', 'bash']]);
+});
+
+test('records without a meaning are counted and still count as seen', () => {
+  const { projector, logged } = session();
+  const types = ['step/start', 'llm/retry', 'tool/call', 'step/start', 'turn/start'];
+  const records = types.map((type, seq) => ({ event: { type, seq, data: null } }));
+  assert.deepEqual(shown(projector.applySnapshot({ cursor: 4, records })), ['turn.started']);
+  assert.deepEqual(shown(projector.applySnapshot({ records })), ['unparsable-snapshot']);
+  const state = projector.getState();
+  assert.deepEqual(state.ignoredKnownEventCounts, { 'step/start': 2, 'tool/call(unparsable)': 1 });
+  assert.deepEqual(state.unknownEventCounts, { 'llm/retry': 1 });
+  assert.deepEqual(logged[0], {
+    level: 'info',
+    code: 'known-event-unmapped',
+    message: 'skipped known-but-unmapped event step/start',
+    sourceSeq: 0,
+    sourceType: 'step/start',
+    sourceKey: 'dsh:0',
+  });
+  const again = projector.applyDurableEvent({ type: 'step/start', seq: 0 });
+  assert.equal(again.duplicateSourceKey?.firstSeq, -1);
+});
+
+test('what the host adds is checked and projected once', () => {
+  const { projector } = session();
+  const approval = {
+    approvalId: 'a1',
+    risk: 'high',
+    summary: '写入文件',
+    operation: ' ',
+    rememberable: false,
+  };
+  const binding = { bindingId: 'b1', kind: 'skill', resourceId: 'r1', accessMode: 'invoke' } as const;
+  const citation = { document_title: '民法典', score: 0.5, chunk_text: 7, secret: 'x' };
+  const cases: [apply: () => ProjectionBatch, expected: object | string][] = [
+    [() => projector.noteSessionCreated(), { type: 'session.created' }],
+    [
+      () => projector.applyApprovalRequest(approval),
+      {
+        type: 'approval.requested',
+        approvalId: 'a1',
+        risk: 'high',
+        summary: '写入文件',
+        rememberable: false,
+      },
+    ],
+    [() => projector.applyApprovalRequest({ ...approval, approvalId: 'a 1' }), 'invalid-approval-request'],
+    [
+      () => projector.applyUserQuestionRequest({ questionId: 'q1', questions: [] }),
+      'invalid-question-request',
+    ],
+    [() => projector.applyArtifactCreated({ artifactId: 'f1', uri: 'file:///a' }), 'invalid-artifact-ref'],
+    [
+      () =>
+        projector.applyCloudDelegateCitations({
+          taskId: 't1',
+          citations: [{ document_title: ' ' }, citation, null],
+        }),
+      { type: 'citations.attached', taskId: 't1', citations: [{ document_title: '民法典', score: 0.5 }] },
+    ],
+    [
+      () => projector.applyCloudDelegateCitations({ taskId: 't2', citations: [{ document_title: '' }] }),
+      'empty-citations',
+    ],
+    [
+      () => projector.applyCloudDelegateProgress({ taskId: 't1', stage: 's1', title: ` ${'阶'.repeat(50)}` }),
+      { type: 'cloud.progress', taskId: 't1', stage: 's1', title: '阶'.repeat(40) },
+    ],
+    [
+      () =>
+        projector.applyCloudDelegateProgress({ taskId: 't1', stage: 's2', title: ' ', capabilityId: 'a b' }),
+      { type: 'cloud.progress', taskId: 't1', stage: 's2', title: '正在处理…' },
+    ],
+    [
+      () => projector.applyResourceBinding(binding, 'v1'),
+      { type: 'resource.bound', binding, capabilityVersion: 'v1' },
+    ],
+    [
+      () => projector.applyResourceUnbinding('b1', 'v1'),
+      { type: 'resource.unbound', bindingId: 'b1', capabilityVersion: 'v1' },
+    ],
+  ];
+  for (const [apply, expected] of cases) {
+    const batch = apply();
+    if (typeof expected === 'string') assert.equal(batch.skippedReason, expected);
+    else {
+      const { seq } = batch.events[0];
+      assert.deepEqual(batch.events, [{ seq, sessionId: SESSION, ...expected }]);
+      assert.equal(apply().duplicateSourceKey?.firstSeq, seq);
+    }
+  }
+});
+
+test('a prompt belongs to the next turn that starts', () => {
+  const { projector, durable } = session();
+  for (const [id, reason] of [
+    ['p1', undefined],
+    ['p2', undefined],
+    ['p1', 'duplicate-request-id'],
+    ['', 'invalid-request-id'],
+  ] as const)
+    assert.equal(projector.notePromptSubmitted(id).skippedReason, reason);
+  durable('turn/start');
+  durable('user/message', { id: 'm1', source: { kind: 'user' }, content: 'secret' });
+  const state = projector.getState();
+  assert.deepEqual(state.promptTurnAssociations, [{ requestId: 'p1', turnNumber: 1 }]);
+  assert.deepEqual(state.pendingPromptRequestIds, ['p2']);
+  assert.deepEqual(state.promptMessageTurns, { m1: 1 });
+});
+
+test('an exported state goes on where it stopped, and a damaged one starts anew', () => {
+  const before = session();
+  before.durable('turn/start');
+  before.think('一');
+  before.attempt('一');
+  before.think('二');
+  before.answer('甲', 'f1');
+  const exported = before.projector.exportState();
+
+  const after = session(exported);
+  assert.equal(after.projector.exportState(), exported);
+  assert.deepEqual(after.answer('甲', 'f1'), []);
+  assert.deepEqual(after.answer('乙', 'f2'), ['answer.delta 乙']);
+  const stream = [{ type: 'reasoning-chunks', texts: ['二三'] }];
+  const attempt = after.projector.applyDurableEvent({
+    type: 'assistant/attempt',
+    seq: 900,
+    data: { stream },
+  });
+  assert.partialDeepStrictEqual(attempt.events, [{ seq: 6, type: 'thinking.delta', text: '三' }]);
+
+  const state = before.projector.getState();
+  const [turn] = state.turns;
+  for (const damage of [
+    { nextSeq: 0 },
+    { sessionId: 'other' },
+    { turns: [{ ...turn, turnNumber: 3 }] },
+    { turns: [{ ...turn, status: 'paused' }] },
+    { toolCalls: { c1: 7 } },
+    { pendingPromptRequestIds: [null] },
+  ])
+    assert.equal(restoreProjectionState({ ...state, ...damage }, SESSION), null);
+  assert.equal(restoreProjectionState({ ...state, currentTurnId: 7 })?.currentTurnId, null);
+  const fresh = session('{');
+  assert.deepEqual(fresh.codes(), ['projection-state-restore-failed']);
+  assert.equal(fresh.projector.getState().nextSeq, 1);
+});
+
+test('a session id that turn ids cannot hold is refused', () => {
+  for (const sessionId of ['', 'a b', 'a:turn:1'])
+    assert.throws(() => createEventProjector({ sessionId }), {
+      message: `event projection: invalid sessionId ${JSON.stringify(sessionId)}`,
+    });
+});

@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { buildRestoredThinkingEventDtos, replayRestoredThinkingTurns } from './restoreThinkingReplay.ts';
+
+const SESSION = 'dshs_1';
+
+type Step = readonly [type: string, data?: object, time?: number];
+
+function restored(steps: readonly Step[], firstTurnNumber?: number) {
+  const records = steps.map(([type, data = {}, time], seq) => ({ type, seq, time, data }));
+  const turns = replayRestoredThinkingTurns({ sessionId: SESSION, records, firstTurnNumber });
+  const events = buildRestoredThinkingEventDtos(SESSION, turns);
+  assert.ok(events.every(isDshProjectedEventDto), JSON.stringify(events));
+  return events;
+}
+
+function reasoning(text: string, place: object = { turn: 1, step: 1 }, time0?: number) {
+  return { ...place, stream: [{ type: 'reasoning-chunks', time0, texts: [text] }] };
+}
+
+const start: Step = ['turn/start'];
+const end: Step = ['turn/end', { reason: { kind: 'stop' } }, 1600];
+
+test('finished turns get their thinking back, each step counted once', () => {
+  const cases: [name: string, steps: Step[], thinkingText: string][] = [
+    ['told by the attempt', [['assistant/attempt', reasoning('abc')], ['assistant/message']], 'abc'],
+    ['told by the message', [['assistant/message', reasoning('abc')]], 'abc'],
+    [
+      'told by both',
+      [
+        ['assistant/attempt', reasoning('abc')],
+        ['assistant/message', reasoning('abc')],
+      ],
+      'abc',
+    ],
+    [
+      'told by a message without a place',
+      [
+        ['assistant/attempt', reasoning('abc')],
+        ['assistant/message', reasoning('def', { turn: 1 })],
+      ],
+      'abcdef',
+    ],
+    [
+      'written as JSON text',
+      [['assistant/attempt', { stream: JSON.stringify(reasoning('abc').stream) }], ['assistant/message']],
+      'abc',
+    ],
+  ];
+  for (const [name, steps, thinkingText] of cases)
+    assert.deepEqual(
+      restored([start, ...steps, end]),
+      [
+        {
+          seq: 2_100_000_001,
+          sessionId: SESSION,
+          turnId: `${SESSION}:turn:1`,
+          type: 'turn.completed',
+          thinkingText,
+        },
+      ],
+      name,
+    );
+});
+
+test('only ended turns with something to tell are restored, under their own numbers', () => {
+  const failed = (error?: object): Step => ['turn/end', { reason: { kind: 'error', error } }, 1600];
+  const think: Step = ['assistant/attempt', reasoning('abc', {}, 100)];
+  const events = restored(
+    [
+      ...[start, end],
+      ...[start, think, failed({ code: 'RATE_LIMITED', message: 'm'.repeat(20_001) })],
+      ...[start, think, failed()],
+      ...[start, think, ['turn/end', { reason: { kind: 'aborted' } }] as const],
+      ...[start, think],
+    ],
+    7,
+  );
+  const common = { sessionId: SESSION, thinkingText: 'abc' };
+  assert.deepEqual(events, [
+    {
+      ...common,
+      seq: 2_100_000_001,
+      turnId: `${SESSION}:turn:8`,
+      type: 'turn.failed',
+      code: 'MODEL_RATE_LIMITED',
+      message: 'm'.repeat(20_000),
+      thinkingElapsedMs: 1500,
+    },
+    {
+      ...common,
+      seq: 2_100_000_002,
+      turnId: `${SESSION}:turn:9`,
+      type: 'turn.failed',
+      code: 'MODEL_UPSTREAM_ERROR',
+      message: '',
+      thinkingElapsedMs: 1500,
+    },
+    { ...common, seq: 2_100_000_003, turnId: `${SESSION}:turn:10`, type: 'turn.cancelled' },
+  ]);
+});

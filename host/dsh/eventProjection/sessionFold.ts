@@ -1,0 +1,107 @@
+// What all inputs of a session's projector work on: its state, the numbered events of the input in hand, and
+// the rule that a source counts once.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { MorvelinEventType } from '../../../src/services/dsh/protocol/index.ts';
+import { cutText } from '../../../src/services/dsh/text.ts';
+import type { DshWireDurableEvent } from './adapter.ts';
+import { allocatedSeqFor, allocateSeq, recordAllocation } from './allocator.ts';
+import type {
+  ProjectedEvent,
+  ProjectedEventFields,
+  ProjectionBatch,
+  ProjectionLogEntry,
+  SkippedReason,
+} from './projectedEvents.ts';
+import type { ProjectionState, TurnRecord } from './state.ts';
+
+export class SessionFold {
+  readonly state: ProjectionState;
+  /**
+   * The end of the current turn's reasoning that no durable attempt has confirmed. Comparing only this keeps
+   * a turn of many attempts linear.
+   */
+  unconfirmedReasoning: string;
+  readonly #writeLog: (entry: ProjectionLogEntry) => void;
+  #events: ProjectedEvent[] = [];
+
+  constructor(state: ProjectionState, writeLog: (entry: ProjectionLogEntry) => void) {
+    this.state = state;
+    this.#writeLog = writeLog;
+    const { liveReasoningText = '', durableReasoningText = '' } = this.currentTurn() ?? {};
+    this.unconfirmedReasoning = liveReasoningText.slice(durableReasoningText.length);
+  }
+
+  currentTurn(): TurnRecord | null {
+    return this.state.currentTurnId === null ? null : (this.state.turns.at(-1) ?? null);
+  }
+
+  runningTurn(): TurnRecord | null {
+    const turn = this.currentTurn();
+    return turn?.status === 'running' ? turn : null;
+  }
+
+  /** Processes a source unless it was processed before. A source that is skipped may come again. */
+  once(sourceKey: string, produce: () => SkippedReason | undefined): ProjectionBatch {
+    const firstSeq = allocatedSeqFor(this.state, sourceKey);
+    if (firstSeq !== undefined) return { events: [], duplicateSourceKey: { sourceKey, firstSeq } };
+    const batch = this.collect(produce);
+    if (batch.skippedReason === undefined)
+      recordAllocation(this.state, sourceKey, batch.events[0]?.seq ?? -1);
+    return batch;
+  }
+
+  collect(produce: () => SkippedReason | undefined): ProjectionBatch {
+    const events: ProjectedEvent[] = [];
+    this.#events = events;
+    const skippedReason = produce();
+    return skippedReason === undefined ? { events } : { events, skippedReason };
+  }
+
+  log(
+    level: ProjectionLogEntry['level'],
+    code: string,
+    message: string,
+    source?: DshWireDurableEvent,
+    sourceKey?: string,
+  ): void {
+    this.#writeLog({
+      level,
+      code,
+      message,
+      ...(source && { sourceSeq: source.seq, sourceType: source.type }),
+      ...(sourceKey && { sourceKey }),
+    });
+  }
+
+  emit<Type extends MorvelinEventType>(type: Type, fields: ProjectedEventFields[Type]): void {
+    const { seq } = allocateSeq(this.state);
+    this.#events.push({ seq, type, sessionId: this.state.sessionId, ...fields } as ProjectedEvent);
+  }
+
+  /** The page takes no event with a longer text, so a long one goes out in pieces that join to the whole. */
+  emitText(kind: 'answer' | 'thinking', mode: 'delta' | 'replace', turnId: string, text: string): void {
+    let piece = cutText(text, DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
+    this.emit(`${kind}.${mode}`, { turnId, text: piece });
+    for (let sent = piece.length; sent < text.length; sent += piece.length) {
+      piece = cutText(text.slice(sent), DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
+      this.emit(`${kind}.delta`, { turnId, text: piece });
+    }
+  }
+}
+
+export interface TextChange {
+  readonly mode: 'delta' | 'replace';
+  readonly text: string;
+}
+
+/** What brings a shown text to the whole one: nothing, the rest of it, or all of it anew. */
+export function changeOf(shown: string, whole: string): TextChange | null {
+  if (whole === shown) return null;
+  return whole.startsWith(shown)
+    ? { mode: 'delta', text: whole.slice(shown.length) }
+    : { mode: 'replace', text: whole };
+}
+
+export function countUp(counts: Map<string, number>, label: string): void {
+  counts.set(label, (counts.get(label) ?? 0) + 1);
+}

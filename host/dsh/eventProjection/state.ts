@@ -1,0 +1,229 @@
+// What is known of one engine session: its turns, the sources already projected and a few counters. Also the
+// copy that leaves the projector, and the way back from such a copy.
+import {
+  isOneOf,
+  TURN_TERMINAL_STATUSES,
+  type TurnStatus,
+} from '../../../src/services/dsh/protocol/index.ts';
+import { isBoolean, isText, optional, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
+import { isListOf, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { parseMaybeJson } from './adapter.ts';
+import { buildTurnId, isValidTurnNumber } from './turnId.ts';
+
+export const INITIAL_NEXT_SEQ = 1;
+export const INITIAL_DURABLE_CURSOR = -1;
+
+export interface TokenUsage {
+  readonly promptTokens: number;
+  readonly completionTokens: number;
+  readonly totalTokens: number;
+}
+
+export interface TurnRecord {
+  readonly turnNumber: number;
+  readonly turnId: string;
+  status: TurnStatus;
+  /** Answer text of the current step as shown so far. */
+  liveDeltaText: string;
+  /** The current step's durable final text has been reconciled. */
+  finalTextProjected: boolean;
+  /** The next live answer frame opens a new step and replaces the answer. */
+  nextLiveDeltaReplaces: boolean;
+  liveDeltaCount: number;
+  liveReasoningText: string;
+  liveReasoningCount: number;
+  /** Reasoning of the turn's durable attempts. */
+  durableReasoningText: string;
+  reasoningFirstAtMs: number | null;
+  reasoningLastAtMs: number | null;
+  /** The latest reasoning carried no time. */
+  reasoningUntimedTail: boolean;
+  usage?: TokenUsage;
+  failureCode?: string;
+  failureMessage?: string;
+}
+
+export interface PromptTurnAssociation {
+  readonly requestId: string;
+  readonly turnNumber: number;
+}
+
+export interface ProjectionState {
+  readonly sessionId: string;
+  nextSeq: number;
+  readonly processedSourceSeqs: Map<string, number>;
+  /** Highest durable number seen. */
+  durableCursor: number;
+  currentTurnNumber: number;
+  currentTurnId: string | null;
+  readonly turns: TurnRecord[];
+  readonly promptTurnAssociations: PromptTurnAssociation[];
+  /** Submitted prompts whose turn has not started, oldest first. */
+  readonly pendingPromptRequestIds: string[];
+  readonly promptMessageTurns: Map<string, number>;
+  sessionCreatedProjected: boolean;
+  /** Tool ids by call id. */
+  readonly toolCalls: Map<string, string>;
+  liveDeltaSkipCount: number;
+  readonly ignoredKnownEventCounts: Map<string, number>;
+  readonly unknownEventCounts: Map<string, number>;
+  finalTextMismatchCount: number;
+  presentedEventCount: number;
+}
+
+/** The state as it leaves the projector: a copy with plain objects in place of maps. */
+export type ExportedProjectionState = {
+  readonly [Key in keyof ProjectionState]: ProjectionState[Key] extends Map<string, infer Value>
+    ? Readonly<Record<string, Value>>
+    : ProjectionState[Key];
+};
+
+export function createInitialProjectionState(sessionId: string): ProjectionState {
+  return {
+    sessionId,
+    nextSeq: INITIAL_NEXT_SEQ,
+    processedSourceSeqs: new Map(),
+    durableCursor: INITIAL_DURABLE_CURSOR,
+    currentTurnNumber: 0,
+    currentTurnId: null,
+    turns: [],
+    promptTurnAssociations: [],
+    pendingPromptRequestIds: [],
+    promptMessageTurns: new Map(),
+    sessionCreatedProjected: false,
+    toolCalls: new Map(),
+    liveDeltaSkipCount: 0,
+    ignoredKnownEventCounts: new Map(),
+    unknownEventCounts: new Map(),
+    finalTextMismatchCount: 0,
+    presentedEventCount: 0,
+  };
+}
+
+export function createTurnRecord(turnNumber: number, turnId: string): TurnRecord {
+  return {
+    turnNumber,
+    turnId,
+    status: 'running',
+    liveDeltaText: '',
+    finalTextProjected: false,
+    nextLiveDeltaReplaces: false,
+    liveDeltaCount: 0,
+    liveReasoningText: '',
+    liveReasoningCount: 0,
+    durableReasoningText: '',
+    reasoningFirstAtMs: null,
+    reasoningLastAtMs: null,
+    reasoningUntimedTail: false,
+  };
+}
+
+export function failTurn(turn: TurnRecord, code: string, message: string): void {
+  turn.status = 'failed';
+  turn.failureCode = code;
+  turn.failureMessage = message;
+}
+
+export function exportProjectionState(state: ProjectionState): ExportedProjectionState {
+  const copy = Object.entries(state).map(([key, value]) => [
+    key,
+    value instanceof Map ? Object.fromEntries(value) : structuredClone(value),
+  ]);
+  return Object.fromEntries(copy);
+}
+
+/** Takes an exported state or its JSON text. Null when any member has the wrong shape. */
+export function restoreProjectionState(
+  exported: unknown,
+  expectedSessionId?: string,
+): ProjectionState | null {
+  const copy = parseMaybeJson(exported);
+  if (!isRecord(copy) || !isText(copy.sessionId) || copy.sessionId === '') return null;
+  const { sessionId } = copy;
+  if (expectedSessionId !== undefined && sessionId !== expectedSessionId) return null;
+  const state: Record<string, unknown> = { ...createInitialProjectionState(sessionId) };
+  for (const [key, restore] of Object.entries(STATE_MEMBERS)) {
+    const value = restore(copy[key], sessionId);
+    if (value === undefined) return null;
+    state[key] = value;
+  }
+  return state as unknown as ProjectionState;
+}
+
+/** Gives the member's restored value, or undefined where the exported one is refused. */
+type RestoreMember = (value: unknown, sessionId: string) => unknown;
+
+const isCount: ValueRule = (value) => isWholeNumber(value, 0);
+
+const STATE_MEMBERS: Readonly<Record<Exclude<keyof ProjectionState, 'sessionId'>, RestoreMember>> = {
+  nextSeq: plain((value) => isWholeNumber(value, 1)),
+  processedSourceSeqs: mapOf((value) => isWholeNumber(value)),
+  durableCursor: plain((value) => isWholeNumber(value)),
+  currentTurnNumber: plain(isCount),
+  currentTurnId: (value) => (isText(value) ? value : null),
+  turns: (value, sessionId) => listOf(value, (turn) => restoreTurnRecord(turn, sessionId) ?? undefined),
+  promptTurnAssociations: (value) =>
+    listOf(value, (entry) =>
+      isRecord(entry) && isText(entry.requestId) && isValidTurnNumber(entry.turnNumber)
+        ? { requestId: entry.requestId, turnNumber: entry.turnNumber }
+        : undefined,
+    ),
+  pendingPromptRequestIds: (value) => (isListOf(value, isText) ? [...value] : undefined),
+  promptMessageTurns: mapOf((value) => isWholeNumber(value)),
+  sessionCreatedProjected: plain(isBoolean),
+  toolCalls: mapOf(isText),
+  liveDeltaSkipCount: plain(isCount),
+  ignoredKnownEventCounts: mapOf((value) => isWholeNumber(value)),
+  unknownEventCounts: mapOf((value) => isWholeNumber(value)),
+  finalTextMismatchCount: plain((value) => isWholeNumber(value)),
+  presentedEventCount: (value = 0) => plain(isCount)(value, ''),
+};
+
+function plain(isValid: ValueRule): RestoreMember {
+  return (value) => (isValid(value) ? value : undefined);
+}
+
+function mapOf(isValid: ValueRule): RestoreMember {
+  return (value) =>
+    isRecord(value) && Object.values(value).every(isValid) ? new Map(Object.entries(value)) : undefined;
+}
+
+function listOf(value: unknown, restore: (entry: unknown) => unknown): unknown[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const entries = value.map(restore);
+  return entries.includes(undefined) ? undefined : entries;
+}
+
+const isInstant: ValueRule = (value) => value === null || isWholeNumber(value, 0);
+
+const TURN_MEMBERS: Readonly<Record<string, ValueRule>> = {
+  status: (value) => value === 'running' || isOneOf(value, TURN_TERMINAL_STATUSES),
+  liveDeltaText: isText,
+  finalTextProjected: isBoolean,
+  nextLiveDeltaReplaces: optional(isBoolean),
+  liveDeltaCount: isCount,
+  liveReasoningText: optional(isText),
+  liveReasoningCount: optional(isCount),
+  durableReasoningText: optional(isText),
+  reasoningFirstAtMs: optional(isInstant),
+  reasoningLastAtMs: optional(isInstant),
+  reasoningUntimedTail: optional(isBoolean),
+  usage: optional(
+    (value) =>
+      isRecord(value) && [value.promptTokens, value.completionTokens, value.totalTokens].every(isCount),
+  ),
+  failureCode: optional(isText),
+  failureMessage: optional(isText),
+};
+
+export function restoreTurnRecord(exported: unknown, sessionId: string): TurnRecord | null {
+  if (!isRecord(exported) || !isValidTurnNumber(exported.turnNumber)) return null;
+  const turnId = buildTurnId(sessionId, exported.turnNumber);
+  if (turnId === null || exported.turnId !== turnId) return null;
+  const turn: Record<string, unknown> = { ...createTurnRecord(exported.turnNumber, turnId) };
+  for (const [key, isValid] of Object.entries(TURN_MEMBERS)) {
+    if (!isValid(exported[key])) return null;
+    if (exported[key] !== undefined) turn[key] = structuredClone(exported[key]);
+  }
+  return turn as unknown as TurnRecord;
+}

@@ -1,0 +1,364 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { parseWireSnapshot } from './adapter.ts';
+import { createSubscriptionEventPipeline, type SubscriptionPipelineOptions } from './subscriptionPipeline.ts';
+import { firstTurnNumber } from './turnId.ts';
+
+const SESSION = 'dshs_1';
+
+interface Timer {
+  readonly delayMs: number;
+  readonly fire: () => void;
+}
+
+function subscribe(options: Partial<SubscriptionPipelineOptions> = {}) {
+  const events: DshProjectedEventDto[] = [];
+  const replayed: DshProjectedEventDto[] = [];
+  const timers = new Set<Timer>();
+  const log: string[] = [];
+  const runningCounts: number[] = [];
+  const pipeline = createSubscriptionEventPipeline({
+    sessionId: SESSION,
+    logger: { info: (line) => log.push(line), warn: (line) => log.push(line) },
+    onEvents: (slice, delivery) => {
+      assert.ok(slice.length > 0 && slice.every(isDshProjectedEventDto), JSON.stringify(slice));
+      events.push(...slice);
+      if (delivery.replayed) replayed.push(...slice);
+    },
+    onRunningTurnsChange: (count) => runningCounts.push(count),
+    setTimer: (delayMs, fire) => {
+      const timer = { delayMs, fire };
+      timers.add(timer);
+      return timer;
+    },
+    clearTimer: (timer) => timers.delete(timer as Timer),
+    ...options,
+  });
+  return { pipeline, ...pipeline.handlers, events, replayed, timers, log, runningCounts };
+}
+
+function durable(seq: number, type: string, data: unknown = {}, time = seq * 1000) {
+  return { type, seq, time, data };
+}
+
+function snapshotOf(events: readonly object[], stream: readonly object[] = [], more: object = {}) {
+  const records = events.map((event) => ({ event }));
+  return {
+    type: 'snapshot',
+    cursor: events.length,
+    records,
+    assistantStream: { activeAttempt: { stream } },
+    ...more,
+  };
+}
+
+/** What a page makes of the records: the text of each turn, its tools and its end. */
+function viewOf(events: readonly DshProjectedEventDto[]) {
+  const view: Record<string, unknown>[] = [];
+  for (const { seq, sessionId, type, ...fields } of events) {
+    const turn = view.at(-1) ?? {};
+    const [subject, change] = type.split('.');
+    if (type === 'turn.started') view.push({ ...fields, answer: '', thinking: '', tools: [] });
+    else if (subject === 'turn') turn.end = { type, ...fields };
+    else if (subject === 'tool') (turn.tools as unknown[]).push({ type, ...fields });
+    else turn[subject] = change === 'delta' ? `${turn[subject]}${fields.text}` : fields.text;
+  }
+  return view;
+}
+
+/** A turn of two steps, the first of which needs a second attempt, as the engine streams it. */
+function recordedTurn() {
+  const script: { event?: ReturnType<typeof durable>; frame?: object }[] = [];
+  let time = 1000;
+  const tick = () => {
+    time += 10;
+    return time;
+  };
+  const record = (type: string, data: object = {}) => {
+    script.push({ event: durable(script.length, type, data, tick()) });
+  };
+  const attempt = (
+    step: number,
+    attemptId: string,
+    thinking: string[],
+    answer: string[],
+    failure?: object,
+  ) => {
+    const chunks = [
+      ...thinking.map((text) => ({ type: 'reasoning-delta', text })),
+      ...answer.map((text) => ({ type: 'text-delta', text })),
+    ].map((chunk) => ({ type: 'chunk', time: tick(), chunk }));
+    for (const chunk of chunks) script.push({ frame: { ...chunk, attemptId } });
+    const reason = failure ? { kind: 'error', failure } : { kind: 'stop' };
+    const stream = [...chunks, { type: 'chunk', chunk: { type: 'finish', reason } }];
+    record('assistant/attempt', { turn: 1, step, stream });
+    if (!failure)
+      record('assistant/message', { turn: 1, step, content: [{ type: 'text', text: answer.join('') }] });
+  };
+  record('turn/start', { turn: 1 });
+  record('user/message', { id: 'm1', source: { kind: 'user' } });
+  attempt(1, 'a1', ['先', '查'], ['我来', '检'], { code: 'TIMEOUT', message: 'timed out' });
+  attempt(1, 'a2', ['再', '查'], ['我来', '检索']);
+  record('tool/call', { callId: 'c1', toolId: 'legal_retrieval', arguments: { query: '违约金' } });
+  record('tool/result', { callId: 'c1', isError: false });
+  attempt(2, 'a3', ['据', '此'], ['违约金', '过高', '。']);
+  record('turn/end', { reason: { kind: 'stop' } });
+  return script;
+}
+
+test('a turn looks the same watched live, read again, and followed anew at any moment', () => {
+  const script = recordedTurn();
+  const recordsBefore = (end: number) => script.slice(0, end).flatMap(({ event }) => event ?? []);
+  const play = (to: ReturnType<typeof subscribe>, from: number, end?: number) => {
+    for (const { event, frame } of script.slice(from, end)) {
+      if (event) to.onEvent(event);
+      if (frame) to.onAssistantStream(frame);
+    }
+  };
+
+  const readAgain = subscribe();
+  readAgain.onSnapshot(snapshotOf(recordsBefore(script.length)));
+  const expected = viewOf(readAgain.events);
+  assert.partialDeepStrictEqual(expected, [{ answer: '违约金过高。', thinking: '先查再查据此' }]);
+  assert.deepEqual(readAgain.replayed, readAgain.events);
+  assert.deepEqual(readAgain.runningCounts, [1, 0]);
+
+  for (let cut = 0; cut <= script.length; cut += 1) {
+    const live = subscribe();
+    live.onSnapshot(snapshotOf([]));
+    play(live, 0, cut);
+    const lastRecord = script.slice(0, cut).findLastIndex(({ event }) => event);
+    const baseline = script.slice(lastRecord + 1, cut).flatMap(({ frame }) => frame ?? []);
+    const snapshot = snapshotOf(recordsBefore(cut), baseline);
+    live.onSnapshot(snapshot);
+    const opened = subscribe();
+    opened.onSnapshot(snapshot);
+    const [shown, fresh] = [live, opened].map(({ events }) => viewOf(events).at(0));
+    assert.equal(shown?.thinking, fresh?.thinking);
+    if (baseline.length > 0 && fresh?.answer) assert.equal(shown?.answer, fresh.answer);
+    play(live, cut);
+    assert.deepEqual(viewOf(live.events), expected, `followed anew after ${cut} items`);
+    assert.deepEqual(live.replayed, []);
+  }
+});
+
+test('a second attempt within a step is held back until the next step', () => {
+  const { onSnapshot, onEvent, onAssistantStream, events, log } = subscribe();
+  const say = (attemptId: string | undefined, text: string) =>
+    onAssistantStream({ type: 'chunk', attemptId, chunk: { type: 'text-delta', text } });
+  onSnapshot(snapshotOf([durable(1, 'turn/start')], [{ type: 'text-chunks', texts: ['甲'] }]));
+  say('a', '乙');
+  onAssistantStream({ type: 'text-chunks', attemptId: 'a', texts: ['packed runs count in a baseline only'] });
+  for (const attemptId of ['b', 'a', undefined]) say(attemptId, 'held back');
+  onEvent(durable(2, 'tool/result'));
+  say('b', '丙');
+  assert.equal(viewOf(events)[0].answer, '甲乙丙');
+  assert.deepEqual(log, [
+    'projection live attempt switched; live delta suppressed until turn terminal',
+    'projection live attempt context released at tool/result (agent loop step boundary)',
+  ]);
+});
+
+test('an answer of a given-up attempt makes way when the stream is followed anew', () => {
+  const { onSnapshot, onAssistantStream, events } = subscribe();
+  const start = [durable(1, 'turn/start')];
+  const chunk = (type: string, text: string) => ({ type: 'chunk', chunk: { type, text } });
+  onSnapshot(snapshotOf(start, [chunk('text-delta', '旧')]));
+  onSnapshot(snapshotOf(start, [chunk('reasoning-delta', '想')]));
+  onAssistantStream(chunk('text-delta', '新'));
+  assert.partialDeepStrictEqual(viewOf(events), [{ answer: '新', thinking: '想' }]);
+});
+
+test('turns keep the numbers of the whole session however much of it is read', () => {
+  const turns = [1, 2, 3].flatMap((turn) => [
+    durable(turn * 2, 'turn/start', { turn: turn + 10 }),
+    durable(turn * 2 + 1, 'turn/end'),
+  ]);
+  const started = (snapshot: object, kept: number, numbered = true) => {
+    const { onSnapshot, onEvent, events } = subscribe({ maxSnapshotRecords: kept });
+    const parsed = parseWireSnapshot(snapshot);
+    assert.ok(parsed);
+    onSnapshot(snapshot, numbered ? firstTurnNumber(parsed, kept) : undefined);
+    onEvent(durable(90, 'turn/start'));
+    onSnapshot(snapshot, 1);
+    onEvent(durable(91, 'turn/start'));
+    return viewOf(events).map((turn) => Number(String(turn.turnId).split(':').at(-1)));
+  };
+  assert.deepEqual(started(snapshotOf(turns), 1000), [1, 2, 3, 4, 5]);
+  assert.deepEqual(started(snapshotOf(turns), 3), [3, 4, 5]);
+  assert.deepEqual(started(snapshotOf(turns), 3, false), [1, 2, 3]);
+  assert.deepEqual(started(snapshotOf(turns, [], { hasMore: true }), 3), [13, 14, 15]);
+  const withinTurn = [durable(1, 'assistant/attempt', { turn: 7, step: 40 }), durable(2, 'step/end')];
+  assert.deepEqual(started(snapshotOf(withinTurn, [], { hasMore: true }), 1000), [8, 9]);
+});
+
+test('silence after the last retry fails the running turns, and any sign of an answer prevents it', () => {
+  const exhausted = { mode: 'normal', retry: 3, maxRetries: 3, delayMs: 2000 };
+  const chunk = (attemptId: string, type: string) => ({
+    type: 'chunk',
+    attemptId,
+    chunk: { type, text: 'x' },
+  });
+  const armed = () => {
+    const subscription = subscribe();
+    subscription.onSnapshot(snapshotOf([durable(1, 'turn/start'), durable(2, 'assistant/message')]));
+    subscription.onAssistantStream(chunk('a', 'text-delta'));
+    subscription.onEvent(durable(3, 'llm/retry', exhausted));
+    subscription.onEvent(durable(4, 'llm/retry', exhausted));
+    assert.deepEqual(
+      [...subscription.timers].map(({ delayMs }) => delayMs),
+      [92_000],
+    );
+    return subscription;
+  };
+  const signs: [name: string, give: (subscription: ReturnType<typeof subscribe>) => void][] = [
+    ['held-back answer', ({ onAssistantStream }) => onAssistantStream(chunk('b', 'text-delta'))],
+    ['reasoning', ({ onAssistantStream }) => onAssistantStream(chunk('a', 'reasoning-delta'))],
+    ['known record', ({ onEvent }) => onEvent(durable(2, 'assistant/message'))],
+    ['unreadable tool call', ({ onEvent }) => onEvent(durable(5, 'tool/call', null))],
+    ['tool result', ({ onEvent }) => onEvent(durable(5, 'tool/result'))],
+    ['baseline', ({ onSnapshot }) => onSnapshot(snapshotOf([], [{ type: 'text-chunks', texts: ['x'] }]))],
+    ['end', ({ onEvent }) => onEvent(durable(5, 'turn/end'))],
+    ['dispose', ({ pipeline }) => pipeline.dispose()],
+  ];
+  for (const [name, give] of signs) {
+    const subscription = armed();
+    give(subscription);
+    assert.equal(subscription.timers.size, 0, name);
+  }
+
+  const { onEvent, onAssistantStream, pipeline, timers, events } = armed();
+  onEvent(durable(5, 'turn/start'));
+  onEvent(durable(6, 'turn/end'));
+  onEvent(durable(7, 'assistant/attempt', { stream: [] }));
+  onAssistantStream({ type: 'chunk', chunk: { type: 'finish', reason: { kind: 'error' } } });
+  pipeline.applyCloudDelegateDelta({ taskId: 't', sequence: 1, text: 'x' });
+  for (const timer of timers) timer.fire();
+  assert.partialDeepStrictEqual(events.at(-1), {
+    type: 'turn.failed',
+    turnId: `${SESSION}:turn:1`,
+    code: 'DSH_GATEWAY_UNAVAILABLE',
+    message: '模型网关暂时不可达，本轮回答未完成',
+  });
+  assert.equal(pipeline.runningTurns, 0);
+});
+
+test('a retry within its budget, without a turn or without a limit arms nothing', () => {
+  const { onEvent, timers, log } = subscribe();
+  onEvent(durable(1, 'llm/retry', { mode: 'normal', retry: 3, maxRetries: 3 }));
+  onEvent(durable(2, 'turn/start'));
+  log.length = 0;
+  for (const data of [{ retry: 2, maxRetries: 3 }, { retry: 3, maxRetries: 0 }, {}])
+    onEvent(durable(3 + log.length, 'llm/retry', { mode: 'normal', ...data }));
+  onEvent(durable(20, 'llm/retry', { mode: 'always', retry: 9, maxRetries: 3 }));
+  assert.equal(timers.size, 0);
+  assert.deepEqual(
+    log.filter((line) => line.startsWith('model')),
+    [
+      'model gateway retry observed (2/3); still within budget',
+      'model gateway retry observed (3/0); still within budget',
+      'model gateway retry observed (-1/-1); still within budget',
+      'model gateway retry observed (unbounded policy); watchdog not armed',
+    ],
+  );
+});
+
+test('running turns fail on request, all of them or those of an engine that is gone', () => {
+  const { onSnapshot, pipeline, events, replayed, runningCounts } = subscribe();
+  const starts = [durable(1, 'turn/start', {}, 100), durable(2, 'turn/start', {}, 200)];
+  onSnapshot(snapshotOf([...starts, { ...durable(3, 'turn/start'), time: null }]));
+  replayed.length = 0;
+  const failure = { code: 'DSH_RUNTIME_UNAVAILABLE', message: '本轮回答中断，可点击重新生成重试' };
+  assert.equal(pipeline.synthesizeTurnFailures({ ...failure, startedBefore: 200 }), 1);
+  assert.partialDeepStrictEqual(replayed, [{ type: 'turn.failed', turnId: `${SESSION}:turn:1`, ...failure }]);
+  assert.equal(pipeline.synthesizeTurnFailures(failure), 2);
+  assert.equal(pipeline.synthesizeTurnFailures(failure), 0);
+  assert.deepEqual(runningCounts, [1, 2, 3, 2, 1, 0]);
+  assert.equal(replayed.length, 1);
+  assert.equal(events.length, 6);
+});
+
+test('cards and cloud results reach the page once', () => {
+  const { onEvent, pipeline, events, log } = subscribe();
+  const delta = { taskId: 't', sequence: 1, text: '云端' };
+  assert.equal(pipeline.applyCloudDelegateDelta(delta), false);
+  onEvent(durable(1, 'turn/start'));
+  const inputs: (() => boolean)[] = [
+    () => pipeline.applyCloudDelegateDelta(delta),
+    () => pipeline.applyApprovalRequest({ approvalId: 'a', risk: 'low', summary: '读取文件' }),
+    () =>
+      pipeline.applyUserQuestionRequest({ questionId: 'q', questions: [{ id: '1', question: '继续？' }] }),
+    () => pipeline.applyCloudDelegateArtifact({ artifactId: 'f', uri: 'artifact://f' }),
+    () => pipeline.applyCloudDelegateCitations({ taskId: 't', citations: [{ document_title: '民法典' }] }),
+    () => pipeline.applyCloudDelegateProgress({ taskId: 't', stage: 's', title: '处理中' }),
+  ];
+  for (const expected of [true, false])
+    assert.deepEqual(
+      inputs.map((apply) => apply()),
+      inputs.map(() => expected),
+    );
+  assert.equal(events.length, 1 + inputs.length);
+
+  log.length = 0;
+  pipeline.applyApprovalRequest({ approvalId: 'b', risk: 'extreme', summary: 's' });
+  assert.deepEqual(pipeline.dtoRejections(), { 'approval.requested:field-shape': 1 });
+  assert.deepEqual(log, [
+    'projection.dto_rejected type=approval.requested code_shape=field-shape policy_revision=S6-01C-r1 count=1',
+  ]);
+});
+
+test('presented files are reported once, with the turn that presents them', () => {
+  const reported: unknown[] = [];
+  const { onEvent, log } = subscribe({ onPresented: (presented) => reported.push(presented) });
+  const present = (seq: number) =>
+    onEvent(durable(seq, 'deliverables/presented', { turn: 1, callId: 'c', files: [{ path: 'a.docx' }] }));
+  present(1);
+  onEvent(durable(2, 'turn/start'));
+  present(3);
+  present(3);
+  assert.deepEqual(reported, [
+    {
+      sessionId: SESSION,
+      turnId: `${SESSION}:turn:1`,
+      turnNumber: 1,
+      presentedEventSeq: 3,
+      callId: 'c',
+      files: [{ path: 'a.docx', description: null }],
+    },
+  ]);
+  assert.deepEqual(log, ['projection presented event without running turn; candidates not registered']);
+});
+
+test('reading a long conversation writes one line for all the records without a meaning', () => {
+  const { onSnapshot, onEvent, log } = subscribe();
+  onSnapshot({ records: [] });
+  onSnapshot(snapshotOf(Array.from({ length: 1500 }, (_, seq) => durable(seq, 'step/start'))));
+  onEvent(durable(2000, 'step/end'));
+  assert.deepEqual(log, [
+    'subscription pipeline dropped malformed snapshot',
+    'subscription pipeline truncated snapshot records to 1000',
+    'projection known-event-unmapped: skipped 1000 known-but-unmapped events',
+    'projection known-event-unmapped: skipped known-but-unmapped event step/end',
+  ]);
+});
+
+test('a disposed pipeline hands nothing on, not even the rest of a delivery', () => {
+  const slices: number[] = [];
+  const subscription = subscribe({
+    onEvents: (slice) => {
+      slices.push(slice.length);
+      if (slices.length === 3) subscription.pipeline.dispose();
+    },
+  });
+  const { onEvent, onSnapshot, pipeline, runningCounts } = subscription;
+  onEvent(durable(1, 'turn/start'));
+  onEvent(durable(2, 'assistant/message', { content: [{ type: 'text', text: 'x'.repeat(20_000 * 100) }] }));
+  assert.deepEqual(slices, [1, 64, 36]);
+  onSnapshot(snapshotOf([durable(3, 'turn/start')]));
+  pipeline.dispose();
+  assert.equal(pipeline.applyApprovalRequest({ approvalId: 'a', risk: 'low', summary: 's' }), false);
+  assert.deepEqual(slices, [1, 64, 36]);
+  assert.deepEqual(runningCounts, [1, 0]);
+});

@@ -1,0 +1,318 @@
+// Serves one subscription of the page to one engine session: reads the follow stream and what the host adds,
+// hands the resulting records on in small slices, and knows which turns run. Every input is processed to its
+// end before the call returns.
+import {
+  DSH_BRIDGE_LIMITS,
+  type DshProjectedEventDto,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
+import { isRecord } from '../../../src/services/dsh/text.ts';
+import { realClock, type TimerHandle } from '../clock.ts';
+import {
+  extractPresentedFiles,
+  type PresentedFile,
+  parseLiveDeltaText,
+  parseLiveReasoningText,
+  parseSnapshotLiveBaseline,
+  parseWireDurableEvent,
+  parseWireSnapshot,
+} from './adapter.ts';
+import { createGatewayRetryWatchdog } from './gatewayRetryWatchdog.ts';
+import type * as hostInputs from './hostInputs.ts';
+import { createLiveAttempt } from './liveAttempt.ts';
+import {
+  DEFERRED_EVENT_TYPES,
+  type DtoRejectionRecord,
+  makeRejectionRecord,
+  toProjectedEventDto,
+} from './projectedEventDto.ts';
+import {
+  isTurnEnd,
+  type ProjectedEvent,
+  type ProjectionBatch,
+  type ProjectionLogEntry,
+} from './projectedEvents.ts';
+import { createEventProjector } from './projection.ts';
+
+export * from './projectedEventDto.ts';
+
+export interface PipelineLogger {
+  info(message: string): void;
+  warn(message: string): void;
+}
+
+export interface PresentedDeliverables {
+  readonly sessionId: string;
+  readonly turnId: string;
+  readonly turnNumber: number;
+  readonly presentedEventSeq: number;
+  readonly callId: string;
+  readonly files: readonly PresentedFile[];
+}
+
+export interface SubscriptionPipelineOptions {
+  readonly sessionId: string;
+  readonly logger?: PipelineLogger;
+  /** `replayed` tells records of the past from what happens while the stream is followed. */
+  readonly onEvents: (
+    events: readonly DshProjectedEventDto[],
+    delivery: { readonly replayed: boolean },
+  ) => void;
+  readonly onPresented?: (presented: PresentedDeliverables) => void;
+  readonly onRunningTurnsChange?: (count: number) => void;
+  readonly maxSnapshotRecords?: number;
+  readonly maxEventsPerDelivery?: number;
+  readonly maxTextLength?: number;
+  readonly gatewayRetryGraceMs?: number;
+  readonly setTimer?: (delayMs: number, handler: () => void) => TimerHandle;
+  readonly clearTimer?: (handle: TimerHandle) => void;
+}
+
+export interface SynthesizeTurnFailuresInput {
+  readonly code: string;
+  readonly message: string;
+  /** Milliseconds since the epoch. When given, only turns that are known to have started earlier fail. */
+  readonly startedBefore?: number;
+}
+
+export interface CloudDelegateDeltaInput {
+  readonly taskId: string;
+  readonly sequence: number;
+  readonly text: string;
+}
+
+export const GATEWAY_RETRY_SYNTHESIS = Object.freeze({
+  code: 'DSH_GATEWAY_UNAVAILABLE',
+  message: '模型网关暂时不可达，本轮回答未完成',
+});
+
+/** Records that show the model at work again after its call was retried. */
+const SIGNS_OF_PROGRESS: readonly string[] = ['tool/call', 'tool/result', 'assistant/message'];
+
+export type SubscriptionEventPipeline = ReturnType<typeof createSubscriptionEventPipeline>;
+
+export function createSubscriptionEventPipeline(options: SubscriptionPipelineOptions) {
+  const {
+    sessionId,
+    logger = { info() {}, warn() {} },
+    onEvents,
+    onPresented,
+    onRunningTurnsChange,
+    maxSnapshotRecords = DSH_BRIDGE_LIMITS.maxSnapshotRecords,
+    maxEventsPerDelivery = DSH_BRIDGE_LIMITS.maxProjectedEventsPerDelivery,
+    maxTextLength = DSH_BRIDGE_LIMITS.maxProjectedEventTextLength,
+    gatewayRetryGraceMs = 90_000,
+    setTimer = (delayMs, handler) => realClock.setTimeout(handler, delayMs),
+    clearTimer = realClock.clearTimeout,
+  } = options;
+  const projectionLog = adaptLogger(logger);
+  const projector = createEventProjector({ sessionId, logger: projectionLog });
+  const liveAttempt = createLiveAttempt();
+  const watchdog = createGatewayRetryWatchdog({
+    logger,
+    graceMs: gatewayRetryGraceMs,
+    setTimer,
+    clearTimer,
+    onExpired: () => synthesizeTurnFailures(GATEWAY_RETRY_SYNTHESIS),
+  });
+  /** The turns that have started and not ended, oldest first, with their start times. */
+  const runningTurns = new Map<string, number | undefined>();
+  const rejectionCounts = new Map<string, number>();
+  let deferredCount = 0;
+  let followedBefore = false;
+  let disposed = false;
+
+  function onSnapshot(raw: unknown, firstTurnNumber?: number): void {
+    if (disposed) return;
+    const snapshot = parseWireSnapshot(raw);
+    if (snapshot === null) {
+      logger.warn('subscription pipeline dropped malformed snapshot');
+      return;
+    }
+    if (snapshot.records.length > maxSnapshotRecords)
+      logger.warn(`subscription pipeline truncated snapshot records to ${maxSnapshotRecords}`);
+    if (firstTurnNumber !== undefined) projector.numberTurnsFrom(firstTurnNumber);
+    projectionLog.summingUp(() => {
+      for (const record of snapshot.records.slice(-maxSnapshotRecords)) applyWireEvent(record, true);
+    });
+    const baseline = parseSnapshotLiveBaseline(raw);
+    if (baseline !== null) applyLiveBaseline(baseline);
+    followedBefore = true;
+  }
+
+  function applyWireEvent(raw: unknown, replayed: boolean): void {
+    if (disposed) return;
+    const event = parseWireDurableEvent(raw);
+    if (event?.type === 'llm/retry') watchdog.noteRetry(event.data, runningTurns);
+    if (event !== null && SIGNS_OF_PROGRESS.includes(event.type)) watchdog.disarm();
+    if (event?.type === 'tool/result' && liveAttempt.clear())
+      logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
+    const batch = projector.applyDurableEvent(raw);
+    trackTurns(batch.events);
+    deliver(batch.events, replayed);
+    if (event?.type === 'deliverables/presented' && batch.duplicateSourceKey === undefined)
+      reportPresented(event.data, event.seq);
+  }
+
+  function reportPresented(data: unknown, presentedEventSeq: number): void {
+    const presented = extractPresentedFiles(data);
+    if (onPresented === undefined || presented === null) return;
+    const turn = projector.currentRunningTurn();
+    if (turn === null)
+      logger.warn('projection presented event without running turn; candidates not registered');
+    else
+      onPresented({
+        sessionId,
+        ...turn,
+        presentedEventSeq,
+        callId: presented.callId,
+        files: presented.files,
+      });
+  }
+
+  function applyLiveFrame(frame: unknown): void {
+    if (disposed || !isRecord(frame)) return;
+    noteModelOutput(frame);
+    const { attemptId } = frame;
+    if (typeof attemptId === 'string' && attemptId !== '' && liveAttempt.follow(attemptId))
+      logger.info('projection live attempt switched; live delta suppressed until turn terminal');
+    if (frame.type === 'chunk' && !liveAttempt.suppressed) feedLiveRaw(frame);
+  }
+
+  function applyLiveBaseline(entries: readonly unknown[]): void {
+    liveAttempt.clear();
+    entries.forEach(noteModelOutput);
+    if (followedBefore) deliver(projector.reconcileLiveBaseline(entries).events, false);
+    else entries.forEach(feedLiveRaw);
+  }
+
+  /** A turn that is answering must not be failed, whether or not its text is shown. */
+  function noteModelOutput(frame: unknown): void {
+    if (watchdog.armed && (parseLiveDeltaText(frame) ?? parseLiveReasoningText(frame)) !== null)
+      watchdog.disarm();
+  }
+
+  function feedLiveRaw(frame: unknown): void {
+    const answer = projector.applyLiveDeltaFrame(frame);
+    const thinking = projector.applyLiveReasoningFrame(frame);
+    deliver([...answer.events, ...thinking.events], false);
+  }
+
+  function trackTurns(events: readonly ProjectedEvent[]): void {
+    let changed = false;
+    for (const event of events) {
+      if (event.type === 'turn.started') {
+        runningTurns.set(event.turnId, event.startedAtMs);
+        changed = true;
+        watchdog.noteTurnStarted(event.turnId);
+        liveAttempt.clear();
+      } else if (isTurnEnd(event)) {
+        changed = runningTurns.delete(event.turnId) || changed;
+        watchdog.noteTurnEnded(event.turnId);
+        liveAttempt.clear();
+      }
+    }
+    if (changed) onRunningTurnsChange?.(runningTurns.size);
+  }
+
+  function deliver(events: readonly ProjectedEvent[], replayed: boolean): void {
+    const records: DshProjectedEventDto[] = [];
+    for (const event of events) {
+      const record = toProjectedEventDto(event, maxTextLength, reportDtoRejection);
+      if (record !== null) records.push(record);
+      else if (isOneOf(event.type, DEFERRED_EVENT_TYPES)) {
+        deferredCount += 1;
+        logger.info(`projection deferred s3+ event ${event.type} (total ${deferredCount})`);
+      } else reportDtoRejection(makeRejectionRecord(event.type, 'field-shape'));
+    }
+    // Whoever receives a slice may dispose the pipeline.
+    for (let start = 0; start < records.length && !disposed; start += maxEventsPerDelivery)
+      onEvents(records.slice(start, start + maxEventsPerDelivery), { replayed });
+  }
+
+  function reportDtoRejection({ type, codeShape, policyRevision }: DtoRejectionRecord): void {
+    const key = `${type}:${codeShape}`;
+    const count = (rejectionCounts.get(key) ?? 0) + 1;
+    rejectionCounts.set(key, count);
+    logger.warn(
+      `projection.dto_rejected type=${type} code_shape=${codeShape} policy_revision=${policyRevision} count=${count}`,
+    );
+  }
+
+  function synthesizeTurnFailures({ code, message, startedBefore }: SynthesizeTurnFailuresInput): number {
+    let count = 0;
+    for (const [turnId, startedAtMs = Number.POSITIVE_INFINITY] of [...runningTurns]) {
+      if (startedBefore !== undefined && startedAtMs >= startedBefore) continue;
+      const { events } = projector.applySyntheticTurnFailure({ turnId, code, message });
+      if (events.length > 0) count += 1;
+      trackTurns(events);
+      // A turn found to be older than its engine ended in the past.
+      deliver(events, startedBefore !== undefined);
+    }
+    if (count > 0) logger.info(`projection synthesized turn.failed for ${count} running turn(s) (${code})`);
+    return count;
+  }
+
+  /** Projects what the host adds, and tells whether that gave the page anything new. */
+  function applyHostInput(project: () => ProjectionBatch): boolean {
+    const events = disposed ? [] : project().events;
+    deliver(events, false);
+    return events.length > 0;
+  }
+
+  return {
+    handlers: {
+      /** The second argument numbers the first turn that starts in the records used, as `firstTurnNumber` does. */
+      onSnapshot,
+      onEvent: (event: unknown) => applyWireEvent(event, false),
+      onAssistantStream: applyLiveFrame,
+    },
+    applyApprovalRequest: (input: hostInputs.ApprovalRequestInput) =>
+      applyHostInput(() => projector.applyApprovalRequest(input)),
+    applyUserQuestionRequest: (input: hostInputs.UserQuestionRequestInput) =>
+      applyHostInput(() => projector.applyUserQuestionRequest(input)),
+    applyCloudDelegateArtifact: (artifact: unknown) =>
+      applyHostInput(() => projector.applyArtifactCreated(artifact)),
+    applyCloudDelegateCitations: (input: hostInputs.CloudDelegateCitationsInput) =>
+      applyHostInput(() => projector.applyCloudDelegateCitations(input)),
+    applyCloudDelegateProgress: (input: hostInputs.CloudDelegateProgressInput) =>
+      applyHostInput(() => projector.applyCloudDelegateProgress(input)),
+    applyCloudDelegateDelta: ({ taskId, sequence, text }: CloudDelegateDeltaInput) => {
+      const frameId = `cloud-delegate:${taskId}:${sequence}`;
+      return applyHostInput(() => projector.applyLiveDeltaFrame({ type: 'assistant-stream', text, frameId }));
+    },
+    synthesizeTurnFailures,
+    get runningTurns(): number {
+      return runningTurns.size;
+    },
+    dtoRejections: (): Readonly<Record<string, number>> => Object.freeze(Object.fromEntries(rejectionCounts)),
+    dispose(): void {
+      if (disposed) return;
+      disposed = true;
+      watchdog.disarm();
+      runningTurns.clear();
+      onRunningTurnsChange?.(0);
+    },
+  };
+}
+
+function adaptLogger(logger: PipelineLogger) {
+  let unmapped: number | null = null;
+  return {
+    log({ level, code, message }: ProjectionLogEntry): void {
+      if (unmapped !== null && code === 'known-event-unmapped') unmapped += 1;
+      else logger[level](`projection ${code}: ${message}`);
+    },
+    /** One line for all the ignored records of a snapshot, which would push everything else out of the log. */
+    summingUp(readSnapshot: () => void): void {
+      unmapped = 0;
+      try {
+        readSnapshot();
+      } finally {
+        if (unmapped > 0)
+          logger.info(`projection known-event-unmapped: skipped ${unmapped} known-but-unmapped events`);
+        unmapped = null;
+      }
+    },
+  };
+}

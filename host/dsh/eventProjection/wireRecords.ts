@@ -1,0 +1,73 @@
+// Reads the engine's durable events and the snapshot that opens a follow stream.
+import { isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+
+export interface DshWireDurableEvent {
+  readonly type: string;
+  /** Number of the event in its session. */
+  readonly seq: number;
+  /** Milliseconds since the epoch. */
+  readonly time: number | null;
+  readonly data: unknown;
+}
+
+export interface DshWireSnapshot {
+  readonly cursor: number;
+  /** True when the session has records older than the snapshot's. */
+  readonly hasMore?: boolean;
+  readonly records: readonly DshWireDurableEvent[];
+}
+
+export function parseWireDurableEvent(raw: unknown): DshWireDurableEvent | null {
+  if (!isRecord(raw) || typeof raw.type !== 'string' || raw.type === '' || !isWholeNumber(raw.seq, 0))
+    return null;
+  return { type: raw.type, seq: raw.seq, time: isWholeNumber(raw.time) ? raw.time : null, data: raw.data };
+}
+
+export function parseWireSnapshot(raw: unknown): DshWireSnapshot | null {
+  if (!isRecord(raw) || !isWholeNumber(raw.cursor, 0)) return null;
+  const { cursor, hasMore, records = [] } = raw;
+  if (hasMore !== undefined && typeof hasMore !== 'boolean') return null;
+  if (!Array.isArray(records)) return null;
+  return {
+    cursor,
+    ...(hasMore === undefined ? {} : { hasMore }),
+    records: records
+      .map((record) => (isRecord(record) ? parseWireDurableEvent(record.event) : null))
+      .filter((event) => event !== null),
+  };
+}
+
+/** What the running attempt had streamed when the snapshot was taken: entries to read as live frames. */
+export function parseSnapshotLiveBaseline(raw: unknown): readonly unknown[] | null {
+  const live = isRecord(raw) ? raw.assistantStream : null;
+  const attempt = isRecord(live) ? live.activeAttempt : null;
+  const entries = isRecord(attempt) ? attempt.stream : null;
+  return Array.isArray(entries) && entries.length > 0 ? entries : null;
+}
+
+/** Some members come as an object or as its JSON text. Null where there is neither. */
+export function parseMaybeJson(value: unknown): unknown {
+  if (typeof value === 'object') return value;
+  if (typeof value !== 'string' || value === '') return null;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return null;
+  }
+}
+
+/** The texts of a list joined to one, or null when that is empty. */
+export function joinTexts(value: unknown): string | null {
+  if (!Array.isArray(value)) return null;
+  return value.filter((text) => typeof text === 'string').join('') || null;
+}
+
+export function firstNonEmptyString(candidates: readonly unknown[]): string | null {
+  return (
+    (candidates.find((candidate) => typeof candidate === 'string' && candidate !== '') as string) ?? null
+  );
+}
+
+export function asSafeEpochMs(value: unknown): number | null {
+  return isWholeNumber(value, 0) ? value : null;
+}

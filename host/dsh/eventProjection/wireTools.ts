@@ -1,0 +1,130 @@
+// Reads tool calls and their results. Of a call's arguments only a short summary leaves this file, and only
+// for tools whose question the user may see.
+import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_TOOL_FAILURE_COPY } from '../../../src/services/dsh/safeTraceProjection.ts';
+import {
+  cutCodePoints,
+  isRecord,
+  MOBILE_NUMBER,
+  TOKEN_LIKE_RUN,
+  uriSchemeStart,
+} from '../../../src/services/dsh/text.ts';
+import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
+
+export const RETRIEVAL_TOOL_IDS: readonly string[] = Object.freeze([
+  'legal_retrieval',
+  'web_search',
+  'kb_search',
+  'workspace_search',
+]);
+export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;
+export const TOOL_SUMMARY_MASKED = '〈已脱敏〉';
+export const TOOL_SUMMARY_ELLIPSIS = '…';
+export const CLOUD_DELEGATE_CAPABILITY_ID_PATTERN = DELEGATION_CAPABILITY_ID_PATTERN;
+export const CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN = 64;
+/** The failures for which the user reads a cause, in the order in which they are looked for. */
+export const TOOL_RESULT_FAILURE_COPY_CODES: readonly string[] = Object.freeze(
+  Object.keys(DSH_TOOL_FAILURE_COPY),
+);
+
+/** What a summary may not show, each masked in what the ones before have left. */
+const TOOL_SUMMARY_SENSITIVE_SHAPES: readonly ((text: string) => string)[] = [
+  (text) => text.replace(TOKEN_LIKE_RUN, TOOL_SUMMARY_MASKED),
+  (text) => text.replace(MOBILE_NUMBER, TOOL_SUMMARY_MASKED),
+  maskPathsAndAddresses,
+];
+
+export interface ToolCallInfo {
+  readonly callId: string;
+  readonly toolId: string;
+  /** Safe to show; may be empty. */
+  readonly summary: string;
+}
+
+export interface ToolResultInfo {
+  readonly callId: string;
+  readonly toolId: string | null;
+  readonly isError: boolean;
+  readonly errorCode: string | null;
+}
+
+export function extractToolCall(data: unknown, seq: number): ToolCallInfo | null {
+  if (!isRecord(data)) return null;
+  const toolId = toolIdOf(data);
+  if (toolId === null) return null;
+  return {
+    callId: firstNonEmptyString([data.callId, data.id]) ?? callIdFromSeq(seq),
+    toolId,
+    summary: safeToolCallSummary(toolId, data.arguments),
+  };
+}
+
+export function extractToolResult(data: unknown, seq: number): ToolResultInfo | null {
+  if (!isRecord(data)) return null;
+  const message = isRecord(data.message) ? data.message : {};
+  const source = isRecord(message.source) ? message.source : {};
+  const content: readonly unknown[] = Array.isArray(message.content) ? message.content : [];
+  const item = content.filter(isRecord).find((part) => part.type === 'tool-result') ?? {};
+  const isError = isFailedResult(data, item);
+  return {
+    callId: firstNonEmptyString([data.callId, data.id, source.callId, item.toolCallId]) ?? callIdFromSeq(seq),
+    toolId: toolIdOf(data),
+    isError,
+    errorCode: isError ? detectFailureCopyCode(errorTextCandidates(data, item)) : null,
+  };
+}
+
+function toolIdOf(data: Record<string, unknown>): string | null {
+  return firstNonEmptyString([data.toolId, data.tool, data.name]);
+}
+
+function callIdFromSeq(seq: number): string {
+  return `toolcall-${seq}`;
+}
+
+/** An error text always means failure; an error object only where no flag says otherwise. */
+function isFailedResult(data: Record<string, unknown>, item: Record<string, unknown>): boolean {
+  const flag = data.isError ?? item.isError;
+  if (typeof data.error === 'string' && data.error !== '') return true;
+  return flag === true || (flag === undefined && isRecord(data.error));
+}
+
+function errorTextCandidates(data: Record<string, unknown>, item: Record<string, unknown>): string[] {
+  return [data.error, item.error]
+    .map((error) => (isRecord(error) ? error.code : error))
+    .concat(item.result)
+    .filter((text) => typeof text === 'string');
+}
+
+function detectFailureCopyCode(texts: readonly string[]): string | null {
+  return TOOL_RESULT_FAILURE_COPY_CODES.find((code) => texts.some((text) => text.includes(code))) ?? null;
+}
+
+export function safeToolCallSummary(toolId: string, callArguments: unknown): string {
+  if (toolId === 'cloud_delegate') return safeCloudDelegateSummary(callArguments);
+  if (!RETRIEVAL_TOOL_IDS.includes(toolId)) return '';
+  const parsed = parseMaybeJson(callArguments);
+  const query = isRecord(parsed) && typeof parsed.query === 'string' ? parsed.query : '';
+  const summary = TOOL_SUMMARY_SENSITIVE_SHAPES.reduce((text, mask) => mask(text), query).trim();
+  const shown = cutCodePoints(summary, TOOL_SUMMARY_MAX_CODEPOINTS);
+  return shown === summary ? summary : shown + TOOL_SUMMARY_ELLIPSIS;
+}
+
+export function safeCloudDelegateSummary(callArguments: unknown): string {
+  const parsed = parseMaybeJson(callArguments);
+  const id = isRecord(parsed) && typeof parsed.capabilityId === 'string' ? parsed.capabilityId.trim() : '';
+  return id.length <= CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN && CLOUD_DELEGATE_CAPABILITY_ID_PATTERN.test(id)
+    ? id
+    : '';
+}
+
+/** Masks from where a path or an address begins to the next white space. */
+function maskPathsAndAddresses(text: string): string {
+  return text.replace(/\S+/g, (word) => {
+    const sign = /~\/|[A-Za-z]:\\|\\\\|\//.exec(word);
+    if (sign === null) return word;
+    const colon = sign.index - 1;
+    const scheme = word.startsWith('://', colon) ? uriSchemeStart(word, colon) : colon;
+    return word.slice(0, scheme < colon ? scheme : sign.index) + TOOL_SUMMARY_MASKED;
+  });
+}

@@ -1,0 +1,74 @@
+// Reads the bodies of the durable events that make up a turn: its start and end, the user's prompt, the
+// assistant's text and the files presented to the user.
+import { isId } from '../../../src/services/dsh/protocol/index.ts';
+import { isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { joinTexts, parseMaybeJson } from './wireRecords.ts';
+
+export const MAX_PRESENTED_FILES_PER_EVENT = 32;
+
+export interface StopReason {
+  readonly kind: string;
+  readonly errorCode?: string;
+  readonly errorMessage?: string;
+}
+
+export interface PresentedFile {
+  readonly path: string;
+  readonly description: string | null;
+}
+
+export interface PresentedFiles {
+  /** The engine's own index of the turn. */
+  readonly turn: number;
+  readonly callId: string;
+  readonly files: readonly PresentedFile[];
+}
+
+export function extractTurnNumber(data: unknown): number | null {
+  return isRecord(data) && isWholeNumber(data.turn, 1) ? data.turn : null;
+}
+
+export function extractStopReason(data: unknown): StopReason | null {
+  const reason = isRecord(data) ? parseMaybeJson(data.reason) : null;
+  if (!isRecord(reason) || typeof reason.kind !== 'string' || reason.kind === '') return null;
+  const { code, message } = isRecord(reason.error) ? reason.error : {};
+  return {
+    kind: reason.kind,
+    ...(typeof code === 'string' && code !== '' ? { errorCode: code } : {}),
+    ...(typeof message === 'string' ? { errorMessage: message } : {}),
+  };
+}
+
+export function extractAssistantFinalText(data: unknown): string | null {
+  if (!isRecord(data)) return null;
+  const nested = isRecord(data.message) ? joinTextParts(data.message.content) : null;
+  return nested ?? joinTextParts(data.content);
+}
+
+export function joinTextParts(content: unknown): string | null {
+  if (!Array.isArray(content)) return null;
+  return joinTexts(content.map((part) => (isRecord(part) && part.type === 'text' ? part.text : null)));
+}
+
+/** Null for messages that the user did not write. */
+export function extractUserPrompt(data: unknown): { readonly messageId: string } | null {
+  if (!isRecord(data) || !isRecord(data.source) || data.source.kind !== 'user') return null;
+  return typeof data.id === 'string' && data.id !== '' ? { messageId: data.id } : null;
+}
+
+/** All or nothing: one bad entry refuses the whole list. */
+export function extractPresentedFiles(data: unknown): PresentedFiles | null {
+  if (!isRecord(data) || !isWholeNumber(data.turn, 1) || !isId(data.callId)) return null;
+  if (!Array.isArray(data.files) || data.files.length > MAX_PRESENTED_FILES_PER_EVENT) return null;
+  const files = data.files.map(readPresentedFile);
+  if (files.length === 0 || files.includes(null)) return null;
+  return { turn: data.turn, callId: data.callId, files: files as PresentedFile[] };
+}
+
+function readPresentedFile(entry: unknown): PresentedFile | null {
+  if (!isRecord(entry)) return null;
+  const { path, description } = entry;
+  if (typeof path !== 'string' || path === '' || path.includes('\0')) return null;
+  if (description !== undefined && typeof description !== 'string') return null;
+  return { path, description: description ?? null };
+}

@@ -1,0 +1,176 @@
+// The backend's rollout policy for the local agent, fetched with the user's token, kept for a bounded time and
+// handed to the page, which decides by it. A policy serves only the user for whom it was resolved.
+import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
+import { isRecord } from '../../src/services/dsh/text.ts';
+import {
+  type BackendHttp,
+  callBackend,
+  readEnvelope,
+  tokenHeader,
+  withoutTrailingSlashes,
+} from './backendClient.ts';
+import type { BoundedLogger } from './boundedLog.ts';
+
+export const GRAYSCALE_POLICY_PATH = '/morvelin/api/cloud-agent/policy';
+export const DEFAULT_GRAYSCALE_POLICY_REFRESH_INTERVAL_MS = 300_000;
+export const MIN_REFRESH_ATTEMPT_INTERVAL_MS = 30_000;
+/** A request that never ended would keep every later refresh from running. */
+const REQUEST_TIMEOUT_MS = 20_000;
+
+export interface GrayscalePolicySnapshot {
+  readonly policy: GrayscalePolicy | null;
+  readonly resolvedUserId: string | null;
+  readonly deviceId: string | null;
+  readonly clientVersion: string;
+  readonly killSwitch: boolean;
+  readonly fetchedAt: number | null;
+}
+
+export interface GrayscalePolicySyncDeps {
+  readonly baseUrl: string;
+  tokenProvider(): string | null;
+  getAppVersion(): string;
+  getDeviceId(): string | null;
+  readonly http?: BackendHttp;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly now?: () => number;
+  readonly setTimer?: (callback: () => void, intervalMs: number) => unknown;
+  readonly clearTimer?: (timer: unknown) => void;
+  readonly refreshIntervalMs?: number;
+}
+
+interface FetchedPolicy {
+  readonly policy: GrayscalePolicy;
+  readonly resolvedUserId: string;
+  readonly fetchedAt: number;
+}
+
+interface RunningSync {
+  readonly deps: GrayscalePolicySyncDeps;
+  readonly now: () => number;
+  readonly refreshIntervalMs: number;
+  timer: unknown;
+  cache: FetchedPolicy | null;
+  refreshInFlight: boolean;
+  lastAttempt: { readonly at: number; readonly userId: string | null } | null;
+  notedToken: string | null;
+}
+
+let sync: RunningSync | null = null;
+
+/**
+ * The user id that a backend token names. The signature is not examined: the id only binds caches to an identity
+ * and grants nothing.
+ */
+export function resolveVoktTokenUserId(token: string): string | null {
+  const parts = token.split('.');
+  if (parts.length !== 3) return null;
+  try {
+    const payload: unknown = JSON.parse(Buffer.from(parts[1], 'base64url').toString('utf8'));
+    if (!isRecord(payload)) return null;
+    return String(payload.userId ?? payload.user_id ?? payload.sub ?? '').trim() || null;
+  } catch {
+    return null;
+  }
+}
+
+export function startGrayscalePolicySync(deps: GrayscalePolicySyncDeps): void {
+  stopGrayscalePolicySync();
+  const refreshIntervalMs = deps.refreshIntervalMs ?? DEFAULT_GRAYSCALE_POLICY_REFRESH_INTERVAL_MS;
+  sync = {
+    deps,
+    now: deps.now ?? Date.now,
+    refreshIntervalMs,
+    timer: null,
+    cache: null,
+    refreshInFlight: false,
+    lastAttempt: null,
+    notedToken: null,
+  };
+  const refresh = () => void refreshGrayscalePolicy();
+  sync.timer = (deps.setTimer ?? setInterval)(refresh, refreshIntervalMs);
+  refresh();
+}
+
+export function stopGrayscalePolicySync(): void {
+  if (sync === null) return;
+  (sync.deps.clearTimer ?? ((timer) => clearInterval(timer as NodeJS.Timeout)))(sync.timer);
+  sync = null;
+}
+
+function currentToken({ notedToken, deps }: RunningSync): string | null {
+  return notedToken || deps.tokenProvider() || null;
+}
+
+/** The cached policy while it is fresh and belongs to the current user. */
+function usablePolicy(running: RunningSync): FetchedPolicy | null {
+  const { cache, now, refreshIntervalMs } = running;
+  if (cache === null || now() - cache.fetchedAt >= 2 * refreshIntervalMs) return null;
+  return resolveVoktTokenUserId(currentToken(running) ?? '') === cache.resolvedUserId ? cache : null;
+}
+
+export async function refreshGrayscalePolicy(): Promise<void> {
+  const running = sync;
+  const token = running && currentToken(running);
+  if (!running || !token || running.refreshInFlight) return;
+  const { deps, now } = running;
+  running.refreshInFlight = true;
+  running.lastAttempt = { at: now(), userId: resolveVoktTokenUserId(token) };
+  const reply = await callBackend({
+    url: withoutTrailingSlashes(deps.baseUrl) + GRAYSCALE_POLICY_PATH,
+    headers: { accept: 'application/json', ...tokenHeader.bearer(token) },
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    http: deps.http,
+  });
+  running.refreshInFlight = false;
+  if (reply.text === null) return;
+  const parsed = reply.status === 200 ? parsePolicyResponse(reply.text) : null;
+  if (parsed) {
+    running.cache = { ...parsed, fetchedAt: now() };
+    const { policy_revision, rollout_mode } = parsed.policy;
+    deps.logger?.info(`grayscale policy refreshed: revision=${policy_revision} mode=${rollout_mode}`);
+  } else if (reply.status === 200) deps.logger?.warn('grayscale policy refresh bad response shape');
+  else deps.logger?.warn(`grayscale policy refresh http ${reply.status}`);
+}
+
+export function parsePolicyResponse(
+  text: string,
+): { readonly policy: GrayscalePolicy; readonly resolvedUserId: string } | null {
+  const { data } = readEnvelope(text);
+  const resolvedUserId = data?.resolved_user_id;
+  if (!isGrayscalePolicy(data) || typeof resolvedUserId !== 'string' || resolvedUserId === '') return null;
+  return { policy: data, resolvedUserId };
+}
+
+/** The page's token, which it may know before the gateway session does. */
+export function noteGrayscalePolicyVoktToken(token: unknown): void {
+  if (sync === null || typeof token !== 'string' || token === '') return;
+  sync.notedToken = token;
+  if (usablePolicy(sync)) return;
+  const { lastAttempt, now } = sync;
+  const triedJustNow =
+    lastAttempt !== null &&
+    lastAttempt.userId === resolveVoktTokenUserId(token) &&
+    now() - lastAttempt.at < MIN_REFRESH_ATTEMPT_INTERVAL_MS;
+  if (!triedJustNow) void refreshGrayscalePolicy();
+}
+
+export function invalidateGrayscalePolicyCache(): void {
+  if (sync === null) return;
+  sync.cache = null;
+  sync.notedToken = null;
+  sync.lastAttempt = null;
+}
+
+export function getGrayscalePolicySnapshot(): GrayscalePolicySnapshot {
+  const usable = sync && usablePolicy(sync);
+  const version = sync?.deps.getAppVersion();
+  return {
+    policy: usable?.policy ?? null,
+    resolvedUserId: usable?.resolvedUserId ?? null,
+    deviceId: sync?.deps.getDeviceId() || null,
+    clientVersion: typeof version === 'string' ? version : '',
+    killSwitch: usable?.policy.kill_switch === true,
+    fetchedAt: sync?.cache?.fetchedAt ?? null,
+  };
+}

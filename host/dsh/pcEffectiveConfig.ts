@@ -1,0 +1,259 @@
+// The backend decides for each account which tools the engine gets on this PC. The host fetches that decision,
+// keeps each account's last one for times without network, and writes it onto the runtime configuration, from
+// which the next start of the engine takes it. Without a decision only the workspace and cloud tools are on.
+import { existsSync } from 'node:fs';
+import { isRecord, isTextUpTo } from '../../src/services/dsh/text.ts';
+import { type PackagedResourcePaths, resolveToolsSourceDir } from '../packagedResources.ts';
+import { readJsonDocument, writeFileWhole } from '../smallDocument.ts';
+import {
+  type BackendHttp,
+  callBackend,
+  readEnvelope,
+  tokenHeader,
+  withoutTrailingSlashes,
+} from './backendClient.ts';
+import type { BoundedLogger } from './boundedLog.ts';
+import type { PreExecuteGuardState } from './engineProfile.ts';
+import { resolveVoktTokenUserId } from './grayscalePolicy.ts';
+import type { Environment, RuntimeConfig, ToolFaceState } from './runtimeConfig.ts';
+import { TOOL_FACES, type ToolFace, type ToolSwitch } from './toolFaces.ts';
+
+export const PC_EFFECTIVE_CONFIG_PATH = '/morvelin/api/cloud-agent/effective-config';
+export const PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS = 8_000;
+export const DSH_PC_CONFIG_MAX_SHARDS = 8;
+const SHARD_USER_ID_MAX_LENGTH = 256;
+
+const REQUIRED_TOOL_KEYS = [
+  'workspace',
+  'cloud',
+  'legal_retrieval',
+  'kb_search',
+  'web_search',
+  'document',
+  'pre_execute_guard',
+] as const;
+
+export type DshPcToolsConfig = { readonly [Key in (typeof REQUIRED_TOOL_KEYS)[number]]: boolean } & {
+  readonly fs_tools?: unknown;
+  readonly spawn_agent?: unknown;
+  readonly skill_load?: unknown;
+};
+
+export interface DshPcEffectiveConfig {
+  readonly pc_enabled: boolean;
+  readonly tools: DshPcToolsConfig;
+}
+
+export const DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED: DshPcToolsConfig = Object.freeze({
+  workspace: true,
+  cloud: true,
+  legal_retrieval: false,
+  kb_search: false,
+  web_search: false,
+  document: false,
+  pre_execute_guard: false,
+});
+
+export function isDshPcToolsConfig(value: unknown): value is DshPcToolsConfig {
+  return isRecord(value) && REQUIRED_TOOL_KEYS.every((key) => typeof value[key] === 'boolean');
+}
+
+export function isDshPcEffectiveConfig(value: unknown): value is DshPcEffectiveConfig {
+  return isRecord(value) && typeof value.pc_enabled === 'boolean' && isDshPcToolsConfig(value.tools);
+}
+
+/** Null for every failure. */
+export async function fetchDshPcEffectiveConfig(request: {
+  readonly baseUrl: string;
+  readonly token: string;
+  readonly http?: BackendHttp;
+  readonly timeoutMs?: number;
+}): Promise<DshPcEffectiveConfig | null> {
+  const { baseUrl, token, http, timeoutMs = PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS } = request;
+  if (token === '') return null;
+  const reply = await callBackend({
+    url: withoutTrailingSlashes(baseUrl) + PC_EFFECTIVE_CONFIG_PATH,
+    headers: { accept: 'application/json', ...tokenHeader.bearer(token) },
+    timeoutMs,
+    http,
+  });
+  return reply.status === 200 && reply.text !== null ? parseDshPcEffectiveConfigResponse(reply.text) : null;
+}
+
+export function parseDshPcEffectiveConfigResponse(text: string): DshPcEffectiveConfig | null {
+  const { data } = readEnvelope(text);
+  return isDshPcEffectiveConfig(data) ? data : null;
+}
+
+interface ShardEntry extends DshPcEffectiveConfig {
+  readonly user_id: string;
+  readonly fetched_at?: number;
+}
+
+export interface DshPcConfigFileStore {
+  read(userId: string): DshPcEffectiveConfig | null;
+  write(userId: string, config: DshPcEffectiveConfig, fetchedAt: number): boolean;
+}
+
+/** One entry an account; an account never reads another's. */
+export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileStore {
+  const isUserId = (value: unknown): value is string =>
+    isTextUpTo(value, SHARD_USER_ID_MAX_LENGTH) && value !== '';
+  const readEntries = (): ShardEntry[] => {
+    const document = readJsonDocument(filePath);
+    const entries = isRecord(document) && Array.isArray(document.entries) ? document.entries : [];
+    return entries.filter(
+      (entry): entry is ShardEntry =>
+        isDshPcEffectiveConfig(entry) && isUserId((entry as ShardEntry).user_id),
+    );
+  };
+  return {
+    read(userId) {
+      const entry = readEntries().find(({ user_id }) => user_id === userId);
+      return entry ? { pc_enabled: entry.pc_enabled, tools: entry.tools } : null;
+    },
+    write(userId, { pc_enabled, tools }, fetchedAt) {
+      if (!isUserId(userId)) return false;
+      const others = readEntries().filter(({ user_id }) => user_id !== userId);
+      const entries = [...others, { user_id: userId, pc_enabled, tools, fetched_at: fetchedAt }];
+      try {
+        const document = { version: 2, entries: entries.slice(-DSH_PC_CONFIG_MAX_SHARDS) };
+        writeFileWhole(filePath, `${JSON.stringify(document)}\n`);
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}
+
+function isOn(tools: DshPcToolsConfig, toolSwitch: ToolSwitch): boolean {
+  return toolSwitch === 'always' || tools[toolSwitch] === true;
+}
+
+/** The faces as the log names them. */
+export function projectDshToolEnabled(tools: DshPcToolsConfig) {
+  return {
+    workspace: true,
+    cloud: true,
+    legalRetrieval: tools.legal_retrieval,
+    webSearch: tools.web_search,
+    kbSearch: tools.kb_search,
+    doc: tools.document,
+    preExecuteGuard: tools.pre_execute_guard,
+    fsTools: tools.fs_tools === true,
+    spawnAgent: tools.spawn_agent === true,
+  };
+}
+
+export interface PcToolConfigurationDeps {
+  readonly filePath: string;
+  /** The signed-in user's backend token at this moment. */
+  voktToken(): string | null;
+  baseUrl(): string;
+  /** What the faces are written onto, once it exists. */
+  runtimeConfig(): RuntimeConfig | null;
+  readonly preExecuteGuard: PreExecuteGuardState;
+  packagedPaths(): PackagedResourcePaths;
+  readonly devAppRoot: string;
+  readonly env?: Environment;
+  readonly http?: BackendHttp;
+  readonly now?: () => number;
+}
+
+export type PcConfigRefreshOutcome = 'skipped' | 'applied-fallback' | 'applied-fresh';
+export type PcToolConfiguration = ReturnType<typeof createPcToolConfiguration>;
+
+export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
+  const { env = process.env, now = Date.now, preExecuteGuard } = deps;
+  const store = createDshPcConfigFileStore(deps.filePath);
+  const reportedMissing = new Set<string>();
+  let applied: { readonly userId: string; readonly config: DshPcEffectiveConfig } | null = null;
+
+  const apply = (next: typeof applied) => {
+    applied = next;
+    applyToRuntimeConfig();
+  };
+
+  const applyToRuntimeConfig = () => {
+    const config = deps.runtimeConfig();
+    if (config === null) return;
+    const tools = applied?.config.tools ?? DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED;
+    for (const row of TOOL_FACES) {
+      const face: ToolFace = row;
+      const enabled = isOn(tools, face.toolSwitch);
+      const state: ToolFaceState = { enabled, sourceDir: enabled ? sourceDirOf(face) : null };
+      if (row.key === 'preExecuteGuard') Object.assign(preExecuteGuard, state);
+      else config[row.key] = state;
+      reportMissing(face, state);
+    }
+    config.fsTools = { enabled: tools.fs_tools === true };
+  };
+
+  const sourceDirOf = (face: ToolFace) =>
+    resolveToolsSourceDir(face.directory, {
+      envValue: face.sourceEnv && env[face.sourceEnv],
+      paths: deps.packagedPaths(),
+      devAppRoot: deps.devAppRoot,
+    });
+
+  /** Once a run for each face; the face stays on. */
+  const reportMissing = ({ auditName }: ToolFace, { sourceDir }: ToolFaceState) => {
+    if (sourceDir === null || reportedMissing.has(auditName) || existsSync(sourceDir)) return;
+    reportedMissing.add(auditName);
+    console.error(
+      `[dsh-tools][消费面缺失] 工具面 ${auditName} 已开启但资源目录不存在：${sourceDir}——安装包缺装或资源被破坏？` +
+        '处置：核对打包步骤的工具包清单后重新构建或重新安装。',
+    );
+  };
+
+  return {
+    applyToRuntimeConfig,
+
+    snapshot: (): DshPcEffectiveConfig | null => applied?.config ?? null,
+
+    /** Fetches the current user's configuration. An answer for a user who is gone by then changes nothing. */
+    async refresh(logger: Pick<BoundedLogger, 'info' | 'warn'>): Promise<PcConfigRefreshOutcome> {
+      const token = deps.voktToken();
+      if (!token) return 'skipped';
+      const userId = resolveVoktTokenUserId(token);
+      if (userId === null) {
+        apply(null);
+        logger.warn(
+          'pc effective config identity unresolvable; fail-closed tools applied (no shard read/write)',
+        );
+        return 'applied-fallback';
+      }
+      const fetched = await fetchDshPcEffectiveConfig({ baseUrl: deps.baseUrl(), token, http: deps.http });
+      if (resolveVoktTokenUserId(deps.voktToken() ?? '') !== userId) return 'skipped';
+      if (fetched === null) {
+        const own = store.read(userId);
+        apply(own && { userId, config: own });
+        logger.warn(
+          own
+            ? 'pc effective config fetch failed; own account shard applied (per-account offline fallback)'
+            : 'pc effective config fetch failed; fail-closed tools applied (no brick, no open)',
+        );
+        return 'applied-fallback';
+      }
+      apply({ userId, config: fetched });
+      store.write(userId, fetched, now());
+      const projection = JSON.stringify(projectDshToolEnabled(fetched.tools));
+      logger.info(`pc effective config applied: pc_enabled=${fetched.pc_enabled} tools=${projection}`);
+      return 'applied-fresh';
+    },
+
+    /** The cached entry of the user who is signed in already. */
+    loadCached(): void {
+      const userId = resolveVoktTokenUserId(deps.voktToken() ?? '');
+      const own = userId === null ? null : store.read(userId);
+      if (userId !== null && own !== null) apply({ userId, config: own });
+    },
+
+    /** Closes what another user's configuration opened. */
+    invalidateForIdentityChange(newUserId?: string): void {
+      if (applied !== null && applied.userId === newUserId) return;
+      apply(null);
+    },
+  };
+}

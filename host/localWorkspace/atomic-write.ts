@@ -1,0 +1,35 @@
+// Durable writes in one step: after a crash or a power cut a file holds either its old content or the new one.
+import { randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, openSync } from 'node:fs';
+import path from 'node:path';
+import { writeFileWhole } from '../smallDocument.ts';
+
+export interface AtomicWriteOptions {
+  /** Name under which the content is collected beside the target. */
+  readonly temporaryName?: string;
+  /** Asks once more, right before the new content takes the target's place, whether it may; throws if not. */
+  readonly lastCheck?: () => void;
+}
+
+/** Creates or replaces the file, private to the user. A write that fails leaves nothing behind. */
+export function writeFileAtomically(
+  target: string,
+  content: string | Uint8Array,
+  { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck }: AtomicWriteOptions = {},
+): void {
+  const folder = path.dirname(target);
+  writeFileWhole(target, content, 0o600, { temporaryPath: path.join(folder, temporaryName), lastCheck });
+  fsyncDirectory(folder);
+}
+
+/** Makes created, renamed and deleted entries of a folder last. Some platforms can't open folders: no harm. */
+export function fsyncDirectory(folder: string): void {
+  try {
+    const descriptor = openSync(folder, 'r');
+    try {
+      fsyncSync(descriptor);
+    } finally {
+      closeSync(descriptor);
+    }
+  } catch {}
+}

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import {
+  decryptBuffer,
+  decryptField,
+  deriveIndexKey,
+  encryptBuffer,
+  encryptField,
+  hmacToken,
+  normalizeSearchTokens,
+  openDataKey,
+} from './local-agent-crypto.ts';
+import { temporaryFolder, testKeyProtector } from './testStore.ts';
+
+const key = Buffer.from(Array.from({ length: 32 }, (_, index) => index));
+/** Made by another implementation, as are the two digests below: what is on users' disks must stay readable. */
+const sealedElsewhere = Buffer.from(
+  '514b52316465666768696a6b6c6d6e6fbdc6220bd43e210069e77ca47df7e1e5aeba5683f45e767ca4f4b050556f8248f52aa9836ce645',
+  'hex',
+);
+
+test('sealed values keep their format', () => {
+  assert.equal(decryptField(key, sealedElsewhere), '案卷 ⚖️\n起诉状');
+  const indexKey = deriveIndexKey(key);
+  assert.equal(indexKey.toString('hex'), '6185a4e7f2d4014d2a18f3fc6961f4b0be2a31c594169ab17ae5832da868e737');
+  assert.equal(
+    hmacToken(indexKey, '合同'),
+    '8d77ecfb3dc6c7a2601eb76da31357d7d3d92d11d2a648f226fc9d949cfa1d0e',
+  );
+});
+
+test('what is sealed opens again, and no two sealings are alike', () => {
+  for (const size of [0, 1, 1024 * 1024, 2 * 1024 * 1024 + 5]) {
+    const plain = Buffer.alloc(size, 'abc');
+    const sealed = encryptBuffer(key, plain);
+    assert.equal(sealed.length, 32 + size);
+    assert.ok(decryptBuffer(key, sealed).equals(plain), `${size} bytes`);
+  }
+  assert.notDeepEqual(encryptField(key, '').subarray(4), encryptField(key, '').subarray(4));
+});
+
+test('a changed, cut or foreign value does not open', () => {
+  for (let index = 4; index < sealedElsewhere.length; index += 1) {
+    const changed = Buffer.from(sealedElsewhere);
+    changed[index] = (changed[index] as number) ^ 1;
+    assert.throws(() => decryptField(key, changed), `byte ${index}`);
+  }
+  assert.throws(() => decryptField(Buffer.alloc(32), sealedElsewhere));
+  for (const foreign of [sealedElsewhere.subarray(0, 31), Buffer.alloc(40)]) {
+    assert.throws(() => decryptField(key, foreign), { message: 'encrypted field invalid' });
+    assert.throws(() => decryptBuffer(key, foreign), { message: 'encrypted buffer invalid' });
+  }
+});
+
+test('search words are whole runs of letters and digits, whatever their width and case', () => {
+  const cases: [string | undefined, string[]][] = [
+    ['ＡＢ１２ 合同法 x', ['ab12', '合同法']],
+    ['劳动合同纠纷.docx', ['劳动合同纠纷', 'docx']],
+    ['第３条', ['第3条']],
+    ['合同 Contract，合同/contract', ['合同', 'contract']],
+    ['𠀀 𠀀𠀁', ['𠀀𠀁']],
+    ['— , !', []],
+    [undefined, []],
+  ];
+  for (const [text, words] of cases) assert.deepEqual(normalizeSearchTokens(text), words, text);
+});
+
+test('the first store makes the data key, the next ones read it', (t) => {
+  const baseDir = path.join(temporaryFolder(t), 'a', 'local-agent');
+  assert.throws(() => openDataKey(baseDir, { ...testKeyProtector, isEncryptionAvailable: () => false }), {
+    message: 'secure storage unavailable',
+  });
+  assert.equal(existsSync(baseDir), false);
+
+  const made = openDataKey(baseDir, testKeyProtector);
+  assert.equal(made.length, 32);
+  assert.ok(openDataKey(baseDir, testKeyProtector).equals(made));
+  assert.deepEqual(readdirSync(baseDir), ['key.enc']);
+  assert.equal(statSync(baseDir).mode & 0o777, 0o700);
+  assert.equal(statSync(path.join(baseDir, 'key.enc')).mode & 0o777, 0o600);
+});
+
+test('a key file that does not open is never replaced', (t) => {
+  const baseDir = temporaryFolder(t);
+  const keyFile = path.join(baseDir, 'key.enc');
+  mkdirSync(baseDir, { recursive: true });
+  const cases: [Buffer, string][] = [
+    [Buffer.from('of another user'), 'not sealed by this user'],
+    [testKeyProtector.encryptString(Buffer.alloc(31).toString('base64')), 'secure storage key invalid'],
+    [testKeyProtector.encryptString('?'.repeat(44)), 'secure storage key invalid'],
+  ];
+  for (const [content, message] of cases) {
+    writeFileSync(keyFile, content);
+    assert.throws(() => openDataKey(baseDir, testKeyProtector), { message });
+    assert.ok(readFileSync(keyFile).equals(content));
+  }
+});

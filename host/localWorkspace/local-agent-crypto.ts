@@ -1,0 +1,144 @@
+// What the encrypted local stores share: the data key that only the system's secret storage can open, the
+// sealing of texts and files with it, the keyed tokens of the search index, and the forms of local ids.
+import {
+  createCipheriv,
+  createDecipheriv,
+  createHash,
+  createHmac,
+  hkdfSync,
+  randomBytes,
+  randomUUID,
+} from 'node:crypto';
+import { mkdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { writeFileAtomically } from './atomic-write.ts';
+
+/** The system's secret storage, bound to the user's account. */
+export interface KeyProtector {
+  isEncryptionAvailable(): boolean;
+  encryptString(text: string): Buffer;
+  decryptString(sealed: Buffer): string;
+}
+
+const KEY_FILE_NAME = 'key.enc';
+const KEY_BYTES = 32;
+/** Standard Base64 of exactly 32 bytes. */
+const KEY_TEXT_PATTERN = /^[A-Za-z0-9+/]{43}=$/;
+
+const CIPHER = 'aes-256-gcm';
+/** A sealed value is the magic, the IV, the authentication tag and the ciphertext, in this order. */
+const FIELD_MAGIC = Buffer.from('QKR1');
+const IV_START = 4;
+const TAG_START = 16;
+const CIPHERTEXT_START = 32;
+/** Large files are sealed piece by piece, so that the whole ciphertext is in memory only once. */
+const PIECE_BYTES = 1024 * 1024;
+
+const INDEX_KEY_SALT = 'quintessa-vault-marker';
+const INDEX_KEY_INFO = 'search-index-v1';
+
+export function dataKeyPath(baseDir: string): string {
+  return path.join(baseDir, KEY_FILE_NAME);
+}
+
+/**
+ * The data key of a store's folder; the first store that opens there makes it. A key file that can't be opened
+ * stays as it is, so that what it sealed can still be read once the secret storage works again.
+ */
+export function openDataKey(baseDir: string, keyProtector: KeyProtector | null): Buffer {
+  if (keyProtector?.isEncryptionAvailable() !== true) throw new Error('secure storage unavailable');
+  mkdirSync(baseDir, { recursive: true, mode: 0o700 });
+  const sealedKey = readIfPresent(dataKeyPath(baseDir));
+  if (sealedKey === null) return createDataKey(baseDir, keyProtector);
+  const keyText = keyProtector.decryptString(sealedKey);
+  if (!KEY_TEXT_PATTERN.test(keyText)) throw new Error('secure storage key invalid');
+  return Buffer.from(keyText, 'base64');
+}
+
+function createDataKey(baseDir: string, keyProtector: KeyProtector): Buffer {
+  const key = randomBytes(KEY_BYTES);
+  writeFileAtomically(dataKeyPath(baseDir), keyProtector.encryptString(key.toString('base64')));
+  return key;
+}
+
+function readIfPresent(filePath: string): Buffer | null {
+  try {
+    return readFileSync(filePath);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+export function encryptBuffer(key: Uint8Array, plain: Uint8Array): Buffer {
+  const iv = randomBytes(TAG_START - IV_START);
+  const cipher = createCipheriv(CIPHER, key, iv);
+  const sealed = Buffer.allocUnsafe(CIPHERTEXT_START + plain.length);
+  for (let start = 0; start < plain.length; start += PIECE_BYTES) {
+    const piece = cipher.update(plain.subarray(start, start + PIECE_BYTES));
+    sealed.set(piece, CIPHERTEXT_START + start);
+    // Gives the memory back at once, for the next piece: new memory for each takes half as long again.
+    if (piece.length === PIECE_BYTES) (piece.buffer as ArrayBuffer).transfer(0);
+  }
+  cipher.final();
+  sealed.set(FIELD_MAGIC, 0);
+  sealed.set(iv, IV_START);
+  sealed.set(cipher.getAuthTag(), TAG_START);
+  return sealed;
+}
+
+export function decryptBuffer(key: Uint8Array, sealed: Uint8Array): Buffer {
+  return open(key, sealed, 'encrypted buffer invalid');
+}
+
+export function encryptField(key: Uint8Array, text: string): Buffer {
+  return encryptBuffer(key, Buffer.from(text));
+}
+
+export function decryptField(key: Uint8Array, sealed: Uint8Array): string {
+  return open(key, sealed, 'encrypted field invalid').toString();
+}
+
+/** Fails when a single bit was changed or the key is another one. */
+function open(key: Uint8Array, sealed: Uint8Array, invalidMessage: string): Buffer {
+  if (sealed.length < CIPHERTEXT_START || !FIELD_MAGIC.equals(sealed.subarray(0, IV_START))) {
+    throw new Error(invalidMessage);
+  }
+  const decipher = createDecipheriv(CIPHER, key, sealed.subarray(IV_START, TAG_START));
+  decipher.setAuthTag(sealed.subarray(TAG_START, CIPHERTEXT_START));
+  const plain = decipher.update(sealed.subarray(CIPHERTEXT_START));
+  decipher.final();
+  return plain;
+}
+
+export function deriveIndexKey(dataKey: Uint8Array): Buffer {
+  return Buffer.from(hkdfSync('sha256', dataKey, INDEX_KEY_SALT, INDEX_KEY_INFO, KEY_BYTES));
+}
+
+/** What the search index stores in place of a word: equal words meet, and the word can't be read back. */
+export function hmacToken(indexKey: Uint8Array, word: string): string {
+  return createHmac('sha256', indexKey).update(word).digest('hex');
+}
+
+/**
+ * The distinct words of a text: runs of two or more letters and digits, whatever their width and case. A run of
+ * Chinese characters is one word.
+ */
+export function normalizeSearchTokens(text: string | null | undefined): string[] {
+  const words = (text ?? '')
+    .normalize('NFKC')
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]{2,}/gu);
+  return [...new Set(words)];
+}
+
+/** Lets equal values meet in a query without storing them in clear; it hides nothing that can be guessed. */
+export function hashIdentity(value: string): string {
+  return createHash('sha256').update(value).digest('hex');
+}
+
+export type LocalIdPrefix = 'lws' | 'lf' | 'lfb' | 'lae';
+
+export function createLocalId(prefix: LocalIdPrefix): string {
+  return `${prefix}_${randomUUID().replaceAll('-', '')}`;
+}

@@ -1,0 +1,113 @@
+// Opens the SQLite databases of the local stores. They lie in one folder and share its data key, which seals
+// every column that holds a name, a path or a text.
+import { chmodSync, closeSync, openSync } from 'node:fs';
+import path from 'node:path';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import {
+  dataKeyPath,
+  decryptField,
+  encryptField,
+  type KeyProtector,
+  openDataKey,
+} from './local-agent-crypto.ts';
+
+export interface SealedDatabaseOptions {
+  readonly baseDir: string;
+  readonly databasePath: string;
+  readonly keyProtector: KeyProtector | null;
+  /** Creates what is missing in the schema; it runs at every open. */
+  readonly createSchema: (database: SealedDatabase) => void;
+}
+
+export type ColumnValue = SQLInputValue;
+
+/** Every change outside a transaction is on disk when the call returns. */
+export class SealedDatabase {
+  readonly key: Buffer;
+  readonly #connection: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+
+  constructor(connection: DatabaseSync, key: Buffer) {
+    this.#connection = connection;
+    this.key = key;
+  }
+
+  all<Row>(sql: string, ...values: ColumnValue[]): Row[] {
+    return this.#statement(sql).all(...values) as Row[];
+  }
+
+  get<Row>(sql: string, ...values: ColumnValue[]): Row | undefined {
+    return this.#statement(sql).get(...values) as Row | undefined;
+  }
+
+  /** Gives the number of rows that changed. */
+  run(sql: string, ...values: ColumnValue[]): number {
+    return Number(this.#statement(sql).run(...values).changes);
+  }
+
+  /** Runs a script without values. */
+  exec(script: string): void {
+    this.#connection.exec(script);
+  }
+
+  /** All changes of the work or, when it throws, none. The work must not wait for anything. */
+  transaction<T>(work: () => T): T {
+    this.exec('BEGIN IMMEDIATE');
+    try {
+      const result = work();
+      this.exec('COMMIT');
+      return result;
+    } catch (error) {
+      // After some failures, a full disk for one, the engine has rolled back by itself.
+      if (this.#connection.isTransaction) this.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  /** Brings a table of an earlier version up to date; the columns are given by name with their type. */
+  addMissingColumns(table: string, columns: Readonly<Record<string, string>>): void {
+    const present = this.all<{ name: string }>(`PRAGMA table_info(${table})`).map((column) => column.name);
+    for (const [name, type] of Object.entries(columns)) {
+      if (!present.includes(name)) this.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`);
+    }
+  }
+
+  seal(text: string): Buffer {
+    return encryptField(this.key, text);
+  }
+
+  unseal(sealed: Uint8Array): string {
+    return decryptField(this.key, sealed);
+  }
+
+  close(): void {
+    this.#statements.clear();
+    this.#connection.close();
+  }
+
+  #statement(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#connection.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+}
+
+export function openSealedDatabase(options: SealedDatabaseOptions): SealedDatabase {
+  const baseDir = path.resolve(options.baseDir);
+  const key = openDataKey(baseDir, options.keyProtector);
+  // The engine gives its log files the mode that the database has when it opens.
+  closeSync(openSync(options.databasePath, 'a', 0o600));
+  for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
+  const database = new SealedDatabase(new DatabaseSync(options.databasePath), key);
+  try {
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;');
+    options.createSchema(database);
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}

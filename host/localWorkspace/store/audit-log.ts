@@ -1,0 +1,158 @@
+// The audit log: which operation ran in which workspace, and how it ended. Events hold no name, no path and no
+// text; ids of files and versions appear as hashes.
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../errorText.ts';
+import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
+import type { StoreContext } from './context.ts';
+import { sanitizeErrorCode } from './errors.ts';
+import { clampLimit } from './input.ts';
+
+export interface AuditContext {
+  readonly ownerScope?: string;
+  readonly workspaceId?: string;
+  readonly fileId?: string;
+  readonly expectedVersion?: string;
+}
+
+export type AuditResult = 'success' | 'failed' | 'conflict' | 'cancelled';
+
+export interface AuditEvent {
+  readonly id: string;
+  readonly operation: string;
+  readonly workspace_id: string;
+  readonly file_id_digest: string | null;
+  readonly result: AuditResult;
+  readonly error_code: string | null;
+  readonly version_digest: string | null;
+  readonly duration_ms: number;
+  readonly created_at: string;
+}
+
+const OPERATION_PATTERN = /^[a-z][a-z0-9_]{3,48}$/;
+const CONFLICT_CODES = ['VERSION_CONFLICT', 'FILE_EXISTS'];
+const WRITES_BETWEEN_PRUNES = 100;
+
+/**
+ * Runs the work and writes down how it ended; its result or error passes unchanged. The operation's name and the
+ * context may depend on the result, which is null after a failure.
+ */
+export function audited<T>(
+  context: StoreContext,
+  operation: string | ((result: Awaited<T> | null) => string),
+  describe: (result: Awaited<T> | null) => AuditContext,
+  work: () => T,
+): T {
+  const startedAt = context.now();
+  const record = (result: Awaited<T> | null, outcome: AuditResult, errorCode: string | null) => {
+    const name = typeof operation === 'string' ? operation : operation(result);
+    appendAuditEvent(context, name, describeSafely(describe, result), outcome, errorCode, startedAt);
+  };
+  const succeed = (result: Awaited<T>) => {
+    record(result, 'success', null);
+    return result;
+  };
+  const fail = (error: unknown): never => {
+    const code = sanitizeErrorCode(error);
+    record(null, CONFLICT_CODES.includes(code) ? 'conflict' : 'failed', code);
+    throw error;
+  };
+  let result: T;
+  try {
+    result = work();
+  } catch (error) {
+    return fail(error);
+  }
+  return (result instanceof Promise ? result.then(succeed, fail) : succeed(result as Awaited<T>)) as T;
+}
+
+function describeSafely<T>(describe: (result: T) => AuditContext, result: T): AuditContext {
+  try {
+    return describe(result);
+  } catch {
+    return {};
+  }
+}
+
+/** Never fails its caller: an event that can't be written becomes a console line. */
+export function appendAuditEvent(
+  context: StoreContext,
+  operation: string,
+  { ownerScope, workspaceId, fileId, expectedVersion }: AuditContext,
+  result: AuditResult,
+  errorCode: string | null,
+  startedAt: number,
+): void {
+  if (!context.isOpen || !OPERATION_PATTERN.test(operation)) return;
+  try {
+    const now = context.now();
+    context.database.run(
+      `INSERT INTO audit_events (id, owner_scope_hash, operation, workspace_id, file_id_digest, result, error_code,
+         version_digest, duration_ms, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      createLocalId('lae'),
+      auditOwnerHash(ownerScope),
+      operation,
+      textForm(workspaceId),
+      digestOf(fileId),
+      result,
+      errorCode,
+      digestOf(expectedVersion),
+      Math.max(0, now - startedAt),
+      new Date(now).toISOString(),
+    );
+    context.auditWriteCount += 1;
+    if (context.auditWriteCount % WRITES_BETWEEN_PRUNES === 0) pruneAuditEvents(context, now);
+  } catch (error) {
+    console.warn(`[local-workspace] audit write failed: ${errorText(error)}`);
+  }
+}
+
+function auditOwnerHash(ownerScope: string | undefined): string {
+  return hashIdentity(ownerScope || 'unknown-owner');
+}
+
+function digestOf(value: unknown): string | null {
+  const text = textForm(value);
+  return text === '' ? null : hashIdentity(text);
+}
+
+function pruneAuditEvents(context: StoreContext, now: number): void {
+  const { auditRetentionMs, maxAuditEvents } = context.limits;
+  try {
+    context.database.run(
+      'DELETE FROM audit_events WHERE created_at < ?',
+      new Date(now - auditRetentionMs).toISOString(),
+    );
+    context.database.run(
+      `DELETE FROM audit_events WHERE id IN
+         (SELECT id FROM audit_events ORDER BY created_at DESC LIMIT -1 OFFSET ?)`,
+      maxAuditEvents,
+    );
+  } catch (error) {
+    console.warn(`[local-workspace] audit prune failed: ${errorText(error)}`);
+  }
+}
+
+/** The owner's newest events. */
+export function listAuditEvents(
+  context: StoreContext,
+  { ownerScope, limit }: { ownerScope: string; limit?: number },
+): AuditEvent[] {
+  if (!context.isOpen) return [];
+  const rows = context.database.all<AuditEvent>(
+    `SELECT id, operation, workspace_id, file_id_digest, result, error_code, version_digest, duration_ms, created_at
+     FROM audit_events WHERE owner_scope_hash = ? ORDER BY created_at DESC, id DESC LIMIT ?`,
+    auditOwnerHash(ownerScope),
+    clampLimit(limit, 100, 1000),
+  );
+  return rows.map((row) => ({ ...row }));
+}
+
+/** For operations that the user called off in a dialog, before the store was asked. */
+export function noteUserCancelled(
+  context: StoreContext,
+  operation: string,
+  auditContext: AuditContext = {},
+): void {
+  appendAuditEvent(context, operation, auditContext, 'cancelled', null, context.now());
+}

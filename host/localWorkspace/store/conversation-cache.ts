@@ -1,0 +1,132 @@
+// JSON documents that the page keeps for conversations of the cloud, sealed, for each owner and conversation
+// workspace. The host stores them and never reads them for itself.
+import { hashIdentity } from '../local-agent-crypto.ts';
+import type { ColumnValue } from '../sealed-database.ts';
+import type { StoreContext } from './context.ts';
+import { storeError } from './errors.ts';
+import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN } from './input.ts';
+import type { OwnerRequest } from './records.ts';
+
+const CONVERSATION_CACHE_KINDS = ['history', 'messages', 'files'] as const;
+type ConversationCacheKind = (typeof CONVERSATION_CACHE_KINDS)[number];
+
+const CONVERSATION_CACHE_KEY_PATTERN = /^[a-zA-Z0-9:_-]{1,128}$/;
+const MAX_CONVERSATION_CACHE_BYTES = 5 * 1024 * 1024;
+
+export interface ConversationCacheEntry extends OwnerRequest {
+  readonly conversationWorkspaceId: string;
+  readonly cacheKind: ConversationCacheKind;
+  readonly cacheKey: string;
+}
+
+const OF_ENTRY =
+  'WHERE owner_scope_hash = ? AND conversation_workspace_id = ? AND cache_kind = ? AND cache_key = ?';
+
+/** A damaged entry is removed and reads as absent. */
+export function readConversationCache(context: StoreContext, entry: ConversationCacheEntry): unknown {
+  const identity = conversationCacheIdentity(context, entry);
+  if (!identity) return null;
+  const { database } = context;
+  const row = database.get<{ payload_enc: Uint8Array }>(
+    `SELECT payload_enc FROM conversation_cache ${OF_ENTRY}`,
+    ...identity,
+  );
+  if (!row) return null;
+  try {
+    return JSON.parse(database.unseal(row.payload_enc));
+  } catch {
+    database.run(`DELETE FROM conversation_cache ${OF_ENTRY}`, ...identity);
+    return null;
+  }
+}
+
+/** Answers whether the entry was stored. */
+export function writeConversationCache(
+  context: StoreContext,
+  { payload, ...entry }: ConversationCacheEntry & { readonly payload?: unknown },
+): boolean {
+  const identity = conversationCacheIdentity(context, entry);
+  if (!identity) return false;
+  const text: string | undefined = JSON.stringify(payload);
+  if (text === undefined || Buffer.byteLength(text) > MAX_CONVERSATION_CACHE_BYTES) {
+    throw storeError('CONVERSATION_CACHE_TOO_LARGE');
+  }
+  context.database.run(
+    `INSERT INTO conversation_cache
+       (owner_scope_hash, conversation_workspace_id, cache_kind, cache_key, payload_enc, updated_at)
+     VALUES (?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET payload_enc = excluded.payload_enc, updated_at = excluded.updated_at`,
+    ...identity,
+    context.database.seal(text),
+    context.timestamp(),
+  );
+  return true;
+}
+
+/**
+ * The key of an entry, or null when it may not be kept: only files are kept for a conversation workspace to which
+ * none of the owner's workspaces is bound.
+ */
+function conversationCacheIdentity(
+  { database }: StoreContext,
+  { ownerScope, conversationWorkspaceId, cacheKind, cacheKey }: ConversationCacheEntry,
+): string[] | null {
+  const ownerHash = hashIdentity(ownerScope);
+  assertId(conversationWorkspaceId, CONVERSATION_WORKSPACE_ID_PATTERN, 'conversation workspace id');
+  assertCacheKind(cacheKind);
+  assertId(cacheKey, CONVERSATION_CACHE_KEY_PATTERN, 'conversation cache key');
+  const isGranted =
+    cacheKind === 'files' ||
+    database.get(
+      'SELECT 1 FROM linked_workspaces WHERE owner_scope_hash = ? AND conversation_workspace_id = ?',
+      ownerHash,
+      conversationWorkspaceId,
+    ) !== undefined;
+  return isGranted ? [ownerHash, conversationWorkspaceId, cacheKind, cacheKey] : null;
+}
+
+function assertCacheKind(cacheKind: unknown): void {
+  if (!(CONVERSATION_CACHE_KINDS as readonly unknown[]).includes(cacheKind)) {
+    throw storeError('CONVERSATION_CACHE_KIND_INVALID');
+  }
+}
+
+/** Deletes the owner's entries of one kind; an absent conversation workspace or key stands for every one. */
+export function deleteConversationCache(
+  { database }: StoreContext,
+  {
+    ownerScope,
+    conversationWorkspaceId,
+    cacheKind,
+    cacheKey,
+  }: Partial<ConversationCacheEntry> & Pick<ConversationCacheEntry, 'ownerScope' | 'cacheKind'>,
+): true {
+  assertCacheKind(cacheKind);
+  const conditions = ['owner_scope_hash = ?', 'cache_kind = ?'];
+  const values: ColumnValue[] = [hashIdentity(ownerScope), cacheKind];
+  if (conversationWorkspaceId !== undefined) {
+    conditions.push('conversation_workspace_id = ?');
+    values.push(
+      assertId(conversationWorkspaceId, CONVERSATION_WORKSPACE_ID_PATTERN, 'conversation workspace id'),
+    );
+  }
+  if (cacheKey !== undefined) {
+    conditions.push('cache_key = ?');
+    values.push(assertId(cacheKey, CONVERSATION_CACHE_KEY_PATTERN, 'conversation cache key'));
+  }
+  database.run(`DELETE FROM conversation_cache WHERE ${conditions.join(' AND ')}`, ...values);
+  return true;
+}
+
+/** Drops what is kept for a conversation workspace to which a workspace of the owner is no longer bound. */
+export function dropBoundConversationCache(
+  { database }: StoreContext,
+  workspace: { readonly owner_scope_hash: string; readonly conversation_workspace_id: string | null },
+): void {
+  if (workspace.conversation_workspace_id === null) return;
+  database.run(
+    'DELETE FROM conversation_cache WHERE owner_scope_hash = ? AND conversation_workspace_id = ?',
+    workspace.owner_scope_hash,
+    workspace.conversation_workspace_id,
+  );
+}

@@ -1,0 +1,34 @@
+// How folders and files are known again, whatever path leads to them.
+import { createHash } from 'node:crypto';
+import { type BigIntStats, realpathSync, statSync } from 'node:fs';
+import { storeError } from './errors.ts';
+
+export interface Folder {
+  /** All links followed. */
+  readonly realPath: string;
+  /** Tells the folder from another one that takes its place under the same path. */
+  readonly identity: string;
+}
+
+/** Fails with the file system's error when nothing is there. */
+export function inspectFolder(folder: string): Folder {
+  const realPath = realpathSync(folder);
+  const stat = statSync(realPath, { bigint: true });
+  if (!stat.isDirectory()) throw storeError('WORKSPACE_UNAVAILABLE');
+  return { realPath, identity: `${stat.dev}:${stat.ino}` };
+}
+
+/** The real path of a recorded folder, or null when it is gone or another one has taken its place. */
+export function findRecordedFolder(recordedRoot: string, identity: string): string | null {
+  try {
+    const folder = inspectFolder(recordedRoot);
+    return folder.identity === identity ? folder.realPath : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Changes with every write to the file; callers hand it back to prove that they saw the current one. */
+export function versionForStat({ dev, ino, size, mtimeNs }: BigIntStats): string {
+  return createHash('sha256').update([dev, ino, size, mtimeNs].join(':')).digest('hex');
+}

@@ -1,0 +1,63 @@
+// The failures that callers of the workspace store compare by their message.
+
+export type LocalWorkspaceErrorCode =
+  // Paths and workspaces
+  | 'PATH_OUTSIDE_WORKSPACE'
+  | 'SYMLINK_BLOCKED'
+  | 'FILE_NOT_FOUND'
+  | 'WORKSPACE_NOT_FOUND'
+  | 'WORKSPACE_UNAVAILABLE'
+  | 'BINARY_CONTENT_INVALID'
+  | 'FILE_NAME_CONFLICT'
+  // Files
+  | 'FILE_EXISTS'
+  | 'FILE_TOO_LARGE'
+  | 'FORMAT_UNSUPPORTED'
+  | 'FILE_NAME_INVALID'
+  | 'FILE_AREA_INVALID'
+  | 'FILE_NOT_INDEXED'
+  | 'NOT_A_DIRECTORY'
+  | 'VERSION_CONFLICT'
+  | 'ATTACHMENT_SESSION_ID_INVALID'
+  // The list of workspaces
+  | 'WORKSPACE_TYPE_INVALID'
+  | 'WORKSPACE_SOURCE_INVALID'
+  | 'WORKSPACE_ROOT_MISMATCH'
+  | 'WORKSPACE_NAME_INVALID'
+  | 'WORKSPACE_SHARED_INVALID'
+  | 'DEFAULT_WORKSPACE_UNDELETABLE'
+  // Backups, conversation cache and grants
+  | 'BACKUP_FAILED'
+  | 'BACKUP_NOT_FOUND'
+  | 'BACKUP_CORRUPT'
+  | 'RESTORE_CONFLICT_UNRESOLVED'
+  | 'CONVERSATION_CACHE_KIND_INVALID'
+  | 'CONVERSATION_CACHE_TOO_LARGE'
+  | 'GRANT_CAPABILITY_KEY_INVALID'
+  | 'GRANT_TOOL_NAME_INVALID'
+  | 'GRANT_CONTENT_CLASS_INVALID'
+  // Artifact candidates
+  | 'PRESENTED_SEQ_INVALID'
+  | 'PRESENTED_INDEX_INVALID'
+  | 'CANDIDATE_BINDING_INVALID'
+  | 'CANDIDATE_REGISTER_FAILED'
+  | 'CANDIDATE_NOT_FOUND'
+  | 'CANDIDATE_TERMINAL'
+  | 'CANDIDATE_STATE_CHANGED'
+  | 'CANDIDATE_STATUS_INVALID'
+  | 'OPERATION_INVALID'
+  | 'OVERWRITE_TARGET_INVALID'
+  | 'OVERWRITE_TARGET_MISMATCH'
+  | 'CONTENT_HASH_INVALID';
+
+export function storeError(code: LocalWorkspaceErrorCode): Error {
+  return new Error(code);
+}
+
+const ERROR_CODE_PATTERN = /^[A-Z][A-Z0-9_]{2,40}$/;
+
+/** The error's code, or "INTERNAL_ERROR" for any other failure, whose message may name a path. */
+export function sanitizeErrorCode(error: unknown): string {
+  const message = error instanceof Error ? error.message : '';
+  return ERROR_CODE_PATTERN.test(message) ? message : 'INTERNAL_ERROR';
+}

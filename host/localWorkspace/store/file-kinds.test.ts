@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { capabilityForName } from './file-kinds.ts';
+
+test('the name alone tells what can be done with a file', () => {
+  const flags = [
+    'can_preview',
+    'can_read_text',
+    'can_read_binary',
+    'can_edit_directly',
+    'can_open_system',
+  ] as const;
+  const cases: [string, string, string, ...(typeof flags)[number][]][] = [
+    ['案卷/REPORT.DOCX', 'docx', 'docx', 'can_preview', 'can_read_binary', 'can_edit_directly'],
+    ['a.csv', 'csv', 'sheet', 'can_preview', 'can_read_text', 'can_edit_directly'],
+    ['a.pptx', 'pptx', 'pptx', 'can_preview', 'can_read_binary', 'can_open_system'],
+    ['a.doc', 'doc', 'unsupported', 'can_open_system'],
+    ['main.rs', 'rs', 'plaintext', 'can_preview', 'can_read_text'],
+    ['archive.tar.gz', 'gz', 'unsupported'],
+    ['README', '', 'unsupported'],
+    ['案卷/.bashrc', '', 'unsupported'],
+  ];
+  for (const [name, extension, preview, ...offered] of cases) {
+    const capability = capabilityForName(name);
+    assert.equal(capability.file_ext, extension);
+    assert.equal(capability.preview_kind, preview, name);
+    assert.deepEqual(
+      flags.filter((flag) => capability[flag]),
+      offered,
+      name,
+    );
+  }
+  assert.equal(capabilityForName('a.doc').reason, '');
+  assert.equal(capabilityForName('a.exe').reason, 'FORMAT_UNSUPPORTED');
+});

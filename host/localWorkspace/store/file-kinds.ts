@@ -1,0 +1,137 @@
+// What the application can do with a file, told by its name alone: one table of the supported kinds, from which
+// the sets of extensions, the capability record and the MIME type follow. Extensions are in lower case with
+// their dot.
+import path from 'node:path';
+import type { StoreLimits } from './context.ts';
+
+export type PreviewKind =
+  'markdown' | 'plaintext' | 'html' | 'sheet' | 'docx' | 'pdf' | 'pptx' | 'image' | 'unsupported';
+
+interface FileKind {
+  readonly mimeType: string;
+  readonly preview: PreviewKind;
+  /** How the file is read for the page: as pages of text, as bytes, or not at all. */
+  readonly reads: 'text' | 'bytes' | 'nothing';
+  /** What else the page offers: editing, and opening with the system's application. */
+  readonly offers: readonly ('edit' | 'system')[];
+}
+
+const OFFICE = 'application/vnd.openxmlformats-officedocument';
+const UNKNOWN_TYPE = 'application/octet-stream';
+const CODE =
+  '.py .js .ts .jsx .tsx .java .go .rs .c .cpp .h .hpp .cs .rb .php .swift .kt .scala .sh .bash .ps1 .sql';
+
+const KIND_ROWS: readonly [string, string, PreviewKind, FileKind['reads'], ...FileKind['offers']][] = [
+  ['.txt', 'text/plain;charset=utf-8', 'plaintext', 'text', 'edit'],
+  ['.md .markdown', 'text/markdown;charset=utf-8', 'markdown', 'text', 'edit'],
+  ['.json', 'application/json;charset=utf-8', 'plaintext', 'text'],
+  ['.xml', 'application/xml;charset=utf-8', 'plaintext', 'text'],
+  ['.yaml .yml', 'text/yaml;charset=utf-8', 'plaintext', 'text'],
+  ['.html .htm', 'text/html;charset=utf-8', 'html', 'text'],
+  [CODE, 'text/plain;charset=utf-8', 'plaintext', 'text'],
+  ['.csv', 'text/csv;charset=utf-8', 'sheet', 'text', 'edit'],
+  ['.tsv', 'text/tab-separated-values;charset=utf-8', 'sheet', 'text'],
+  ['.docx', `${OFFICE}.wordprocessingml.document`, 'docx', 'bytes', 'edit'],
+  ['.pdf', 'application/pdf', 'pdf', 'bytes'],
+  ['.xlsx', `${OFFICE}.spreadsheetml.sheet`, 'sheet', 'bytes', 'edit'],
+  ['.pptx', `${OFFICE}.presentationml.presentation`, 'pptx', 'bytes', 'system'],
+  ['.xls', 'application/vnd.ms-excel', 'sheet', 'bytes', 'system'],
+  ['.rtf .doc .odt .xlsm .ods .ppt .odp', UNKNOWN_TYPE, 'unsupported', 'nothing', 'system'],
+  ['.zip', 'application/zip', 'unsupported', 'nothing', 'system'],
+  ['.png', 'image/png', 'image', 'bytes'],
+  ['.jpg .jpeg .jfif', 'image/jpeg', 'image', 'bytes'],
+  ['.webp', 'image/webp', 'image', 'bytes'],
+  ['.bmp', 'image/bmp', 'image', 'bytes'],
+  ['.gif', 'image/gif', 'image', 'bytes'],
+  ['.tif .tiff', 'image/tiff', 'image', 'bytes'],
+];
+
+const KINDS: ReadonlyMap<string, FileKind> = new Map(
+  KIND_ROWS.flatMap(([extensions, mimeType, preview, reads, ...offers]) =>
+    extensions.split(' ').map((extension) => [extension, { mimeType, preview, reads, offers }] as const),
+  ),
+);
+
+/** What the store imports, indexes, lists and exports. */
+export const SUPPORTED_EXTENSIONS: ReadonlySet<string> = new Set(KINDS.keys());
+/** What is created and replaced as text. */
+export const EDITABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['.txt', '.md', '.markdown']);
+/** What is created from bytes, by the application and by the agent. */
+export const DERIVED_BINARY_CREATE_EXTENSIONS: ReadonlySet<string> = new Set(
+  '.docx .pdf .xlsx .pptx .md .txt .csv'.split(' '),
+);
+
+/** The extension that imported bytes get when their name has no supported one. */
+export const MIME_IMPORT_EXTENSIONS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    'image/png': '.png',
+    'image/jpeg': '.jpg',
+    'image/webp': '.webp',
+    'image/bmp': '.bmp',
+    'image/gif': '.gif',
+    'image/tiff': '.tif',
+    'application/pdf': '.pdf',
+    [`${OFFICE}.wordprocessingml.document`]: '.docx',
+    [`${OFFICE}.spreadsheetml.sheet`]: '.xlsx',
+    [`${OFFICE}.presentationml.presentation`]: '.pptx',
+    'text/plain': '.txt',
+    'text/markdown': '.md',
+    'text/csv': '.csv',
+    'text/tab-separated-values': '.tsv',
+    'text/html': '.htm',
+    'application/json': '.json',
+    'application/zip': '.zip',
+    'application/x-zip-compressed': '.zip',
+    'text/javascript': '.js',
+    'application/javascript': '.js',
+    'text/x-python': '.py',
+  }),
+);
+
+export interface FileCapability {
+  /** Without the dot; empty when the name has none. */
+  readonly file_ext: string;
+  readonly mime_type: string;
+  readonly preview_kind: PreviewKind;
+  readonly can_preview: boolean;
+  readonly can_read_text: boolean;
+  readonly can_read_binary: boolean;
+  readonly can_edit_directly: boolean;
+  readonly can_open_system: boolean;
+  readonly can_export: boolean;
+  readonly readonly: boolean;
+  readonly reason: '' | 'FORMAT_UNSUPPORTED';
+}
+
+/** From the last dot of the base name on, in lower case; a name whose only dot comes first has none. */
+export function extensionOf(name: string): string {
+  return path.extname(name).toLowerCase();
+}
+
+export function mimeForExtension(extension: string): string {
+  return KINDS.get(extension)?.mimeType ?? UNKNOWN_TYPE;
+}
+
+export function capabilityForName(name: string): FileCapability {
+  const extension = extensionOf(name);
+  const kind = KINDS.get(extension);
+  const canEdit = kind?.offers.includes('edit') ?? false;
+  return {
+    file_ext: extension.slice(1),
+    mime_type: mimeForExtension(extension),
+    preview_kind: kind?.preview ?? 'unsupported',
+    can_preview: kind !== undefined && kind.reads !== 'nothing',
+    can_read_text: kind?.reads === 'text',
+    can_read_binary: kind?.reads === 'bytes',
+    can_edit_directly: canEdit,
+    can_open_system: kind?.offers.includes('system') ?? false,
+    can_export: kind !== undefined,
+    readonly: !canEdit,
+    reason: kind ? '' : 'FORMAT_UNSUPPORTED',
+  };
+}
+
+/** Largest size of a file with this extension. */
+export function maxBytesFor(extension: string, limits: StoreLimits): number {
+  return KINDS.get(extension)?.reads === 'text' ? limits.maxTextBytes : limits.maxFileBytes;
+}

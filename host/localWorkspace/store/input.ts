@@ -1,0 +1,30 @@
+// Checks of what callers hand to the workspace store: ids, bytes and limits.
+import { storeError } from './errors.ts';
+
+export const WORKSPACE_ID_PATTERN = /^lws_[a-f0-9]{32}$/;
+export const FILE_ID_PATTERN = /^lf_[a-f0-9]{32}$/;
+export const BACKUP_ID_PATTERN = /^lfb_[a-f0-9]{32}$/;
+/** A UUID of version 1 to 5, compared as exact text. */
+export const CONVERSATION_WORKSPACE_ID_PATTERN =
+  /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+export function isMatch(value: unknown, pattern: RegExp): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}
+
+/** Gives the value back, or fails with "<label> invalid". */
+export function assertId(value: unknown, pattern: RegExp, label: string): string {
+  if (!isMatch(value, pattern)) throw new Error(`${label} invalid`);
+  return value;
+}
+
+/** The bytes that a caller handed over; only the viewed part of a larger block counts. */
+export function binaryBuffer(value: unknown): Buffer {
+  if (!ArrayBuffer.isView(value)) throw storeError('BINARY_CONTENT_INVALID');
+  return Buffer.from(value.buffer, value.byteOffset, value.byteLength);
+}
+
+/** A caller's limit: 0 or what is no number gives the default; then whole and between 1 and the maximum. */
+export function clampLimit(value: unknown, byDefault: number, maximum: number): number {
+  return Math.floor(Math.min(Math.max(Number(value) || byDefault, 1), maximum));
+}

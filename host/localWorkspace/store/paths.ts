@@ -1,0 +1,108 @@
+// Paths inside a workspace: nothing that a caller names may lead out of the workspace's folder, neither by its
+// form nor through a link.
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { storeError } from './errors.ts';
+
+export interface PathOptions {
+  /** Whether the empty text and "." may stand for the workspace's folder itself. */
+  readonly allowRoot?: boolean;
+}
+
+/** What a path is resolved against: the real path of the workspace's folder. */
+export interface WorkspaceRoot {
+  readonly root: string;
+}
+
+export interface ResolvedPath {
+  readonly target: string;
+  /** Relative to the workspace's folder, with "/" as separator. */
+  readonly relative: string;
+}
+
+const DRIVE_PATTERN = /^[A-Za-z]:[\\/]/;
+const HIGHEST_COPY_NUMBER = 999;
+
+/** The path with the platform's separators. Doubtful forms are refused, never repaired. */
+export function safeRelativePath(value: unknown, { allowRoot = false }: PathOptions = {}): string {
+  const text = textForm(value);
+  if (allowRoot && (text === '' || text === '.')) return '';
+  const segments = text.split(/[\\/]/);
+  if (
+    text.includes('\0') ||
+    path.isAbsolute(text) ||
+    DRIVE_PATTERN.test(text) ||
+    text.startsWith('file:') ||
+    segments.some((segment) => segment === '' || segment === '.' || segment === '..')
+  ) {
+    throw storeError('PATH_OUTSIDE_WORKSPACE');
+  }
+  return segments.join(path.sep);
+}
+
+/** The absolute form of a workspace path. A link that leads nowhere counts as absent. */
+export function resolve(
+  { root }: WorkspaceRoot,
+  relativePath: unknown,
+  { allowRoot = false, mustExist = false }: PathOptions & { readonly mustExist?: boolean } = {},
+): ResolvedPath {
+  const relative = safeRelativePath(relativePath, { allowRoot });
+  if (leadsOutside(relative)) throw storeError('PATH_OUTSIDE_WORKSPACE');
+  const target = path.join(root, relative);
+  const exists = existsWithoutLinks(root, relative);
+  if (mustExist && !exists) throw storeError('FILE_NOT_FOUND');
+  const realPath = realpathSync(exists ? target : path.dirname(target));
+  if (leadsOutside(path.relative(root, realPath))) throw storeError('PATH_OUTSIDE_WORKSPACE');
+  return { target, relative: withSlashes(relative) };
+}
+
+function existsWithoutLinks(root: string, relative: string): boolean {
+  let current = root;
+  for (const segment of relative === '' ? [] : relative.split(path.sep)) {
+    current = path.join(current, segment);
+    const entry = lstatSync(current, { throwIfNoEntry: false });
+    if (!entry) return false;
+    if (entry.isSymbolicLink()) {
+      if (existsSync(current)) throw storeError('SYMLINK_BLOCKED');
+      return false;
+    }
+  }
+  return true;
+}
+
+/** The "/"-separated form of an absolute path below the workspace's folder. */
+export function toRelative({ root }: WorkspaceRoot, target: string): string {
+  const relative = path.relative(root, target);
+  if (relative === '' || leadsOutside(relative)) throw storeError('PATH_OUTSIDE_WORKSPACE');
+  return withSlashes(relative);
+}
+
+/**
+ * True when the entry lies below the root and its folder, all links followed, lies in the root too. To be asked
+ * before anything is deleted by a recorded path. Fails when one of the folders is gone.
+ */
+export function isConfined(root: string, target: string): boolean {
+  const relative = path.relative(root, target);
+  if (relative === '' || leadsOutside(relative)) return false;
+  return !leadsOutside(path.relative(realpathSync(root), realpathSync(path.dirname(target))));
+}
+
+/** For a taken name the first free one of "name (2).ext" to "name (999).ext" in the same folder. */
+export function availableImportName(workspace: WorkspaceRoot, relativeName: string): string {
+  const { dir, name, ext } = path.posix.parse(withSlashes(relativeName));
+  for (let number = 2; number <= HIGHEST_COPY_NUMBER; number += 1) {
+    const candidate = path.posix.join(dir, `${name} (${number})${ext}`);
+    if (!existsSync(resolve(workspace, candidate).target)) return candidate;
+  }
+  throw storeError('FILE_NAME_CONFLICT');
+}
+
+/** Also true for a name in the root that merely begins with two dots. */
+function leadsOutside(relative: string): boolean {
+  return relative.startsWith('..') || path.isAbsolute(relative);
+}
+
+function withSlashes(relative: string): string {
+  return relative.replaceAll(path.sep, '/');
+}

@@ -1,0 +1,221 @@
+// Rows of the store's database and the records that callers get for them. A workspace is only worked in while its
+// folder is still the one that was recorded; another owner's workspace is answered like a missing one.
+import path from 'node:path';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import type { StoreContext } from './context.ts';
+import { findRecordedFolder } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { capabilityForName, type FileCapability } from './file-kinds.ts';
+import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './input.ts';
+
+export const WORKSPACE_TYPES = ['user-local', 'managed-local'] as const;
+export const WORKSPACE_SOURCES = ['user', 'system', 'legacy'] as const;
+export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];
+export type WorkspaceSource = (typeof WORKSPACE_SOURCES)[number];
+export type WorkspaceStatus = 'available' | 'degraded';
+
+export const SESSION_ATTACHMENT_AREA = 'session_attachment';
+export type FileArea = 'my_file' | 'output_file' | typeof SESSION_ATTACHMENT_AREA;
+
+export interface OwnerRequest {
+  readonly ownerScope: string;
+}
+
+export interface WorkspaceRequest extends OwnerRequest {
+  readonly workspaceId: string;
+}
+
+export interface WorkspaceRow {
+  readonly id: string;
+  readonly owner_scope_hash: string;
+  readonly name_enc: Uint8Array;
+  readonly root_enc: Uint8Array;
+  readonly display_enc: Uint8Array;
+  readonly root_identity: string;
+  readonly status: WorkspaceStatus;
+  readonly created_at: string;
+  readonly updated_at: string;
+  readonly conversation_workspace_id: string | null;
+  readonly type: WorkspaceType;
+  readonly source: WorkspaceSource;
+  readonly is_default: number;
+  readonly shared: number;
+}
+
+/** Stays inside the store: the folder's full path goes to no caller with the workspace's record. */
+export interface DecodedWorkspace extends WorkspaceRow {
+  readonly name: string;
+  readonly root: string;
+  readonly display: string;
+}
+
+export interface PublicWorkspace {
+  readonly id: string;
+  readonly name: string;
+  readonly workspace_mode: 'local_files';
+  readonly origin: 'local';
+  readonly sync_policy: 'never';
+  /** Absent while the workspace is bound to no conversation workspace of the cloud. */
+  readonly conversation_workspace_id?: string;
+  /** The folder's base name. */
+  readonly directory_display: string;
+  readonly status: WorkspaceStatus;
+  readonly type: WorkspaceType;
+  readonly source: WorkspaceSource;
+  readonly is_default: boolean;
+  readonly shared: boolean;
+  readonly created_at: string;
+  readonly updated_at: string;
+}
+
+export interface FileRow {
+  readonly id: string;
+  readonly workspace_id: string;
+  readonly relative_path_enc: Uint8Array;
+  readonly name_enc: Uint8Array;
+  readonly summary_enc: Uint8Array;
+  readonly content_hash: string;
+  readonly version: string;
+  readonly size: number;
+  readonly mtime_ns: string;
+  readonly summary_provider: 'rule' | 'metadata';
+  readonly area: FileArea;
+  readonly updated_at: string;
+  readonly session_id: string | null;
+}
+
+/** What the operations that write a file return for it. */
+export interface WrittenFile {
+  readonly id: string;
+  readonly workspace_id: string;
+  readonly relative_path: string;
+  readonly name: string;
+  readonly content_hash: string;
+  readonly version: string;
+  readonly size: number;
+  readonly area: FileArea;
+  /** Only for the attachments of a chat session. */
+  readonly session_id?: string;
+  readonly capability: FileCapability;
+}
+
+export interface PublicFile extends WrittenFile {
+  readonly summary: string;
+  readonly summary_provider: FileRow['summary_provider'];
+  readonly updated_at: string;
+}
+
+/** What indexing tells about the file that it has just recorded. */
+export interface IndexedFile
+  extends Pick<FileRow, 'id' | 'workspace_id' | 'content_hash' | 'version' | 'size' | 'area'> {
+  readonly relative_path: string;
+  readonly session_id?: string | null;
+  readonly unchanged: boolean;
+}
+
+export function findWorkspaceRow(
+  { database }: StoreContext,
+  { ownerScope, workspaceId }: WorkspaceRequest,
+): WorkspaceRow | undefined {
+  return database.get<WorkspaceRow>(
+    'SELECT * FROM linked_workspaces WHERE id = ? AND owner_scope_hash = ?',
+    assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id'),
+    hashIdentity(ownerScope),
+  );
+}
+
+/** The owner's workspace, whether or not its folder can be reached. */
+export function requireWorkspaceRow(context: StoreContext, request: WorkspaceRequest): WorkspaceRow {
+  const row = findWorkspaceRow(context, request);
+  if (!row) throw storeError('WORKSPACE_NOT_FOUND');
+  return row;
+}
+
+/** The owner's workspace with the real path of its folder, which must still be the recorded one. */
+export function requireWorkspace(context: StoreContext, request: WorkspaceRequest): DecodedWorkspace {
+  const workspace = decodeWorkspace(context, requireWorkspaceRow(context, request));
+  const root = findRecordedFolder(workspace.root, workspace.root_identity);
+  if (root === null) throw storeError('WORKSPACE_UNAVAILABLE');
+  return { ...workspace, root };
+}
+
+export function decodeWorkspace({ database }: StoreContext, row: WorkspaceRow): DecodedWorkspace {
+  return {
+    ...row,
+    name: database.unseal(row.name_enc),
+    root: database.unseal(row.root_enc),
+    display: database.unseal(row.display_enc),
+  };
+}
+
+export function publicWorkspace(workspace: DecodedWorkspace): PublicWorkspace {
+  return {
+    id: workspace.id,
+    name: workspace.name,
+    workspace_mode: 'local_files',
+    origin: 'local',
+    sync_policy: 'never',
+    ...(workspace.conversation_workspace_id && {
+      conversation_workspace_id: workspace.conversation_workspace_id,
+    }),
+    directory_display: workspace.display,
+    status: workspace.status,
+    type: workspace.type || 'user-local',
+    source: workspace.source || 'user',
+    is_default: workspace.is_default === 1,
+    shared: workspace.shared !== 0,
+    created_at: workspace.created_at,
+    updated_at: workspace.updated_at,
+  };
+}
+
+/** An indexed file of the workspace, in any area. */
+export function requireFile({ database }: StoreContext, workspaceId: string, fileId: string): FileRow {
+  const row = database.get<FileRow>(
+    'SELECT * FROM linked_files WHERE id = ? AND workspace_id = ?',
+    assertId(fileId, FILE_ID_PATTERN, 'file id'),
+    workspaceId,
+  );
+  if (!row) throw storeError('FILE_NOT_FOUND');
+  return row;
+}
+
+export function publicFile({ database }: StoreContext, row: FileRow): PublicFile {
+  const relativePath = database.unseal(row.relative_path_enc);
+  return {
+    id: row.id,
+    workspace_id: row.workspace_id,
+    relative_path: relativePath,
+    name: database.unseal(row.name_enc),
+    summary: database.unseal(row.summary_enc),
+    content_hash: row.content_hash,
+    version: row.version,
+    size: row.size,
+    summary_provider: row.summary_provider,
+    area: row.area || 'my_file',
+    ...(row.session_id && { session_id: row.session_id }),
+    capability: capabilityForName(relativePath),
+    updated_at: row.updated_at,
+  };
+}
+
+export function publicFileFromIndexed(file: IndexedFile): WrittenFile {
+  return {
+    id: file.id,
+    workspace_id: file.workspace_id,
+    relative_path: file.relative_path,
+    name: path.posix.basename(file.relative_path),
+    content_hash: file.content_hash,
+    version: file.version,
+    size: file.size,
+    area: file.area,
+    ...(file.session_id && { session_id: file.session_id }),
+    capability: capabilityForName(file.relative_path),
+  };
+}
+
+/** Forgets the file; what lies on the disk is the caller's business. */
+export function removeIndexedFile({ database }: StoreContext, fileId: string): void {
+  database.run('DELETE FROM linked_index_tokens WHERE file_id = ?', fileId);
+  database.run('DELETE FROM linked_files WHERE id = ?', fileId);
+}

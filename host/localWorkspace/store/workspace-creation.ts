@@ -1,0 +1,195 @@
+// Creates workspaces and makes their folders again. A workspace lives in a folder that the user chose
+// ("user-local") or in one that the application keeps itself ("managed-local") and names after the workspace's
+// id. A folder is known again by its identity on the disk, not by its path.
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
+import { audited } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { type Folder, findRecordedFolder, inspectFolder } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { assertId, WORKSPACE_ID_PATTERN } from './input.ts';
+import {
+  type OwnerRequest,
+  type PublicWorkspace,
+  requireWorkspaceRow,
+  WORKSPACE_SOURCES,
+  WORKSPACE_TYPES,
+  type WorkspaceRequest,
+  type WorkspaceRow,
+  type WorkspaceSource,
+  type WorkspaceType,
+} from './records.ts';
+import { removeWorkspaceIndex } from './workspace-deletion.ts';
+import {
+  displayName,
+  findDefaultWorkspace,
+  readWorkspace,
+  updateWorkspaceRow,
+} from './workspace-registry.ts';
+
+const UNNAMED = '本地工作空间';
+
+export interface LinkRequest extends OwnerRequest {
+  readonly name: string;
+  readonly rootPath: string;
+}
+
+export interface CreateRequest extends LinkRequest {
+  readonly type?: WorkspaceType;
+  readonly source?: WorkspaceSource;
+  readonly isDefault?: boolean;
+  /** Needed for a managed workspace. */
+  readonly workspaceId?: string;
+}
+
+export interface WorkspaceCreation {
+  readonly workspace: PublicWorkspace;
+  /** True when the owner already had the workspace. */
+  readonly restored: boolean;
+}
+
+export function createLocalWorkspace(context: StoreContext, request: CreateRequest): WorkspaceCreation {
+  return audited(
+    context,
+    (creation) => (creation?.restored ? 'workspace_restore' : 'workspace_create'),
+    (creation) => ({ ownerScope: request.ownerScope, workspaceId: creation?.workspace.id }),
+    () => createLocalWorkspaceChecked(context, request),
+  );
+}
+
+/** Links a folder that the user chose. */
+export function createOrRestoreWorkspace(
+  context: StoreContext,
+  { ownerScope, name, rootPath }: LinkRequest,
+): WorkspaceCreation {
+  return createLocalWorkspace(context, { ownerScope, name, rootPath });
+}
+
+export function createWorkspace(context: StoreContext, request: LinkRequest): PublicWorkspace {
+  return createOrRestoreWorkspace(context, request).workspace;
+}
+
+function createLocalWorkspaceChecked(context: StoreContext, request: CreateRequest): WorkspaceCreation {
+  const { ownerScope, type = 'user-local', source = 'user', isDefault = false } = request;
+  if (!WORKSPACE_TYPES.includes(type)) throw storeError('WORKSPACE_TYPE_INVALID');
+  if (!WORKSPACE_SOURCES.includes(source)) throw storeError('WORKSPACE_SOURCE_INVALID');
+  const presentDefault = isDefault ? findDefaultWorkspace(context, { ownerScope }) : null;
+  if (presentDefault) return { workspace: presentDefault, restored: true };
+
+  const rootPath = path.resolve(request.rootPath);
+  if (type === 'managed-local') createManagedFolder(rootPath, request.workspaceId);
+  const folder = inspectFolder(rootPath);
+  const present = findRowByFolder(context, ownerScope, folder);
+  if (present) {
+    followMovedFolder(context, present, folder);
+    return { workspace: readWorkspace(context, { ownerScope, workspaceId: present.id }), restored: true };
+  }
+  try {
+    const marks = { type, source, is_default: Number(isDefault) };
+    const workspaceId = insertWorkspace(context, request, marks, folder);
+    return { workspace: readWorkspace(context, { ownerScope, workspaceId }), restored: false };
+  } catch (error) {
+    // The owner's default may have appeared meanwhile; the database lets only one in.
+    const winner = isDefault && isUniqueFailure(error) ? findDefaultWorkspace(context, { ownerScope }) : null;
+    if (!winner) throw error;
+    return { workspace: winner, restored: true };
+  }
+}
+
+function createManagedFolder(rootPath: string, workspaceId: unknown): void {
+  if (path.basename(rootPath) !== assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id')) {
+    throw storeError('WORKSPACE_ROOT_MISMATCH');
+  }
+  mkdirSync(rootPath, { recursive: true, mode: 0o700 });
+}
+
+function findRowByFolder(
+  { database }: StoreContext,
+  ownerScope: string,
+  { identity }: Folder,
+): WorkspaceRow | undefined {
+  return database.get<WorkspaceRow>(
+    'SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? AND root_identity = ? ORDER BY created_at',
+    hashIdentity(ownerScope),
+    identity,
+  );
+}
+
+/** A folder that the user moved and then chose again is from now on found at its new place. */
+function followMovedFolder(context: StoreContext, row: WorkspaceRow, { realPath }: Folder): void {
+  const { database } = context;
+  const isMoved = findRecordedFolder(database.unseal(row.root_enc), row.root_identity) === null;
+  if (row.type === 'user-local' && isMoved) {
+    updateWorkspaceRow(context, row, { root_enc: database.seal(realPath) });
+  }
+}
+
+function insertWorkspace(
+  context: StoreContext,
+  { ownerScope, name, workspaceId = createLocalId('lws') }: CreateRequest,
+  { type, source, is_default }: Pick<WorkspaceRow, 'type' | 'source' | 'is_default'>,
+  { realPath, identity }: Folder,
+): string {
+  const { database } = context;
+  const id = assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
+  const now = context.timestamp();
+  database.run(
+    `INSERT INTO linked_workspaces (id, owner_scope_hash, name_enc, root_enc, display_enc, root_identity, status,
+       created_at, updated_at, type, source, is_default)
+     VALUES (?, ?, ?, ?, ?, ?, 'available', ?, ?, ?, ?, ?)`,
+    id,
+    hashIdentity(ownerScope),
+    database.seal(displayName(name) || UNNAMED),
+    database.seal(realPath),
+    database.seal(path.basename(realPath)),
+    identity,
+    now,
+    now,
+    type,
+    source,
+    is_default,
+  );
+  return id;
+}
+
+function isUniqueFailure(error: unknown): boolean {
+  return error instanceof Error && error.message.startsWith('UNIQUE constraint failed');
+}
+
+/** Makes the missing folder of a managed workspace again. */
+export function restoreManagedWorkspaceRoot(
+  context: StoreContext,
+  request: WorkspaceRequest,
+): PublicWorkspace {
+  const row = requireWorkspaceRow(context, request);
+  if (row.type !== 'managed-local') throw storeError('WORKSPACE_TYPE_INVALID');
+  remakeFolder(context, row);
+  return readWorkspace(context, request);
+}
+
+/** Starts any workspace afresh, at the user's request: its index is forgotten, its backups stay. */
+export function reinitializeWorkspaceDirectory(
+  context: StoreContext,
+  request: WorkspaceRequest,
+): PublicWorkspace {
+  return context.database.transaction(() => {
+    const row = requireWorkspaceRow(context, request);
+    if (!WORKSPACE_TYPES.includes(row.type)) throw storeError('WORKSPACE_TYPE_INVALID');
+    remakeFolder(context, row);
+    removeWorkspaceIndex(context, row.id);
+    return readWorkspace(context, request);
+  });
+}
+
+function remakeFolder(context: StoreContext, row: WorkspaceRow): void {
+  const { database } = context;
+  const recordedPath = database.unseal(row.root_enc);
+  mkdirSync(recordedPath, { recursive: true, mode: 0o700 });
+  const { realPath, identity } = inspectFolder(recordedPath);
+  updateWorkspaceRow(context, row, {
+    root_enc: database.seal(realPath),
+    root_identity: identity,
+    status: 'available',
+  });
+}

@@ -1,0 +1,75 @@
+// Forgets a workspace, its index, its backups and its chat attachments. The user's files in the folder stay.
+import { rmSync } from 'node:fs';
+import path from 'node:path';
+import {
+  pruneEmptyAttachmentDirs,
+  removeAttachmentFile,
+  SESSION_ATTACHMENT_DIR_NAME,
+} from './attachment-files.ts';
+import type { StoreContext } from './context.ts';
+import { dropBoundConversationCache } from './conversation-cache.ts';
+import { storeError } from './errors.ts';
+import {
+  type DecodedWorkspace,
+  requireWorkspace,
+  requireWorkspaceRow,
+  SESSION_ATTACHMENT_AREA,
+  type WorkspaceRequest,
+} from './records.ts';
+
+/** Rows go first, in one transaction: a deletion that fails must not have cost a file. */
+export function deleteWorkspace(context: StoreContext, request: WorkspaceRequest): void {
+  const { database } = context;
+  if (requireWorkspaceRow(context, request).is_default) throw storeError('DEFAULT_WORKSPACE_UNDELETABLE');
+  const workspace = requireWorkspace(context, request);
+  const attachments = database.all<{ relative_path_enc: Uint8Array }>(
+    'SELECT relative_path_enc FROM linked_files WHERE workspace_id = ? AND area = ?',
+    workspace.id,
+    SESSION_ATTACHMENT_AREA,
+  );
+  const backups = database.transaction(() => {
+    removeWorkspaceIndex(context, workspace.id);
+    dropBoundConversationCache(context, workspace);
+    database.run('DELETE FROM linked_workspaces WHERE id = ?', workspace.id);
+    return database.all<{ id: string }>(
+      'DELETE FROM document_backups WHERE workspace_id = ? RETURNING id',
+      workspace.id,
+    );
+  });
+  for (const { id } of backups) quietly(() => rmSync(context.backupPath(id), { force: true }));
+  quietly(() => removeAttachments(context, workspace, attachments));
+}
+
+export function removeWorkspaceIndex({ database }: StoreContext, workspaceId: string): void {
+  database.run(
+    'DELETE FROM linked_index_tokens WHERE file_id IN (SELECT id FROM linked_files WHERE workspace_id = ?)',
+    workspaceId,
+  );
+  database.run('DELETE FROM linked_files WHERE workspace_id = ?', workspaceId);
+}
+
+/** Where another workspace lives in the same folder, only the deleted one's own attachments may go. */
+function removeAttachments(
+  { database }: StoreContext,
+  { root, root_identity }: DecodedWorkspace,
+  attachments: readonly { readonly relative_path_enc: Uint8Array }[],
+): void {
+  if (!database.get('SELECT 1 FROM linked_workspaces WHERE root_identity = ?', root_identity)) {
+    rmSync(path.join(root, SESSION_ATTACHMENT_DIR_NAME), { recursive: true, force: true });
+    return;
+  }
+  for (const { relative_path_enc } of attachments) {
+    quietly(() => {
+      const relativePath = database.unseal(relative_path_enc);
+      removeAttachmentFile(root, relativePath);
+      pruneEmptyAttachmentDirs(path.join(root, path.dirname(relativePath)));
+    });
+  }
+}
+
+/** What can't be removed any more must not make the finished deletion look like a failure. */
+function quietly(removal: () => void): void {
+  try {
+    removal();
+  } catch {}
+}

@@ -1,0 +1,194 @@
+// Each owner's list of workspaces: finding them, telling whether their folders are still there, and changing
+// what is recorded about them.
+import { cutText, textForm } from '../../../src/services/dsh/text.ts';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import type { ColumnValue } from '../sealed-database.ts';
+import { appendAuditEvent } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { dropBoundConversationCache } from './conversation-cache.ts';
+import { findRecordedFolder } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { assertId, CONVERSATION_WORKSPACE_ID_PATTERN, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
+import {
+  decodeWorkspace,
+  findWorkspaceRow,
+  type OwnerRequest,
+  type PublicWorkspace,
+  publicWorkspace,
+  requireWorkspaceRow,
+  type WorkspaceRequest,
+  type WorkspaceRow,
+} from './records.ts';
+
+const MAX_NAME_LENGTH = 255;
+
+export function findWorkspaceById(context: StoreContext, request: WorkspaceRequest): PublicWorkspace | null {
+  const row = findWorkspaceRow(context, request);
+  return row ? publicWorkspace(decodeWorkspace(context, row)) : null;
+}
+
+export function readWorkspace(context: StoreContext, request: WorkspaceRequest): PublicWorkspace {
+  return publicWorkspace(decodeWorkspace(context, requireWorkspaceRow(context, request)));
+}
+
+export function findDefaultWorkspace(
+  context: StoreContext,
+  { ownerScope }: OwnerRequest,
+): PublicWorkspace | null {
+  const row = context.database.get<WorkspaceRow>(
+    'SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? AND is_default = 1',
+    hashIdentity(ownerScope),
+  );
+  return row ? publicWorkspace(decodeWorkspace(context, row)) : null;
+}
+
+/** The most recently changed first. */
+export function listWorkspaces(context: StoreContext, { ownerScope }: OwnerRequest): PublicWorkspace[] {
+  const rows = context.database.all<WorkspaceRow>(
+    'SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? ORDER BY updated_at DESC, rowid DESC',
+    hashIdentity(ownerScope),
+  );
+  return rows.map((row) => publicWorkspace(decodeWorkspace(context, row)));
+}
+
+/** Whether the workspace's folder is there and still the recorded one; changes nothing. */
+export function isWorkspaceRootAvailable(context: StoreContext, request: WorkspaceRequest): boolean {
+  const row = findWorkspaceRow(context, request);
+  if (!row) return false;
+  const root = recordedRoot(context, row);
+  return root !== '' && findRecordedFolder(root, row.root_identity) !== null;
+}
+
+/** The recorded path of the folder, reachable or not; empty when it can't be read. */
+export function resolveWorkspaceRecordedRoot(context: StoreContext, request: WorkspaceRequest): string {
+  return recordedRoot(context, requireWorkspaceRow(context, request));
+}
+
+function recordedRoot({ database }: StoreContext, row: WorkspaceRow): string {
+  try {
+    return database.unseal(row.root_enc);
+  } catch {
+    return '';
+  }
+}
+
+/** Indexed files in all areas. */
+export function countWorkspaceFiles(context: StoreContext, request: WorkspaceRequest): number {
+  const { id } = requireWorkspaceRow(context, request);
+  const sql = 'SELECT COUNT(*) AS count FROM linked_files WHERE workspace_id = ?';
+  return context.database.get<{ count: number }>(sql, id)?.count ?? 0;
+}
+
+/** Which workspace was last active is remembered for each owner, device and environment. */
+export interface RuntimeScope extends OwnerRequest {
+  readonly deviceId: string;
+  readonly environment: string;
+}
+
+function runtimeScopeKey({ ownerScope, deviceId, environment }: RuntimeScope): string {
+  return hashIdentity(`${ownerScope}|${deviceId}|${environment}`);
+}
+
+/** Empty when none is recorded. The workspace may be gone by now. */
+export function getLastActiveWorkspaceId({ database }: StoreContext, scope: RuntimeScope): string {
+  const id = database.get<{ active_workspace_id: string }>(
+    'SELECT active_workspace_id FROM workspace_runtime_state WHERE scope_key = ?',
+    runtimeScopeKey(scope),
+  )?.active_workspace_id;
+  return isMatch(id, WORKSPACE_ID_PATTERN) ? id : '';
+}
+
+export function setLastActiveWorkspaceId(
+  context: StoreContext,
+  { workspaceId, ...scope }: RuntimeScope & WorkspaceRequest,
+): true {
+  context.database.run(
+    'INSERT OR REPLACE INTO workspace_runtime_state (scope_key, active_workspace_id, updated_at) VALUES (?, ?, ?)',
+    runtimeScopeKey(scope),
+    assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id'),
+    context.timestamp(),
+  );
+  return true;
+}
+
+type ChangeableColumn =
+  'name_enc' | 'root_enc' | 'root_identity' | 'status' | 'shared' | 'conversation_workspace_id';
+
+/** Every change also moves the workspace to the top of the list. */
+export function updateWorkspaceRow(
+  context: StoreContext,
+  { id }: WorkspaceRow,
+  changes: Partial<Record<ChangeableColumn, ColumnValue>>,
+): void {
+  const assignments = Object.keys(changes).map((column) => `${column} = ?, `);
+  context.database.run(
+    `UPDATE linked_workspaces SET ${assignments.join('')}updated_at = ? WHERE id = ?`,
+    ...Object.values(changes),
+    context.timestamp(),
+    id,
+  );
+}
+
+export function markWorkspaceDegraded(context: StoreContext, request: WorkspaceRequest): void {
+  const startedAt = context.now();
+  updateWorkspaceRow(context, requireWorkspaceRow(context, request), { status: 'degraded' });
+  appendAuditEvent(context, 'workspace_degraded', request, 'success', null, startedAt);
+}
+
+export function markWorkspaceAvailable(context: StoreContext, request: WorkspaceRequest): void {
+  updateWorkspaceRow(context, requireWorkspaceRow(context, request), { status: 'available' });
+}
+
+/** The form in which a workspace's name is kept; empty when nothing is left of it. */
+export function displayName(name: unknown): string {
+  return cutText(textForm(name).trim(), MAX_NAME_LENGTH);
+}
+
+export function renameWorkspace(
+  context: StoreContext,
+  { name, ...request }: WorkspaceRequest & { readonly name: string },
+): void {
+  assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
+  const newName = displayName(name);
+  if (newName === '') throw storeError('WORKSPACE_NAME_INVALID');
+  updateWorkspaceRow(context, requireWorkspaceRow(context, request), {
+    name_enc: context.database.seal(newName),
+  });
+}
+
+/** Switches the synchronisation with the cloud on or off; the binding stays. */
+export function setWorkspaceShared(
+  context: StoreContext,
+  { shared, ...request }: WorkspaceRequest & { readonly shared: boolean },
+): PublicWorkspace {
+  assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
+  if (typeof shared !== 'boolean') throw storeError('WORKSPACE_SHARED_INVALID');
+  updateWorkspaceRow(context, requireWorkspaceRow(context, request), { shared: Number(shared) });
+  return readWorkspace(context, request);
+}
+
+/** Binds the workspace to a conversation workspace of the cloud. */
+export function setConversationWorkspaceId(
+  context: StoreContext,
+  { conversationWorkspaceId, ...request }: WorkspaceRequest & { readonly conversationWorkspaceId: string },
+): PublicWorkspace {
+  assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
+  assertId(conversationWorkspaceId, CONVERSATION_WORKSPACE_ID_PATTERN, 'conversation workspace id');
+  const row = requireWorkspaceRow(context, request);
+  if (row.conversation_workspace_id !== conversationWorkspaceId) dropBoundConversationCache(context, row);
+  updateWorkspaceRow(context, row, { conversation_workspace_id: conversationWorkspaceId });
+  return readWorkspace(context, request);
+}
+
+/** The workspace goes on as a local one. */
+export function unlinkWorkspaceCloudBinding(
+  context: StoreContext,
+  request: WorkspaceRequest,
+): PublicWorkspace {
+  return context.database.transaction(() => {
+    const row = requireWorkspaceRow(context, request);
+    dropBoundConversationCache(context, row);
+    updateWorkspaceRow(context, row, { conversation_workspace_id: null, shared: 0 });
+    return readWorkspace(context, request);
+  });
+}

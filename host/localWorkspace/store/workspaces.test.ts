@@ -1,0 +1,341 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import { createLocalId, encryptField, openDataKey } from '../local-agent-crypto.ts';
+import { openTestStore, testKeyProtector } from '../testStore.ts';
+import type { CreateRequest } from './workspace-creation.ts';
+
+const owner = 'vokt-customer:7';
+const other = 'vokt-customer:8';
+const cloudId = '0d8f3a52-7a0f-4d6e-9a39-1f1a2b3c4d5e';
+
+type TestStore = ReturnType<typeof openTestStore>;
+
+function makeFolder({ folder }: TestStore, ...names: string[]): string {
+  const made = path.join(folder, ...names);
+  mkdirSync(made, { recursive: true });
+  return made;
+}
+
+/** Puts a file into the workspace's folder and its index, as an import would. */
+function addFile({ baseDir, databasePath }: TestStore, workspaceId: string, root: string, relative: string) {
+  mkdirSync(path.dirname(path.join(root, relative)), { recursive: true });
+  writeFileSync(path.join(root, relative), relative);
+  const seal = (text: string) => encryptField(openDataKey(baseDir, testKeyProtector), text);
+  const id = createLocalId('lf');
+  const database = new DatabaseSync(databasePath);
+  database
+    .prepare(
+      `INSERT INTO linked_files (id, workspace_id, relative_path_enc, name_enc, summary_enc, content_hash, version,
+         size, mtime_ns, summary_provider, area, updated_at)
+       VALUES (?, ?, ?, ?, ?, '', '', 1, '1', 'rule', ?, '')`,
+    )
+    .run(
+      id,
+      workspaceId,
+      seal(relative),
+      seal(path.basename(relative)),
+      seal(''),
+      relative.includes('/') ? 'session_attachment' : 'my_file',
+    );
+  database.prepare("INSERT INTO linked_index_tokens VALUES ('word', ?, 'filename', 12)").run(id);
+  database.close();
+}
+
+/** A backup of one of the workspace's files; only its presence matters here. */
+function addBackup({ baseDir, databasePath }: TestStore, workspaceId: string): void {
+  const id = createLocalId('lfb');
+  writeFileSync(path.join(baseDir, 'backups', `${id}.enc`), '');
+  const database = new DatabaseSync(databasePath);
+  database
+    .prepare("INSERT INTO document_backups VALUES (?, '', ?, '', x'', x'', '', 'my_file', 1, '')")
+    .run(id, workspaceId);
+  database.close();
+}
+
+function countRows({ databasePath }: TestStore, table: string): unknown {
+  const database = new DatabaseSync(databasePath, { readOnly: true });
+  const count = database.prepare(`SELECT COUNT(*) AS count FROM ${table}`).get()?.['count'];
+  database.close();
+  return count;
+}
+
+test('a folder is linked once for each owner, however it is reached', (t) => {
+  const opened = openTestStore(t);
+  const { store, folder } = opened;
+  const rootPath = makeFolder(opened, '案卷');
+  const link = path.join(folder, 'link');
+  symlinkSync(rootPath, link);
+
+  const { workspace, restored } = store.createOrRestoreWorkspace({
+    ownerScope: owner,
+    name: ' 甲 ',
+    rootPath,
+  });
+  assert.equal(restored, false);
+  assert.deepEqual(workspace, {
+    id: workspace.id,
+    name: '甲',
+    workspace_mode: 'local_files',
+    origin: 'local',
+    sync_policy: 'never',
+    directory_display: '案卷',
+    status: 'available',
+    type: 'user-local',
+    source: 'user',
+    is_default: false,
+    shared: false,
+    created_at: '2026-03-01T08:00:00.000Z',
+    updated_at: '2026-03-01T08:00:00.000Z',
+  });
+  assert.deepEqual(store.createOrRestoreWorkspace({ ownerScope: owner, name: '乙', rootPath: link }), {
+    workspace,
+    restored: true,
+  });
+  assert.notEqual(store.createWorkspace({ ownerScope: other, name: '', rootPath }).id, workspace.id);
+});
+
+test('a folder that was moved and chosen again is found at its new place', (t) => {
+  const opened = openTestStore(t);
+  const { store, folder, clock } = opened;
+  const request = { ownerScope: owner, name: '甲', rootPath: makeFolder(opened, 'old') };
+  const workspace = store.createWorkspace(request);
+  const scope = { ownerScope: owner, workspaceId: workspace.id };
+  const newPlace = path.join(folder, 'new');
+  renameSync(request.rootPath, newPlace);
+  assert.equal(store.isWorkspaceRootAvailable(scope), false);
+
+  clock.now += 1000;
+  assert.deepEqual(store.createOrRestoreWorkspace({ ...request, name: '乙', rootPath: newPlace }), {
+    workspace: { ...workspace, updated_at: '2026-03-01T08:00:01.000Z' },
+    restored: true,
+  });
+  assert.equal(store.isWorkspaceRootAvailable(scope), true);
+  assert.equal(store.resolveWorkspaceRecordedRoot(scope), newPlace);
+});
+
+test('a workspace that can not be created leaves no row', (t) => {
+  const opened = openTestStore(t);
+  const { store, folder } = opened;
+  writeFileSync(path.join(folder, 'a.txt'), '');
+  const managed = createLocalId('lws');
+  const cases: [Partial<Record<keyof CreateRequest, unknown>>, string][] = [
+    [{ type: 'remote', source: 'nobody' }, 'WORKSPACE_TYPE_INVALID'],
+    [{ source: 'nobody' }, 'WORKSPACE_SOURCE_INVALID'],
+    [{ rootPath: path.join(folder, 'a.txt') }, 'WORKSPACE_UNAVAILABLE'],
+    [{ type: 'managed-local' }, 'workspace id invalid'],
+    [{ type: 'managed-local', workspaceId: managed }, 'WORKSPACE_ROOT_MISMATCH'],
+    [{ workspaceId: 'lws_1' }, 'workspace id invalid'],
+  ];
+  for (const [fields, message] of cases) {
+    const request = { ownerScope: owner, name: '', rootPath: folder, ...fields } as CreateRequest;
+    assert.throws(() => store.createLocalWorkspace(request), { message });
+  }
+  assert.deepEqual(store.listWorkspaces({ ownerScope: owner }), []);
+});
+
+/** What the application asks for when it makes the owner's default workspace. */
+function defaultRequest({ folder }: Pick<TestStore, 'folder'>): CreateRequest & { workspaceId: string } {
+  const workspaceId = createLocalId('lws');
+  return {
+    ownerScope: owner,
+    name: '默认工作空间',
+    rootPath: path.join(folder, 'workspaces', workspaceId),
+    type: 'managed-local',
+    source: 'system',
+    isDefault: true,
+    workspaceId,
+  };
+}
+
+test('an owner has one default workspace, which stays', (t) => {
+  const opened = openTestStore(t);
+  const { store } = opened;
+  const request = defaultRequest(opened);
+  const { workspace } = store.createLocalWorkspace(request);
+  assert.equal(workspace.id, request.workspaceId);
+  assert.deepEqual(readdirSync(path.dirname(request.rootPath)), [workspace.id]);
+  assert.deepEqual(store.createLocalWorkspace(defaultRequest(opened)), { workspace, restored: true });
+  assert.deepEqual(store.findDefaultWorkspace({ ownerScope: owner }), workspace);
+  assert.equal(store.findDefaultWorkspace({ ownerScope: other }), null);
+  assert.throws(() => store.deleteWorkspace({ ownerScope: owner, workspaceId: workspace.id }), {
+    message: 'DEFAULT_WORKSPACE_UNDELETABLE',
+  });
+});
+
+test('of two defaults made at once the first one written wins', (t) => {
+  // The clock is read when the creation starts and again right before its row is written.
+  const atClockReadings = [() => {}, () => rival.createLocalWorkspace(rivalRequest)];
+  const opened = openTestStore(t, {
+    now: () => {
+      atClockReadings.shift()?.();
+      return 0;
+    },
+  });
+  const rival = new LinkedWorkspaceStore({ baseDir: opened.baseDir, keyProtector: testKeyProtector });
+  rival.initialize();
+  t.after(() => rival.close());
+  const rivalRequest = defaultRequest(opened);
+  const { workspace, restored } = opened.store.createLocalWorkspace(defaultRequest(opened));
+  assert.deepEqual([workspace.id, restored], [rivalRequest.workspaceId, true]);
+  assert.equal(opened.store.listWorkspaces({ ownerScope: owner }).length, 1);
+});
+
+test('another folder under the same path is not the workspace until the user says so', (t) => {
+  const opened = openTestStore(t);
+  const { store, folder } = opened;
+  const rootPath = makeFolder(opened, '案卷');
+  const workspaceId = store.createWorkspace({ ownerScope: owner, name: '', rootPath }).id;
+  const scope = { ownerScope: owner, workspaceId };
+  addFile(opened, workspaceId, rootPath, 'a.txt');
+  addBackup(opened, workspaceId);
+  renameSync(rootPath, path.join(folder, 'away'));
+  makeFolder(opened, '案卷');
+
+  assert.equal(store.isWorkspaceRootAvailable(scope), false);
+  assert.equal(store.resolveWorkspaceRecordedRoot(scope), rootPath);
+  assert.equal(store.countWorkspaceFiles(scope), 1);
+  assert.throws(() => store.deleteWorkspace(scope), { message: 'WORKSPACE_UNAVAILABLE' });
+  assert.throws(() => store.restoreManagedWorkspaceRoot(scope), { message: 'WORKSPACE_TYPE_INVALID' });
+
+  store.markWorkspaceDegraded(scope);
+  assert.equal(store.reinitializeWorkspaceDirectory(scope).status, 'available');
+  assert.equal(store.isWorkspaceRootAvailable(scope), true);
+  const tables = ['linked_files', 'linked_index_tokens', 'document_backups'];
+  assert.deepEqual(
+    tables.map((table) => countRows(opened, table)),
+    [0, 0, 1],
+  );
+});
+
+test('the missing folder of a managed workspace is made again under its id', (t) => {
+  const opened = openTestStore(t);
+  const { store, folder } = opened;
+  const request = defaultRequest(opened);
+  store.createLocalWorkspace(request);
+  renameSync(request.rootPath, path.join(folder, 'away'));
+  assert.equal(store.isWorkspaceRootAvailable(request), false);
+  assert.equal(store.restoreManagedWorkspaceRoot(request).id, request.workspaceId);
+  assert.equal(store.isWorkspaceRootAvailable(request), true);
+});
+
+test('changes are recorded and move the workspace to the top of the list', (t) => {
+  const opened = openTestStore(t);
+  const { store, clock } = opened;
+  const [first, second] = ['a', 'b'].map((name) => {
+    clock.now += 1;
+    return store.createWorkspace({ ownerScope: owner, name, rootPath: makeFolder(opened, name) }).id;
+  }) as [string, string];
+  const scope = { ownerScope: owner, workspaceId: first };
+  const order = () => store.listWorkspaces({ ownerScope: owner }).map(({ id }) => id);
+  const runtime = { ownerScope: owner, deviceId: 'd', environment: 'production' };
+  store.setLastActiveWorkspaceId({ ...runtime, workspaceId: first });
+  assert.deepEqual(order(), [second, first]);
+  assert.equal(store.getLastActiveWorkspaceId(runtime), first);
+  assert.equal(store.getLastActiveWorkspaceId({ ...runtime, environment: 'development' }), '');
+
+  clock.now += 1;
+  store.renameWorkspace({ ...scope, name: `  ${'名'.repeat(300)}` });
+  assert.deepEqual(order(), [first, second]);
+  assert.equal(store.findWorkspaceById(scope)?.name, '名'.repeat(255));
+  assert.equal(store.setWorkspaceShared({ ...scope, shared: true }).shared, true);
+  const bound = store.setConversationWorkspaceId({
+    ...scope,
+    conversationWorkspaceId: cloudId.toUpperCase(),
+  });
+  assert.equal(bound.conversation_workspace_id, cloudId.toUpperCase());
+  const unlinked = store.unlinkWorkspaceCloudBinding(scope);
+  assert.deepEqual([unlinked.shared, 'conversation_workspace_id' in unlinked], [false, false]);
+});
+
+test('malformed requests and those of another owner change nothing', (t) => {
+  const opened = openTestStore(t);
+  const { store, folder } = opened;
+  const workspace = store.createWorkspace({ ownerScope: owner, name: '甲', rootPath: folder });
+  const operations: ((scope: { ownerScope: string; workspaceId: string }) => unknown)[] = [
+    (scope) => store.renameWorkspace({ ...scope, name: '乙' }),
+    (scope) => store.setWorkspaceShared({ ...scope, shared: true }),
+    (scope) => store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId }),
+    (scope) => store.unlinkWorkspaceCloudBinding(scope),
+    (scope) => store.markWorkspaceDegraded(scope),
+    (scope) => store.markWorkspaceAvailable(scope),
+    (scope) => store.reinitializeWorkspaceDirectory(scope),
+    (scope) => store.restoreManagedWorkspaceRoot(scope),
+    (scope) => store.countWorkspaceFiles(scope),
+    (scope) => store.resolveWorkspaceRecordedRoot(scope),
+    (scope) => store.deleteWorkspace(scope),
+  ];
+  for (const operation of operations) {
+    assert.throws(() => operation({ ownerScope: other, workspaceId: workspace.id }), {
+      message: 'WORKSPACE_NOT_FOUND',
+    });
+    assert.throws(() => operation({ ownerScope: owner, workspaceId: 'lws_1' }), {
+      message: 'workspace id invalid',
+    });
+  }
+  const scope = { ownerScope: owner, workspaceId: workspace.id };
+  assert.throws(() => store.renameWorkspace({ ...scope, name: '  ' }), { message: 'WORKSPACE_NAME_INVALID' });
+  assert.throws(() => store.setWorkspaceShared({ ...scope, shared: 'true' as unknown as boolean }), {
+    message: 'WORKSPACE_SHARED_INVALID',
+  });
+  assert.throws(() => store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: 'x' }), {
+    message: 'conversation workspace id invalid',
+  });
+  assert.equal(store.findWorkspaceById({ ...scope, ownerScope: other }), null);
+  assert.deepEqual(store.listWorkspaces({ ownerScope: owner }), [workspace]);
+});
+
+test('deleting a workspace leaves the user their files', (t) => {
+  const opened = openTestStore(t);
+  const { store, baseDir } = opened;
+  const rootPath = makeFolder(opened, '案卷');
+  const [mine, theirs] = [owner, other].map((ownerScope) => {
+    const { id } = store.createWorkspace({ ownerScope, name: '', rootPath });
+    addFile(opened, id, rootPath, `hollarvine-session-attachments/dshs_${ownerScope.slice(-1)}/a.txt`);
+    addBackup(opened, id);
+    return { ownerScope, workspaceId: id };
+  }) as [{ ownerScope: string; workspaceId: string }, { ownerScope: string; workspaceId: string }];
+  addFile(opened, mine.workspaceId, rootPath, '起诉状.txt');
+  const left = () => readdirSync(rootPath, { recursive: true }).sort();
+  const tables = ['linked_workspaces', 'linked_files', 'linked_index_tokens', 'document_backups'];
+
+  store.deleteWorkspace(mine);
+  assert.deepEqual(left(), [
+    'hollarvine-session-attachments',
+    'hollarvine-session-attachments/dshs_8',
+    'hollarvine-session-attachments/dshs_8/a.txt',
+    '起诉状.txt',
+  ]);
+  assert.deepEqual(
+    tables.map((table) => countRows(opened, table)),
+    [1, 1, 1, 1],
+  );
+  assert.equal(readdirSync(path.join(baseDir, 'backups')).length, 1);
+
+  store.deleteWorkspace(theirs);
+  assert.deepEqual(left(), ['起诉状.txt']);
+  assert.deepEqual(
+    tables.map((table) => countRows(opened, table)),
+    [0, 0, 0, 0],
+  );
+  assert.equal(readdirSync(path.join(baseDir, 'backups')).length, 0);
+});
+
+test('deleting a workspace removes nothing through a link', (t) => {
+  const opened = openTestStore(t);
+  const { store } = opened;
+  const rootPath = makeFolder(opened, '案卷');
+  const outside = makeFolder(opened, 'outside');
+  const { id } = store.createWorkspace({ ownerScope: owner, name: '', rootPath });
+  store.createWorkspace({ ownerScope: other, name: '', rootPath });
+  addFile(opened, id, rootPath, 'hollarvine-session-attachments/dshs_7/a.txt');
+  writeFileSync(path.join(outside, 'a.txt'), '');
+  const sessionDir = path.join(rootPath, 'hollarvine-session-attachments', 'dshs_7');
+  renameSync(sessionDir, path.join(rootPath, 'away'));
+  symlinkSync(outside, sessionDir);
+  store.deleteWorkspace({ ownerScope: owner, workspaceId: id });
+  assert.ok(existsSync(path.join(outside, 'a.txt')));
+});

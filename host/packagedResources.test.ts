@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import {
+  packagedPathPrefix,
+  parseResourceManifest,
+  readPackagedManifestFile,
+  realResourceVerifyDeps,
+  resolvePackagedResourcePaths,
+  resolvePackagedWorkerLaunch,
+  resolveToolsSourceDir,
+  verifyPackagedResources,
+} from './packagedResources.ts';
+
+const installed = resolvePackagedResourcePaths('/res', 'linux');
+const development = resolvePackagedResourcePaths('');
+
+test('paths follow the platform, and a development run has none', () => {
+  assert.equal(installed.pythonBin, join('/res/python/bin/python3'));
+  assert.equal(resolvePackagedResourcePaths('/res', 'win32').pythonBin, join('/res/python/python.exe'));
+  assert.deepEqual(resolvePackagedWorkerLaunch(installed), {
+    pythonBin: installed.pythonBin,
+    pythonPath: join('/res/morvelin-backend/src'),
+    dshRoot: join('/res/dsh'),
+  });
+  assert.deepEqual(new Set(Object.values(development)), new Set([null]));
+  assert.equal(resolvePackagedWorkerLaunch(development), null);
+  assert.equal(packagedPathPrefix(development), null);
+});
+
+test('a plug-in package comes from its variable, the installed build or the development tree', () => {
+  const sourceOf = (envValue: string | undefined, paths: typeof installed) =>
+    resolveToolsSourceDir('web-search', { envValue, paths, devAppRoot: '/app' });
+  assert.equal(sourceOf(' /mine ', installed), '/mine');
+  assert.equal(sourceOf('  ', installed), join('/res/dsh-tools/web-search'));
+  assert.equal(sourceOf(undefined, development), join('/app/dsh-tools/web-search'));
+});
+
+test('a manifest takes what checksum tools write and refuses anything else', () => {
+  const digest = 'a1'.repeat(32);
+  assert.deepEqual(parseResourceManifest(`# files\r\n\r\n${digest}  *dsh/a b.js\r\n${digest}\tc`), [
+    { sha256: digest, relativePath: 'dsh/a b.js' },
+    { sha256: digest, relativePath: 'c' },
+  ]);
+  for (const line of [`  ${digest.toUpperCase()}  a`, `${digest.slice(1)}  a`, `${digest}a`, digest]) {
+    const error = { message: `invalid manifest line: ${line.slice(0, 80)}` };
+    assert.throws(() => parseResourceManifest(`${digest}  a\n${line}`), error);
+  }
+});
+
+test('every listed file is verified and each bad one reported', (t) => {
+  const resources = mkdtempSync(join(tmpdir(), 'packaged-resources-'));
+  t.after(() => rmSync(resources, { recursive: true }));
+  const digest = createHash('sha256').update('content').digest('hex');
+  mkdirSync(join(resources, 'folder'));
+  writeFileSync(join(resources, 'good'), 'content');
+  writeFileSync(join(resources, 'altered'), 'other');
+  const names = ['gone', 'good', 'folder', 'altered'];
+  writeFileSync(join(resources, 'manifest.sha256'), names.map((name) => `${digest}  ${name}\n`).join(''));
+
+  const paths = resolvePackagedResourcePaths(resources);
+  const entries = readPackagedManifestFile(paths.manifestPath as string);
+  const { ok, failures } = verifyPackagedResources(paths, entries, realResourceVerifyDeps);
+  assert.equal(ok, false);
+  assert.equal(failures.length, 3);
+  assert.equal(failures[0], 'missing: gone');
+  assert.match(failures[1], /^unreadable: folder \(.*EISDIR.*\)$/);
+  assert.equal(failures[2], 'hash-mismatch: altered');
+
+  assert.deepEqual(verifyPackagedResources(paths, [], realResourceVerifyDeps), { ok: true, failures: [] });
+  assert.deepEqual(verifyPackagedResources(development, [], realResourceVerifyDeps), {
+    ok: false,
+    failures: ['resource verify requires packaged resourcesPath (dev form)'],
+  });
+});

@@ -1,0 +1,15 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shouldDisableWindowsSandbox } from './winSandbox.ts';
+
+test('the sandbox is off where the program lies on another drive than the system', () => {
+  for (const [execPath, systemDrive, disabled] of [
+    ['c:\\Program Files\\Hollarvine\\Hollarvine.exe', 'C:', false],
+    ['C:/Hollarvine/Hollarvine.exe', undefined, false],
+    ['D:\\Hollarvine.exe', ' ', true],
+    ['D:\\Hollarvine.exe', ' d: ', false],
+    ['\\\\server\\share\\Hollarvine.exe', 'C:', true],
+  ] as const) {
+    assert.equal(shouldDisableWindowsSandbox(execPath, systemDrive), disabled, execPath);
+  }
+});

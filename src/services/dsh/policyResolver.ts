@@ -1,0 +1,77 @@
+// The rollout policy's vocabulary and form. The page takes the decision itself; host and page agree here on what
+// a policy is and on the reasons that a decision can give.
+import { isRecord, isWholeNumber } from './text.ts';
+
+export const RUNTIME_POLICY_DECISION_REASONS = Object.freeze([
+  'kill-switch',
+  'config-unavailable-fail-closed',
+  'denylist-match',
+  'rollout-off',
+  'version-mismatch',
+  'allowlist-match',
+  'allowlist-miss',
+  'percentage-match',
+  'percentage-miss',
+  'full-rollout',
+  'internal-allowlist',
+  'dev-local-override',
+  'local-escape-off',
+  'identity-pending-fail-closed',
+] as const);
+
+export const DSH_INTERNAL_TEST_ALLOWLIST = Object.freeze({
+  userIds: Object.freeze([] as string[]),
+  deviceIds: Object.freeze([] as string[]),
+});
+
+export const ROLLOUT_MODES = Object.freeze(['off', 'allowlist', 'percentage', 'full'] as const);
+export const DOTTED_VERSION_PATTERN = /^\d+(?:\.\d+){0,3}$/;
+export const POLICY_LIST_MAX_ITEMS = 10_000;
+export const POLICY_ID_MAX_LENGTH = 128;
+export const POLICY_SALT_MAX_LENGTH = 256;
+export const POLICY_REVISION_MAX_LENGTH = 128;
+
+export interface GrayscalePolicy {
+  readonly rollout_mode: (typeof ROLLOUT_MODES)[number];
+  readonly user_allowlist: readonly string[];
+  readonly device_allowlist: readonly string[];
+  readonly user_denylist: readonly string[];
+  readonly device_denylist: readonly string[];
+  readonly version_min: string | null;
+  readonly version_max: string | null;
+  readonly percent: number;
+  readonly salt: string;
+  readonly policy_revision: string;
+  readonly expires_at: string | null;
+  readonly kill_switch?: boolean;
+}
+
+type FieldTest = (value: unknown) => boolean;
+
+const isTextOf = (maxLength: number) => (value: unknown) =>
+  typeof value === 'string' && value.length >= 1 && value.length <= maxLength;
+const isPolicyId = isTextOf(POLICY_ID_MAX_LENGTH);
+const isIdList: FieldTest = (value) =>
+  Array.isArray(value) && value.length <= POLICY_LIST_MAX_ITEMS && value.every(isPolicyId);
+const isVersionBound: FieldTest = (value) =>
+  value === null || (typeof value === 'string' && DOTTED_VERSION_PATTERN.test(value));
+
+const FIELD_TESTS: { readonly [Field in keyof Required<GrayscalePolicy>]: FieldTest } = {
+  rollout_mode: (value) => (ROLLOUT_MODES as readonly unknown[]).includes(value),
+  user_allowlist: isIdList,
+  device_allowlist: isIdList,
+  user_denylist: isIdList,
+  device_denylist: isIdList,
+  version_min: isVersionBound,
+  version_max: isVersionBound,
+  percent: (value) => isWholeNumber(value, 0) && value <= 100,
+  salt: isTextOf(POLICY_SALT_MAX_LENGTH),
+  policy_revision: isTextOf(POLICY_REVISION_MAX_LENGTH),
+  expires_at: (value) => value === null || (typeof value === 'string' && !Number.isNaN(Date.parse(value))),
+  kill_switch: (value) => value === undefined || typeof value === 'boolean',
+};
+
+/** Further keys are allowed and kept. */
+export function isGrayscalePolicy(value: unknown): value is GrayscalePolicy {
+  return isRecord(value) && Object.entries(FIELD_TESTS).every(([field, isValid]) => isValid(value[field]));
+}
