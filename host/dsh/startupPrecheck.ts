@@ -99,8 +99,9 @@ async function checkCredential(
     log('startup precheck: gateway credential re-issued via bootstrap (BT3 controlled restart path)');
     return 'ok';
   }
-  if (outcome.kind === 'auth-required') return 'auth-rejected';
-  return outcome.kind === 'gateway-unreachable' ? 'unreachable' : 'invalid';
+  const { kind } = outcome.failure;
+  if (kind === 'auth-required') return 'auth-rejected';
+  return kind === 'gateway-unreachable' ? 'unreachable' : 'invalid';
 }
 
 async function probeBackend(

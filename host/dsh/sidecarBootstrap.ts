@@ -1,0 +1,233 @@
+// Puts the agent's runtime together, once a run: who is signed in, which tools that account has, the engine's
+// configuration and its supervisor. It starts nothing: the engine's first start waits for a credential and for
+// the account's tools.
+import { spawn } from 'node:child_process';
+import path from 'node:path';
+import { type BackendOrigins, backendOrigins } from '../backendOrigins.ts';
+import {
+  type PackagedResourcePaths,
+  packagedPathPrefix,
+  resolvePackagedResourcePaths,
+} from '../packagedResources.ts';
+import { withoutTrailingSlashes } from './backendClient.ts';
+import { composeSinks, consoleSink, createBoundedLogger, type LogSink } from './boundedLog.ts';
+import { realClock } from './clock.ts';
+import {
+  createDeferredSidecarStartController,
+  type DeferredSidecarStartController,
+} from './deferredSidecarStart.ts';
+import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
+import { realFs } from './engineFiles.ts';
+import type { PreExecuteGuardState } from './engineProfile.ts';
+import {
+  createGatewayCredentialClient,
+  createGatewayRedactor,
+  GATEWAY_BASE_URL_ENV,
+  GatewaySessionManager,
+  normalizeGatewayBaseUrl,
+} from './gatewaySession/index.ts';
+import { createPcToolConfiguration, type DshPcEffectiveConfig } from './pcEffectiveConfig.ts';
+import { createRedactor } from './redaction.ts';
+import {
+  createDefaultPathResolver,
+  DEFAULT_SIDECAR_TIMEOUTS,
+  DSH_PROFILE_NAME,
+  defaultModelGatewayRoute,
+  type Environment,
+  type RuntimeConfig,
+  resolveDshStartupPrecheckTimeoutMs,
+} from './runtimeConfig.ts';
+import { defaultSidecarHttp } from './sidecarClient.ts';
+import { SidecarManager } from './sidecarManager.ts';
+import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
+import { defaultSidecarWsFactory } from './sidecarStreams.ts';
+import { runDshStartupPrecheck } from './startupPrecheck.ts';
+
+const DARWIN_PATH_PREFIX_DEFAULT = '/opt/homebrew/bin';
+
+export interface RuntimeHostPlatform {
+  /** Read when the runtime is put together: the folder is settled by then. */
+  userDataDir(): string;
+  /** Folder of the installed application's resources; null in a development run. */
+  readonly resourcesPath: string | null;
+  /** Folder of the host's own script files, two levels below the application's root. */
+  readonly scriptDir: string;
+  readonly env?: Environment;
+  readonly platform?: NodeJS.Platform;
+  readonly origins?: BackendOrigins;
+}
+
+export interface InitDshSidecarOptions {
+  readonly extraLogSink?: LogSink;
+  /** When the process began, for reading the log's times. */
+  readonly timelineAnchorMs?: number;
+}
+
+export type DshRuntimeHost = ReturnType<typeof createDshRuntimeHost>;
+
+/** Everything is made on first use and then stays the same for the life of the process. */
+export function createDshRuntimeHost(host: RuntimeHostPlatform) {
+  const { env = process.env, platform = process.platform, origins = backendOrigins() } = host;
+  const devAppRoot = path.resolve(host.scriptDir, '../..');
+  const preExecuteGuard: PreExecuteGuardState = { enabled: false, sourceDir: null };
+  let manager: SidecarManager | null = null;
+  let gatewaySession: GatewaySessionManager | null = null;
+  let deferredStart: DeferredSidecarStartController | null = null;
+  let runtimeConfig: RuntimeConfig | null = null;
+  let toolConfiguration: ReturnType<typeof createPcToolConfiguration> | null = null;
+
+  const setting = (name: string) => (env[name] ?? '').trim();
+  const resolveGatewayBaseUrl = () => normalizeGatewayBaseUrl(setting(GATEWAY_BASE_URL_ENV) || origins.web);
+  const resolvePackagedPaths = (): PackagedResourcePaths =>
+    resolvePackagedResourcePaths(host.resourcesPath, platform);
+  const stateDir = () => path.join(host.userDataDir(), 'local-agent');
+
+  /** One instance, made once the user's data folder is settled. */
+  const pcTools = () => {
+    toolConfiguration ??= createPcToolConfiguration({
+      filePath: path.join(host.userDataDir(), 'dsh-pc-effective-config.json'),
+      voktToken: () => gatewaySession?.currentVoktTokenSnapshot() ?? null,
+      baseUrl: resolveGatewayBaseUrl,
+      runtimeConfig: () => runtimeConfig,
+      preExecuteGuard,
+      packagedPaths: resolvePackagedPaths,
+      devAppRoot,
+      env,
+    });
+    return toolConfiguration;
+  };
+
+  const buildRuntimeConfig = (): RuntimeConfig => {
+    const paths = resolvePackagedPaths();
+    runtimeConfig = {
+      profileName: DSH_PROFILE_NAME,
+      resolver: createDefaultPathResolver({
+        env,
+        resourcesPath: paths.resourcesPath,
+        userDataDir: host.userDataDir(),
+      }),
+      timeouts: DEFAULT_SIDECAR_TIMEOUTS,
+      cookieMaxAgeDays: 1,
+      pathPrefix: resolvePathPrefix(paths, platform),
+      modelGatewayRoute: defaultModelGatewayRoute(resolveGatewayBaseUrl()),
+    };
+    pcTools().loadCached();
+    pcTools().applyToRuntimeConfig();
+    return runtimeConfig;
+  };
+
+  const initDshGatewaySession = (): GatewaySessionManager => {
+    if (gatewaySession) return gatewaySession;
+    const redactor = createGatewayRedactor(createRedactor());
+    const logger = createBoundedLogger({ sink: consoleSink, redact: (text) => redactor.redact(text) });
+    const device = createDeviceAgentBridge({
+      stateDir: stateDir(),
+      baseUrl: setting('MORVELIN_API_BASE_URL') || `${origins.web}/morvelin/api`,
+      log: (message) => logger.info(message),
+    });
+    // The manager and the first start's controller are made after the session, so each hook looks them up.
+    gatewaySession = new GatewaySessionManager({
+      client: createGatewayCredentialClient({ baseUrl: resolveGatewayBaseUrl(), logger }),
+      clock: realClock,
+      logger,
+      redactor,
+      deviceProvider: () => device.getStableDeviceId(),
+      reregisterDevice: (voktToken) => device.reregisterDevice(voktToken),
+      prepareRestart: async () => void (await pcTools().refresh(logger)),
+      restartSidecar: async () => manager?.restart({ keepSandbox: true }),
+      stopSidecar: async () => manager?.shutdown(),
+      sidecarDeliveryProbe: () => manager?.gatewayDeliveryState() ?? null,
+      deferredSidecarStart: () => deferredStart?.notifyCredentialAvailable() ?? false,
+      deferredSidecarReset: () => deferredStart?.reset(),
+      cancelActiveTurns: async () => manager?.cancelTrackedSessions(),
+    });
+    return gatewaySession;
+  };
+
+  const initDshSidecar = (options: InitDshSidecarOptions = {}): SidecarManager => {
+    if (manager) return manager;
+    const redactor = createRedactor();
+    const logger = createBoundedLogger({
+      sink: options.extraLogSink ? composeSinks([consoleSink, options.extraLogSink]) : consoleSink,
+      redact: (text) => redactor.redact(text),
+    });
+    if (options.timelineAnchorMs !== undefined)
+      logger.info(`startup timeline anchor: main-process-start=${options.timelineAnchorMs}`);
+    const session = initDshGatewaySession();
+    const config = buildRuntimeConfig();
+    // No account's configuration is known yet, and a manager that is built without the guard never serves it.
+    preExecuteGuard.enabled = true;
+    const built = new SidecarManager({
+      config,
+      spawnFn: spawnEngine,
+      clock: realClock,
+      fs: realFs,
+      http: defaultSidecarHttp,
+      wsFactory: defaultSidecarWsFactory,
+      logger,
+      redactor,
+      gatewayTokenProvider: () => session.currentCredentialToken(),
+      gatewayModelAliasesProvider: () => session.currentModelAliases(),
+      preExecuteGuard,
+    });
+    manager = built;
+    pcTools().applyToRuntimeConfig();
+    built.onStateChange((state) => {
+      if (state === 'ready') session.noteSidecarReady();
+      if ((state === 'stopped' || state === 'crashed') && !session.isReissueRestartInProgress)
+        void session.revokeForSidecarStop();
+    });
+    deferredStart = createDeferredSidecarStartController({
+      getManager: () => manager,
+      logger,
+      applyPcEffectiveConfigGate: async () => (await pcTools().refresh(logger)) === 'applied-fresh',
+    });
+    session.notifyCredentialAvailable();
+    void runDshStartupPrecheck({
+      manager: built,
+      session,
+      baseUrl: resolveGatewayBaseUrl(),
+      budgetMs: resolveDshStartupPrecheckTimeoutMs(env),
+      log: (message) => logger.info(message),
+      waitingForCredentialStart: deferredStart.isWaitingForCredentialStart,
+    });
+    return built;
+  };
+
+  return {
+    initDshSidecar,
+    initDshGatewaySession,
+    getDshSidecarManager: (): SidecarManager | null => manager,
+    getDshGatewaySession: (): GatewaySessionManager | null => gatewaySession,
+
+    /** The final stop. Always resolves. */
+    async shutdownDshSidecar(timeoutMs?: number): Promise<void> {
+      gatewaySession?.close();
+      await manager?.close(timeoutMs);
+      await gatewaySession?.revokeForSidecarStop();
+    },
+
+    /** Signing out: the user's credential, engine and drafts go. */
+    endDshSession: async (): Promise<void> => gatewaySession?.endDshSession(),
+
+    resolveGatewayBaseUrl,
+    resolveDshBackendBaseUrl: resolveGatewayBaseUrl,
+    resolveDatacenterBaseUrl: (): string =>
+      withoutTrailingSlashes(setting('MORVELIN_PROXY_DATACENTER')) || `${origins.web}/datacenter`,
+
+    getDshPcEffectiveConfigSnapshot: (): DshPcEffectiveConfig | null => toolConfiguration?.snapshot() ?? null,
+    /** The new user's configuration stays where it is applied already. */
+    invalidateDshPcEffectiveConfigForIdentityChange: (newUserId?: string): void =>
+      pcTools().invalidateForIdentityChange(newUserId),
+  };
+}
+
+/** Folders that every engine process gets ahead of its search path. */
+function resolvePathPrefix(paths: PackagedResourcePaths, platform: NodeJS.Platform): string | null {
+  const directories = packagedPathPrefix(paths);
+  if (directories !== null) return directories.join(path.delimiter);
+  return platform === 'darwin' ? DARWIN_PATH_PREFIX_DEFAULT : null;
+}
+
+const spawnEngine: SpawnFn = (command, args, options) =>
+  spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }) as EngineChild;
