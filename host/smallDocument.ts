@@ -1,7 +1,16 @@
 // The host's small documents on disk: read tolerantly, written whole. A write goes to a temporary file beside
 // the target and is renamed over it, so a kill leaves either the old document or the new one.
 import { randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 
 /** The parsed document, or null where it is missing, unreadable or no JSON. */
 export function readJsonDocument(filePath: string): unknown {
@@ -41,3 +50,12 @@ export function writeFileWhole(
     throw error;
   }
 }
+
+/** What a store needs of the disk to keep one document. */
+export interface DocumentFiles {
+  existsSync(filePath: string): boolean;
+  readFileSync(filePath: string, encoding: 'utf8'): string;
+  writeFileSync(filePath: string, content: string): void;
+}
+
+export const documentFiles: DocumentFiles = { existsSync, readFileSync, writeFileSync: writeFileWhole };

@@ -1,72 +1,83 @@
 // Every entry point that the desktop shell calls in another part of the host, in one record. An entry whose part
 // does not stand yet does nothing; to plug the part in, put its function in the entry's place, with what it needs
 // of the platform.
-import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents } from 'electron';
-import { backendOrigins } from './backendOrigins.ts';
-import { trustedWindow } from './callerCheck.ts';
+import type { BrowserWindow, Session, WebContents } from 'electron';
+import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
+import { resolveRunMode } from './application.ts';
+import { installAppMenu } from './appMenu.ts';
+import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
+import { attachEditContextMenu } from './contextMenu.ts';
 import type { HostPlatform } from './desktopHost.ts';
-import type { LogSink } from './dsh/boundedLog.ts';
+import { startGrayscalePolicySync, stopGrayscalePolicySync } from './dsh/grayscalePolicy.ts';
+import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
 import type { PackagedWorkerPaths } from './packagedResources.ts';
+import { registerSessionDownloadHandler } from './sessionDownload.ts';
+import type { MainWindowSource } from './shellState.ts';
+import {
+  createTrayLifecycle,
+  createTrayLogger,
+  isWindowInvisibleToUser,
+  type PendingUserActionKind,
+  type TrayCallbacks,
+} from './trayLifecycle.ts';
+import { createUpdaterStart } from './updater.ts';
+import {
+  createWindowChromeHandlers,
+  keepNativeWindowTitleBlank,
+  publishWindowChrome,
+  windowChromeOptions,
+} from './windowChrome.ts';
+import { loadWindowBounds, windowStateFilePath, writeWindowStateFromFile } from './windowState.ts';
 
 export type Subsystems = ReturnType<typeof createSubsystems>;
 
-export function createSubsystems(_platform: HostPlatform) {
+export function createSubsystems(platform: HostPlatform) {
+  const { shell, process } = platform;
+  const runtimeHost = createDshRuntimeHost({
+    userDataDir: () => shell.app.getPath('userData'),
+    tempDir: () => shell.app.getPath('temp'),
+    resourcesPath:
+      shell.app.isPackaged && !resolveRunMode(process.env, process.platform).isDev
+        ? process.resourcesPath
+        : null,
+    scriptDir: platform.scriptDir,
+  });
   return {
     // Window chrome, window state, zoom, context menu
-    loadWindowBounds: (): WindowPlacement => ({ bounds: { width: 1440, height: 900 }, maximized: false }),
-    windowStateFilePath: (): string => '',
-    writeWindowStateFromFile: (_window: BrowserWindow, _filePath: string): void => {},
-    windowChromeOptions: (_platform: NodeJS.Platform): Electron.BrowserWindowConstructorOptions => ({}),
-    keepNativeWindowTitleBlank: (_window: BrowserWindow): void => {},
-    resolveAdaptiveZoom: (_contentWidth: number, _contentHeight: number): number => 1,
-    shouldApplyAdaptiveZoom: (current: number, wanted: number): boolean => current !== wanted,
-    publishWindowChrome: (_window: BrowserWindow, _platform: NodeJS.Platform): void => {},
-    createWindowChromeHandlers: (
-      getMainWindow: () => BrowserWindow | null,
-      getTrustedRendererOrigin: () => string,
-      _platform: NodeJS.Platform,
-    ) => {
-      function plainChrome(event: IpcMainInvokeEvent, _appearance?: unknown): { titleBarHeight: number } {
-        trustedWindow(event, getMainWindow(), getTrustedRendererOrigin());
-        return { titleBarHeight: 0 };
-      }
-      return { getWindowChrome: plainChrome, setWindowAppearance: plainChrome };
-    },
-    attachEditContextMenu: (_window: BrowserWindow): void => {},
+    loadWindowBounds: () => loadWindowBounds(shell.app, shell.screen),
+    windowStateFilePath: () => windowStateFilePath(shell.app),
+    writeWindowStateFromFile,
+    windowChromeOptions,
+    keepNativeWindowTitleBlank,
+    resolveAdaptiveZoom,
+    shouldApplyAdaptiveZoom,
+    publishWindowChrome,
+    createWindowChromeHandlers,
+    attachEditContextMenu: (window: BrowserWindow) =>
+      attachEditContextMenu(window, shell.Menu, process.platform === 'darwin'),
 
     // Tray
-    createTrayLogger:
-      (_logFilePath: () => string) =>
-      (_message: string): void => {},
-    createTrayLifecycle: (_callbacks: TrayCallbacks): TrayLifecycle | null => null,
-    isWindowInvisibleToUser: (_window: BrowserWindow | null): boolean => false,
+    createTrayLogger,
+    createTrayLifecycle: (callbacks: TrayCallbacks) => createTrayLifecycle(platform, callbacks),
+    isWindowInvisibleToUser,
 
     // Sidebar browser, updates, downloads, menu
-    createBrowserGuestHost:
-      (_getApplicationOrigin: () => string | null) =>
-      (_window: BrowserWindow): void => {},
-    initDesktopUpdater: async (_getMainWindow: () => BrowserWindow | null): Promise<void> => {},
-    registerSessionDownloadHandler: (_session: Session, _getWindow: () => BrowserWindow | null): void => {},
-    installAppMenu: (): void => {},
+    createBrowserGuestHost: (getApplicationOrigin: () => string | null) =>
+      createBrowserGuestHost(shell, getApplicationOrigin),
+    initDesktopUpdater: createUpdaterStart(platform),
+    registerSessionDownloadHandler: (session: Session, getWindow: () => BrowserWindow | null) =>
+      registerSessionDownloadHandler(session, getWindow, () => shell.app.getPath('downloads')),
+    installAppMenu: () => installAppMenu(platform),
 
     // Local workspace
-    initLocalWorkspace: (_context: LocalWorkspaceContext): void => {},
+    initLocalWorkspace: (_mainWindow: MainWindowSource): void => {},
     getDshLocalWorkspaceAccess: (): { ownerScope(): string } | null => null,
     shutdownLocalWorkspace: async (): Promise<void> => {},
 
     // Agent runtime host
-    initDshSidecar: (_options: { extraLogSink?: LogSink; timelineAnchorMs?: number }): void => {},
-    getDshSidecarManager: (): unknown => null,
-    getDshGatewaySession: (): { currentVoktTokenSnapshot(): string | null } | null => null,
-    getDshPcEffectiveConfigSnapshot: (): { tools: Record<string, boolean | undefined> } | null => null,
-    resolveDshBackendBaseUrl: (): string => backendOrigins().web,
-    resolveDatacenterBaseUrl: (): string => `${backendOrigins().web}/datacenter`,
-    createDeviceAgentBridge: (_options: { stateDir: string; log?: (line: string) => void }) => ({
-      getStableDeviceId: (): string | null => null,
-    }),
-    startGrayscalePolicySync: (_options: GrayscalePolicySyncOptions): void => {},
-    stopGrayscalePolicySync: (): void => {},
-    shutdownDshSidecar: async (): Promise<void> => {},
+    ...runtimeHost,
+    startGrayscalePolicySync,
+    stopGrayscalePolicySync,
 
     // Agent bridge and document worker
     createDshIpcBridge: (_deps: BridgeDeps): void => {},
@@ -76,43 +87,6 @@ export function createSubsystems(_platform: HostPlatform) {
     }),
     shutdownSharedDocumentWorker: async (_timeoutMs: number): Promise<void> => {},
   };
-}
-
-export interface WindowPlacement {
-  readonly bounds: Partial<Electron.Rectangle>;
-  readonly maximized: boolean;
-}
-
-export type CloseBehavior = 'tray' | 'quit';
-export type PendingUserActionKind = 'approval' | 'question';
-
-export interface TrayCallbacks {
-  revealWindow(): void;
-  requestQuit(): void;
-  log(message: string): void;
-}
-
-export interface TrayLifecycle {
-  isAlive(): boolean;
-  isSupported(): boolean;
-  /** True when the close was cancelled and the window is to be hidden instead. */
-  handleWindowClose(event: { preventDefault(): void }, isQuitting: boolean): boolean;
-  getPreferences(): { closeBehavior: CloseBehavior };
-  setCloseBehavior(behavior: CloseBehavior): { closeBehavior: CloseBehavior };
-  notePendingUserAction(kind: PendingUserActionKind): void;
-}
-
-/** Read at every use, so that services made before the window see the one made after them. */
-export interface LocalWorkspaceContext {
-  getMainWindow(): BrowserWindow | null;
-  getTrustedRendererOrigin(): string;
-}
-
-export interface GrayscalePolicySyncOptions {
-  readonly baseUrl: string;
-  tokenProvider(): string | null;
-  getAppVersion(): string;
-  getDeviceId(): string | null;
 }
 
 export interface BridgeCaller {

@@ -34,6 +34,7 @@ const REQUIRED_TOOL_KEYS = [
 ] as const;
 
 export type DshPcToolsConfig = { readonly [Key in (typeof REQUIRED_TOOL_KEYS)[number]]: boolean } & {
+  readonly [other: string]: unknown;
   readonly fs_tools?: unknown;
   readonly spawn_agent?: unknown;
   readonly skill_load?: unknown;

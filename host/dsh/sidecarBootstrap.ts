@@ -9,6 +9,7 @@ import {
   packagedPathPrefix,
   resolvePackagedResourcePaths,
 } from '../packagedResources.ts';
+import { trustSystemRoots } from '../trustedRoots.ts';
 import { withoutTrailingSlashes } from './backendClient.ts';
 import { composeSinks, consoleSink, createBoundedLogger, type LogSink } from './boundedLog.ts';
 import { realClock } from './clock.ts';
@@ -20,9 +21,10 @@ import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
 import { realFs } from './engineFiles.ts';
 import type { PreExecuteGuardState } from './engineProfile.ts';
 import {
-  createGatewayCredentialClient,
   createGatewayRedactor,
+  defaultGatewayHttp,
   GATEWAY_BASE_URL_ENV,
+  GatewayCredentialClient,
   GatewaySessionManager,
   normalizeGatewayBaseUrl,
 } from './gatewaySession/index.ts';
@@ -40,6 +42,7 @@ import {
 import { defaultSidecarHttp } from './sidecarClient.ts';
 import { SidecarManager } from './sidecarManager.ts';
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
+import { registerShellTempDir } from './sidecarSandbox.ts';
 import { defaultSidecarWsFactory } from './sidecarStreams.ts';
 import { runDshStartupPrecheck } from './startupPrecheck.ts';
 
@@ -48,6 +51,7 @@ const DARWIN_PATH_PREFIX_DEFAULT = '/opt/homebrew/bin';
 export interface RuntimeHostPlatform {
   /** Read when the runtime is put together: the folder is settled by then. */
   userDataDir(): string;
+  tempDir(): string;
   /** Folder of the installed application's resources; null in a development run. */
   readonly resourcesPath: string | null;
   /** Folder of the host's own script files, two levels below the application's root. */
@@ -74,6 +78,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   let gatewaySession: GatewaySessionManager | null = null;
   let deferredStart: DeferredSidecarStartController | null = null;
   let runtimeConfig: RuntimeConfig | null = null;
+  let revocation: Promise<void> = Promise.resolve();
   let toolConfiguration: ReturnType<typeof createPcToolConfiguration> | null = null;
 
   const setting = (name: string) => (env[name] ?? '').trim();
@@ -81,6 +86,15 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   const resolvePackagedPaths = (): PackagedResourcePaths =>
     resolvePackagedResourcePaths(host.resourcesPath, platform);
   const stateDir = () => path.join(host.userDataDir(), 'local-agent');
+
+  const createDeviceBridge = (options: {
+    readonly stateDir: string;
+    readonly log?: (message: string) => void;
+  }) =>
+    createDeviceAgentBridge({
+      ...options,
+      baseUrl: setting('MORVELIN_API_BASE_URL') || `${origins.web}/morvelin/api`,
+    });
 
   /** One instance, made once the user's data folder is settled. */
   const pcTools = () => {
@@ -120,14 +134,14 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     if (gatewaySession) return gatewaySession;
     const redactor = createGatewayRedactor(createRedactor());
     const logger = createBoundedLogger({ sink: consoleSink, redact: (text) => redactor.redact(text) });
-    const device = createDeviceAgentBridge({
-      stateDir: stateDir(),
-      baseUrl: setting('MORVELIN_API_BASE_URL') || `${origins.web}/morvelin/api`,
-      log: (message) => logger.info(message),
-    });
+    const device = createDeviceBridge({ stateDir: stateDir(), log: (message) => logger.info(message) });
     // The manager and the first start's controller are made after the session, so each hook looks them up.
     gatewaySession = new GatewaySessionManager({
-      client: createGatewayCredentialClient({ baseUrl: resolveGatewayBaseUrl(), logger }),
+      client: new GatewayCredentialClient({
+        http: defaultGatewayHttp,
+        baseUrl: resolveGatewayBaseUrl(),
+        logger,
+      }),
       clock: realClock,
       logger,
       redactor,
@@ -146,6 +160,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
 
   const initDshSidecar = (options: InitDshSidecarOptions = {}): SidecarManager => {
     if (manager) return manager;
+    registerShellTempDir(host.tempDir);
+    if (resolveGatewayBaseUrl().startsWith('https:')) trustSystemRoots();
     const redactor = createRedactor();
     const logger = createBoundedLogger({
       sink: options.extraLogSink ? composeSinks([consoleSink, options.extraLogSink]) : consoleSink,
@@ -175,7 +191,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     built.onStateChange((state) => {
       if (state === 'ready') session.noteSidecarReady();
       if ((state === 'stopped' || state === 'crashed') && !session.isReissueRestartInProgress)
-        void session.revokeForSidecarStop();
+        revocation = session.revokeForSidecarStop();
     });
     deferredStart = createDeferredSidecarStartController({
       getManager: () => manager,
@@ -202,13 +218,23 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
 
     /** The final stop. Always resolves. */
     async shutdownDshSidecar(timeoutMs?: number): Promise<void> {
-      gatewaySession?.close();
+      gatewaySession?.dispose();
       await manager?.close(timeoutMs);
       await gatewaySession?.revokeForSidecarStop();
+      // The engine's stop has begun it already; the process must not end under it.
+      await revocation;
     },
 
-    /** Signing out: the user's credential, engine and drafts go. */
-    endDshSession: async (): Promise<void> => gatewaySession?.endDshSession(),
+    /**
+     * Ends the session of a user who has gone: credential, backend token, engine and drafts. With the token of
+     * whoever is signed in now, only a session of somebody else ends.
+     */
+    async endDshSession(voktToken?: string): Promise<void> {
+      if (voktToken === undefined) await gatewaySession?.revokeForLogout();
+      else await gatewaySession?.endSessionOfOtherUser(voktToken);
+    },
+
+    createDeviceAgentBridge: createDeviceBridge,
 
     resolveGatewayBaseUrl,
     resolveDshBackendBaseUrl: resolveGatewayBaseUrl,

@@ -11,6 +11,10 @@ export function holdBackQuit(
 ): void {
   state.markQuitting();
   event.preventDefault();
+  // The process will end without closing the window, which would have saved its place.
+  if (state.mainWindow) {
+    subsystems.writeWindowStateFromFile(state.mainWindow, subsystems.windowStateFilePath());
+  }
   const tasks: ExitTask[] = [
     { name: 'dsh-sidecar', run: () => subsystems.shutdownDshSidecar(), timeoutMs: 8000 },
     { name: 'local-workspace', run: () => subsystems.shutdownLocalWorkspace(), timeoutMs: 2500 },

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { BridgeDeps, TrayLifecycle } from '../subsystems.ts';
+import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED } from '../dsh/pcEffectiveConfig.ts';
+import type { BridgeDeps } from '../subsystems.ts';
+import type { TrayLifecycle } from '../trayLifecycle.ts';
 import { startRecorded } from './recordingShell.ts';
 
 test('the agent bridge reads the state of the shell and of the signed-in user at every use', async (t) => {
@@ -21,7 +23,8 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
       },
       createTrayLifecycle: () => tray as unknown as TrayLifecycle,
       isWindowInvisibleToUser: () => isHidden,
-      getDshPcEffectiveConfigSnapshot: () => (tools ? { tools } : null),
+      getDshPcEffectiveConfigSnapshot: () =>
+        tools && { pc_enabled: true, tools: { ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, ...tools } },
       getDshLocalWorkspaceAccess: () => ({
         ownerScope() {
           if (owner === null) throw new Error('desktop customer identity unavailable');

@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
 import { type PackagedResourcePaths, resolvePackagedWorkerLaunch } from '../packagedResources.ts';
-import { mainPage } from '../shellState.ts';
+import { mainPage, mainWindowSource } from '../shellState.ts';
 import type { BridgeDeps } from '../subsystems.ts';
 import { configureSession } from './defaultSession.ts';
 import type { WindowStarter } from './windowStarter.ts';
@@ -21,12 +21,9 @@ export async function runReadyStep(
 ): Promise<void> {
   const { shell, state, subsystems } = host;
   const userDataDir = () => shell.app.getPath('userData');
-  const getMainWindow = () => state.mainWindow;
+  const mainWindow = mainWindowSource(state);
 
-  subsystems.initLocalWorkspace({
-    getMainWindow,
-    getTrustedRendererOrigin: () => state.currentRendererOrigin,
-  });
+  subsystems.initLocalWorkspace(mainWindow);
   subsystems.initDshSidecar({
     extraLogSink: createDshSidecarFileLogSink(userDataDir()) ?? undefined,
     timelineAnchorMs: state.mainProcessStartMs,
@@ -42,9 +39,9 @@ export async function runReadyStep(
     getAppVersion: () => shell.app.getVersion(),
     getDeviceId: () => device.getStableDeviceId(),
   });
-  void subsystems.initDesktopUpdater(getMainWindow);
+  void subsystems.initDesktopUpdater(mainWindow);
   await configureSession(host, shell.session.defaultSession);
-  subsystems.registerSessionDownloadHandler(shell.session.defaultSession, getMainWindow);
+  subsystems.registerSessionDownloadHandler(shell.session.defaultSession, mainWindow.getMainWindow);
   subsystems.installAppMenu();
   windowStarter.startWindow();
   shell.app.on('activate', windowStarter.bringBackWindow);

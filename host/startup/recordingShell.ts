@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { HostPlatform, HostProcess } from '../desktopHost.ts';
-import { realClock } from '../dsh/clock.ts';
+import { type Clock, realClock } from '../dsh/clock.ts';
 import { createSubsystems, type Subsystems } from '../subsystems.ts';
 import { startApplication } from './startApplication.ts';
 
@@ -15,12 +15,21 @@ export interface RecordedRun {
   execPath?: string;
   isPackaged?: boolean;
   hasLock?: boolean;
+  clock?: Clock;
+  /** Where an icon is to be found, if anywhere. */
+  icon?: 'file' | 'executable' | 'none';
   /** Runs before the host starts; `folder` will hold the application's data and packaged resources. */
   prepare?: (folder: string, env: NodeJS.ProcessEnv) => void;
   /** Answers each load of the main window's page. */
   loadURL?: () => Promise<void>;
   subsystems?: Partial<Subsystems>;
 }
+
+/** The services behind the shell have tests of their own, and would outlive the host that a test starts. */
+const NO_SERVICES = {
+  initDshSidecar: () => null as never,
+  startGrayscalePolicySync: () => {},
+} satisfies Partial<Subsystems>;
 
 export type RecordedHost = ReturnType<typeof startRecorded>;
 
@@ -32,6 +41,7 @@ export function startRecorded(run: RecordedRun = {}) {
   const windows: RecordedWindow[] = [];
   const requests = new Map<string, (event: unknown, payload?: unknown) => unknown>();
   const ready = Promise.withResolvers<void>();
+  let trayMenu: MenuEntry[] = [];
   const folders: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
 
   const app = Object.assign(new EventEmitter(), {
@@ -44,6 +54,9 @@ export function startRecorded(run: RecordedRun = {}) {
     getName: () => 'Hollarvine',
     getVersion: () => '1.2.3',
     getPath: (name: string) => folders[name],
+    getAppPath: () => folder,
+    getFileIcon: async () => createIcon(run.icon === 'executable'),
+    setAboutPanelOptions: () => {},
     setPath(name: string, value: string) {
       folders[name] = value;
     },
@@ -52,6 +65,7 @@ export function startRecorded(run: RecordedRun = {}) {
       note('lock');
       return run.hasLock ?? true;
     },
+    isReady: () => false,
     whenReady: () => ready.promise,
     exit: (code = 0) => note('exit', code),
     quit() {
@@ -60,13 +74,13 @@ export function startRecorded(run: RecordedRun = {}) {
     },
   });
 
-  const defaultSession = {
+  const defaultSession = Object.assign(new EventEmitter(), {
     setProxy: async (proxy: { mode: string }) => note('proxy', proxy.mode),
     setPermissionRequestHandler(handler: typeof permission.request) {
       permission.request = handler;
     },
     setPermissionCheckHandler: () => {},
-  };
+  });
   const permission = {
     request: (_page: unknown, _name: string, _decide: (granted: boolean) => void, _details: object) => {},
   };
@@ -85,6 +99,24 @@ export function startRecorded(run: RecordedRun = {}) {
         requests.set(channel, listener),
     },
     shell: { openExternal: async (url: string) => note('browser', url) },
+    screen: { getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }) },
+    nativeImage: { createFromPath: () => createIcon((run.icon ?? 'file') === 'file') },
+    Menu: { buildFromTemplate: (entries: MenuEntry[]) => entries, setApplicationMenu: () => {} },
+    Tray: class extends EventEmitter {
+      setToolTip() {}
+      setContextMenu(entries: MenuEntry[]) {
+        trayMenu = entries;
+      }
+    },
+    Notification: class extends EventEmitter {
+      static isSupported = () => true;
+      readonly title: string;
+      constructor({ title }: { title: string }) {
+        super();
+        this.title = title;
+      }
+      show = () => note('notice', this.title);
+    },
     BrowserWindow: class extends RecordedWindow {
       constructor() {
         super(note, run.loadURL ?? (async () => {}));
@@ -107,10 +139,13 @@ export function startRecorded(run: RecordedRun = {}) {
     shell,
     process: process as unknown as HostProcess,
     scriptDir: path.join(folder, 'build/host'),
-    clock: realClock,
+    clock: run.clock ?? realClock,
   } as unknown as HostPlatform;
   run.prepare?.(folder, process.env);
-  const subsystems = { ...noting(createSubsystems(platform), note), ...run.subsystems };
+  const subsystems = {
+    ...noting({ ...createSubsystems(platform), ...NO_SERVICES }, note),
+    ...run.subsystems,
+  };
   startApplication(platform, subsystems);
 
   return {
@@ -122,6 +157,7 @@ export function startRecorded(run: RecordedRun = {}) {
     requests,
     permission,
     userData: () => folders['userData'] as string,
+    chooseInTray: (label: string) => trayMenu.find((entry) => entry.label === label)?.click?.(),
     /** Lets the platform become ready and the ready step run to its end. */
     async becomeReady() {
       ready.resolve();
@@ -129,6 +165,20 @@ export function startRecorded(run: RecordedRun = {}) {
     },
     [Symbol.dispose]: () => rmSync(folder, { recursive: true }),
   };
+}
+
+interface MenuEntry {
+  label?: string;
+  click?: () => void;
+}
+
+function createIcon(isThere: boolean) {
+  const icon = {
+    isEmpty: () => !isThere,
+    getSize: () => ({ width: 256, height: 256 }),
+    resize: () => icon,
+  };
+  return icon;
 }
 
 /** Until everything that needs no outside event has happened. */
@@ -180,7 +230,11 @@ export class RecordedWindow extends EventEmitter {
   show = () => this.note('show');
   focus = () => this.note('focus');
   hide = () => this.note('hide');
+  isVisible = () => true;
+  isMaximized = () => false;
+  getBounds = () => ({ x: 240, y: 70, width: 1440, height: 900 });
   getContentSize = () => [1440, 900];
+  setTitle = () => {};
   /** The user closes the window and nothing holds that back. */
   close() {
     this.emit('close', { preventDefault() {} });

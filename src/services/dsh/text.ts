@@ -145,5 +145,7 @@ export function uriSchemeStart(text: string, colon: number): number {
 /** Where a path or a URI begins in a text without white space; -1 where none does. */
 export function pathOrUriStart(word: string): number {
   const sign = word.search(/~\/|[A-Za-z]:\\|\\\\|\//);
-  return word.startsWith('://', sign - 1) ? Math.min(sign, uriSchemeStart(word, sign - 1)) : sign;
+  const colon = sign - 1;
+  const scheme = word.startsWith('://', colon) ? uriSchemeStart(word, colon) : colon;
+  return scheme < colon ? scheme : sign;
 }

@@ -1,0 +1,120 @@
+// The agent's runtime whole, as the desktop host puts it together: the stand-in backend and engine behind it.
+import assert from 'node:assert/strict';
+import { readFileSync, rmSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createDshRuntimeHost } from '../host/dsh/sidecarBootstrap.ts';
+import type { SidecarClient } from '../host/dsh/sidecarClient.ts';
+import { ACCOUNTS, tokenOf } from './cloud/accounts.ts';
+import { startBackend } from './cloud/backend.ts';
+import { ENGINE_ROOT } from './engine/harness.ts';
+
+const [lin, zhou] = ACCOUNTS;
+
+async function startRuntime(t: TestContext) {
+  const folder = await mkdtemp(path.join(tmpdir(), 'runtime-'));
+  const backend = await startBackend();
+  const runtime = createDshRuntimeHost({
+    userDataDir: () => folder,
+    tempDir: () => folder,
+    resourcesPath: null,
+    scriptDir: path.join(import.meta.dirname, '../build/host'),
+    origins: { web: backend.origin, businessApi: backend.origin },
+    env: {
+      MORVELIN_DSH_ROOT: ENGINE_ROOT,
+      MORVELIN_DSH_NODE_BIN: process.execPath,
+      MORVELIN_DSH_PRECHECK_TIMEOUT_MS: '0',
+    },
+  });
+  const manager = runtime.initDshSidecar({ extraLogSink: ({ message }) => log.push(message) });
+  const log: string[] = [];
+  t.after(async () => {
+    await runtime.shutdownDshSidecar();
+    await backend.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const reaches = (wanted: string) =>
+    new Promise<void>((resolve) => {
+      if (manager.currentState === wanted) resolve();
+      const forget = manager.onStateChange((state) => {
+        if (state !== wanted) return;
+        forget();
+        resolve();
+      });
+    });
+  const signIn = (account = lin, requestId = `sign-in-${account.userId}-${performance.now()}`) =>
+    runtime.initDshGatewaySession().bootstrap({ requestId, voktToken: tokenOf(account) });
+  const patch = () =>
+    readFileSync(path.join(folder, 'dsh-home/profiles/hollarvine-desktop/cordis.patch.yml'), 'utf8');
+  return { runtime, backend, manager, log, reaches, signIn, patch, folder };
+}
+
+/** Asks in a new session and gives the answer's text. */
+async function ask(client: SidecarClient | null, text: string): Promise<string> {
+  assert.ok(client);
+  const { sessionId } = await client.sessionCreate();
+  return new Promise((resolve, reject) => {
+    let answer = '';
+    client
+      .followSession(sessionId, {
+        onEvent({ type, data }) {
+          if (type === 'assistant/message') answer = JSON.stringify(data);
+          if (type === 'turn/end') resolve(`${answer} ${JSON.stringify(data)}`);
+        },
+      })
+      .then(() =>
+        client.sessionPrompt({
+          requestId: text,
+          sessionId,
+          mode: 'queue',
+          content: [{ type: 'text', text }],
+        }),
+      )
+      .catch(reject);
+  });
+}
+
+test('the engine starts once with the first credential, and answers through the gateway', async (t) => {
+  const { manager, backend, reaches, signIn, log, patch } = await startRuntime(t);
+  assert.equal(manager.currentState, 'stopped');
+  const outcomes = await Promise.all([signIn(), signIn()]);
+  assert.ok(outcomes.every(({ ok }) => ok));
+  await reaches('ready');
+  assert.match(await ask(manager.getClient(), '租赁合同到期后怎么办'), /租赁合同到期后怎么办.*completed/);
+  assert.equal(backend.credentials.valid().length, 1);
+  assert.match(patch(), /tool-legal-retrieval/);
+  assert.equal(log.filter((line) => line === 'state -> starting').length, 1);
+  for (const secret of [tokenOf(lin), ...backend.credentials.valid()])
+    assert.ok(!log.join('\n').includes(secret));
+});
+
+test('the next user gets an engine, tools and a credential of his own', async (t) => {
+  const { runtime, manager, backend, reaches, signIn, patch } = await startRuntime(t);
+  await signIn(lin);
+  await reaches('ready');
+  const [first] = backend.credentials.valid();
+  await runtime.endDshSession();
+  assert.equal(manager.currentState, 'stopped');
+  assert.deepEqual(backend.credentials.valid(), []);
+  assert.equal(runtime.initDshGatewaySession().currentVoktTokenSnapshot(), null);
+
+  assert.ok((await signIn(zhou)).ok);
+  await reaches('ready');
+  assert.equal(backend.credentials.valid().length, 1);
+  assert.notEqual(backend.credentials.valid()[0], first);
+  assert.doesNotMatch(patch(), /tool-web-search/);
+  await ask(manager.getClient(), '你好');
+  assert.equal(backend.models.received.at(-1)?.authorization, `Bearer ${backend.credentials.valid()[0]}`);
+});
+
+test('a second user who signs in without a sign-out ends the first one’s session', async (t) => {
+  const { runtime, backend, reaches, signIn, patch } = await startRuntime(t);
+  await signIn(lin);
+  await reaches('ready');
+  assert.ok((await signIn(zhou)).ok);
+  await reaches('ready');
+  assert.deepEqual(backend.credentials.valid(), [runtime.initDshGatewaySession().currentCredentialToken()]);
+  assert.doesNotMatch(patch(), /tool-web-search/);
+});

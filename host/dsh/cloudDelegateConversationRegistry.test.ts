@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, beforeEach, test } from 'node:test';
+import { documentFiles } from '../smallDocument.ts';
+import {
+  CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES,
+  createCloudDelegateConversationRegistry,
+} from './cloudDelegateConversationRegistry.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'conversations-'));
+const filePath = path.join(folder, 'conversations.json');
+const registry = createCloudDelegateConversationRegistry({ filePath, ...documentFiles });
+after(() => rmSync(folder, { recursive: true }));
+beforeEach(() => rmSync(filePath, { recursive: true, force: true }));
+
+test('the newest conversation stands last, and the oldest makes room', () => {
+  for (const id of ['a', 'b', 'a']) assert.equal(registry.record(id), true);
+  assert.equal(readFileSync(filePath, 'utf8'), '{"version":1,"conversation_ids":["b","a"]}\n');
+  for (const id of ['', 'x'.repeat(129), 5]) assert.equal(registry.record(id), false);
+  assert.deepEqual(registry.list(), ['b', 'a']);
+
+  const ids = Array.from({ length: CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES }, (_, index) => `c${index}`);
+  writeFileSync(filePath, JSON.stringify({ version: 1, conversation_ids: ids }));
+  registry.record('new');
+  assert.deepEqual(registry.list(), [...ids.slice(1), 'new']);
+});
+
+test('a document of another kind is replaced, one that the disk withholds is left alone', () => {
+  for (const content of ['{"version":2,"conversation_ids":["a"]}', '{"version":1,"conver', '[]']) {
+    writeFileSync(filePath, content);
+    assert.deepEqual(registry.list(), []);
+    assert.equal(registry.record('new'), true);
+    assert.deepEqual(registry.list(), ['new']);
+  }
+
+  const withheld = createCloudDelegateConversationRegistry({
+    ...documentFiles,
+    filePath,
+    readFileSync: () => {
+      throw new Error('EBUSY');
+    },
+  });
+  assert.deepEqual([withheld.list(), withheld.record('other')], [[], false]);
+  assert.deepEqual(registry.list(), ['new']);
+});

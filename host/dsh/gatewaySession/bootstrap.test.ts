@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestSession, HOUR, tokenOf } from './testSession.ts';
+
+test('a request that breaks a rule is refused before anything happens', async () => {
+  const { signIn, takeEvents } = createTestSession();
+  const id = 'requestId must be a non-empty id';
+  const token = 'voktToken must be a non-empty opaque token';
+  const aliases = 'modelAliases must be a non-empty array within limit';
+  const cases: [object, string][] = [
+    [{ requestId: 'a b' }, id],
+    [{ requestId: 'x'.repeat(257) }, id],
+    [{ voktToken: '' }, token],
+    [{ voktToken: 'x'.repeat(8193) }, token],
+    [{ deviceId: '' }, 'deviceId must be a non-empty id'],
+    [{ modelAliases: [] }, aliases],
+    [{ modelAliases: Array(65).fill('a') }, aliases],
+    [{ modelAliases: ['a\tb'] }, 'modelAliases entries must be ids'],
+  ];
+  for (const [broken, message] of cases) {
+    const failure = { kind: 'invalid-request', message, retryable: false };
+    assert.deepEqual(await signIn('anna', broken), { ok: false, failure });
+  }
+  assert.deepEqual(takeEvents(), []);
+});
+
+test('the held credential serves its user as long as it covers what is asked', async () => {
+  const { session, signIn, clock, takeEvents } = createTestSession();
+  const first = await signIn('anna', { modelAliases: ['large', 'small'] });
+  assert.deepEqual(first, {
+    ok: true,
+    summary: { expiresAt: clock.now() + 2 * HOUR, runtimeStatus: 'active' },
+  });
+  assert.deepEqual(session.currentModelAliases(), ['large', 'small']);
+  takeEvents();
+  assert.deepEqual(await signIn('anna', { modelAliases: ['small'], deviceId: 'this-pc' }), first);
+  assert.deepEqual(takeEvents(), []);
+  await signIn('anna', { modelAliases: ['other'] });
+  assert.deepEqual(takeEvents(), ['issue this-pc for anna', 'revoke c1 for anna', 'restart with c2']);
+});
+
+test('a repeated request gets the first answer, but never another user', async () => {
+  const { signIn, takeEvents } = createTestSession();
+  const repeated = { requestId: 'one' };
+  const [first, second] = await Promise.all([signIn('anna', repeated), signIn('anna', repeated)]);
+  assert.equal(first, second);
+  assert.equal(takeEvents().filter((event) => event.startsWith('issue')).length, 1);
+  const renewedToken = `${tokenOf('anna')}ed`;
+  assert.deepEqual(await signIn('anna', { ...repeated, voktToken: renewedToken }), first);
+  assert.deepEqual(takeEvents(), []);
+  await signIn('bruno', repeated);
+  assert.equal(takeEvents().includes('issue morvelin-desktop for bruno'), true);
+
+  for (let count = 0; count < 16; count += 1) await signIn('bruno');
+  takeEvents();
+  await signIn('bruno', { ...repeated, modelAliases: ['another'] });
+  assert.equal(takeEvents()[0], 'issue morvelin-desktop for bruno');
+});
+
+test('what the gateway refuses is told by its kind and changes nothing', async () => {
+  const refused = { kind: 'auth-required', message: 'vokt identity rejected by gateway', retryable: false };
+  const rejected = {
+    kind: 'internal-error',
+    message: 'gateway rejected credential request',
+    retryable: true,
+  };
+  const unreachable = {
+    kind: 'gateway-unreachable',
+    message: 'gateway endpoint unreachable',
+    retryable: true,
+  };
+  for (const [status, failure] of [
+    [403, refused],
+    [500, rejected],
+    [0, unreachable],
+  ] as const) {
+    const { session, signIn, gateway } = createTestSession({ reregisterDevice: async () => null });
+    await signIn('anna');
+    const before = session.currentCredentialToken();
+    gateway.statuses.issue.push(status);
+    assert.deepEqual(await signIn('anna', { modelAliases: ['other'] }), { ok: false, failure });
+    assert.equal(session.currentCredentialToken(), before);
+    assert.deepEqual(session.health(), { status: 'active' });
+  }
+
+  const { signIn, hold, clock } = createTestSession();
+  hold('issue');
+  const outcome = signIn('anna');
+  await clock.advance(10_000);
+  assert.deepEqual(await outcome, { ok: false, failure: unreachable });
+});
+
+test('a device that the gateway has forgotten is registered again', async () => {
+  const { signIn, gateway, takeEvents } = createTestSession({
+    deviceProvider: () => 'desktop_old',
+    reregisterDevice: async () => 'desktop_new',
+  });
+  gateway.statuses.issue.push(401);
+  assert.equal((await signIn('anna')).ok, true);
+  await signIn('anna', { modelAliases: ['other'] });
+  assert.deepEqual(takeEvents(), [
+    'issue desktop_old for anna',
+    'issue desktop_new for anna',
+    'start with c1',
+    'issue desktop_new for anna',
+    'revoke c1 for anna',
+    'restart with c2',
+  ]);
+});
+
+test('no log line holds a token', async () => {
+  const { signIn, session, lines } = createTestSession();
+  await signIn('anna');
+  await signIn('anna', { modelAliases: ['other'] });
+  const credential = String(session.currentCredentialToken());
+  await session.revokeForLogout();
+  const log = lines.join('\n');
+  assert.match(log, /credential issued/);
+  for (const secret of [credential, tokenOf('anna')]) assert.equal(log.includes(secret), false);
+});

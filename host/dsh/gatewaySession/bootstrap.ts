@@ -1,0 +1,189 @@
+// Answers a sign-in: the user's credential is in place and the running engine carries it. A repeated request gets
+// the first answer again, and an answer that comes after its user has gone changes nothing.
+import { isIdentifier, isListOf } from '../../../src/services/dsh/text.ts';
+import { DEFAULT_MODEL_ALIAS } from '../runtimeConfig.ts';
+import { BOOTSTRAP_CACHE_LIMIT } from './contract.ts';
+import { type GatewayCredential, GatewayCredentialError } from './credentialClient.ts';
+import type { CredentialDelivery } from './credentialDelivery.ts';
+import type { CredentialKeeper } from './credentialKeeper.ts';
+import type { SharedSessionState, SignIn } from './sessionState.ts';
+import type {
+  GatewayBootstrapFailure,
+  GatewayBootstrapInput,
+  GatewayBootstrapOutcome,
+  GatewayBootstrapSummary,
+} from './types.ts';
+
+const ID_MAX_LENGTH = 256;
+export const VOKT_TOKEN_MAX_LENGTH = 8192;
+export const MAX_MODEL_ALIASES = 64;
+export const FALLBACK_DEVICE_ID = 'morvelin-desktop';
+
+const DELIVERY_FAILED: GatewayBootstrapOutcome = {
+  ok: false,
+  failure: {
+    kind: 'internal-error',
+    message: 'sidecar credential delivery restart failed',
+    retryable: true,
+  },
+};
+
+export interface GatewayBootstrap {
+  bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome>;
+  forgetAnswers(): void;
+}
+
+export interface GatewayBootstrapDeps {
+  readonly session: SharedSessionState;
+  readonly keeper: CredentialKeeper;
+  readonly delivery: CredentialDelivery;
+  /** The sign-in that the token belongs to, after the session of another user has been ended. */
+  signInOf(voktToken: string): SignIn;
+  /** Resolves once the engine of the user before has stopped. */
+  formerSessionEnded(): Promise<void>;
+}
+
+export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBootstrap {
+  const { session, keeper, delivery } = parts;
+  const { deps } = session;
+  const answers = new Map<string, GatewayBootstrapSummary>();
+  const running = new Map<string, { signIn: SignIn; outcome: Promise<GatewayBootstrapOutcome> }>();
+
+  async function bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
+    const problem = problemOf(input);
+    if (problem !== null)
+      return { ok: false, failure: { kind: 'invalid-request', message: problem, retryable: false } };
+    const signIn = parts.signInOf(input.voktToken);
+    const summary = answers.get(input.requestId);
+    if (summary) return { ok: true, summary };
+    const begun = running.get(input.requestId);
+    if (begun?.signIn === signIn) return begun.outcome;
+    const run = { signIn, outcome: answer(input, signIn) };
+    running.set(input.requestId, run);
+    const outcome = await run.outcome;
+    if (running.get(input.requestId) === run) running.delete(input.requestId);
+    return outcome;
+  }
+
+  async function answer(input: GatewayBootstrapInput, signIn: SignIn): Promise<GatewayBootstrapOutcome> {
+    try {
+      await parts.formerSessionEnded();
+      refuseIfLate(signIn);
+      if (!isCovered(input)) await obtainCredential(input, signIn);
+      else if (input.deviceId !== undefined) session.deviceId = input.deviceId;
+      const delivered = await delivery.ensureCredentialDelivery();
+      refuseIfLate(signIn);
+      const { credential } = session.record;
+      if (!delivered.ok || credential === null) return DELIVERY_FAILED;
+      const summary = { expiresAt: credential.expiresAt, runtimeStatus: session.state };
+      keepAnswer(input.requestId, summary);
+      return { ok: true, summary };
+    } catch (error) {
+      const failure = failureOf(error);
+      deps.logger.warn(`gateway bootstrap failed: ${failure.kind}`);
+      return { ok: false, failure };
+    }
+  }
+
+  function refuseIfLate(signIn: SignIn): void {
+    if (!session.isCurrent(signIn)) throw new Error('the user has signed out since');
+  }
+
+  function isCovered({ voktToken, modelAliases = [] }: GatewayBootstrapInput): boolean {
+    const { credential, voktToken: heldToken } = session.record;
+    return (
+      credential !== null &&
+      credential.expiresAt > deps.clock.now() &&
+      heldToken === voktToken &&
+      modelAliases.every((alias) => credential.modelAliases.includes(alias))
+    );
+  }
+
+  async function obtainCredential(input: GatewayBootstrapInput, signIn: SignIn): Promise<void> {
+    const { voktToken } = input;
+    const aliases = input.modelAliases ?? session.record.credential?.modelAliases ?? [DEFAULT_MODEL_ALIAS];
+    const deviceId = input.deviceId ?? session.deviceId ?? deps.deviceProvider?.() ?? FALLBACK_DEVICE_ID;
+    let credential: GatewayCredential;
+    try {
+      credential = await keeper.issue(voktToken, deviceId, aliases);
+    } catch (error) {
+      refuseIfLate(signIn);
+      const isRefused = error instanceof GatewayCredentialError && error.kind === 'auth-required';
+      const second = isRefused ? await issueForRegisteredDevice(voktToken, aliases) : null;
+      if (second === null) throw error;
+      credential = second;
+    }
+    if (!session.isCurrent(signIn)) void keeper.revoke(voktToken, { token: credential.token });
+    refuseIfLate(signIn);
+    adopt(credential, voktToken, signIn);
+  }
+
+  /** The refusal may have been the device's, which the backend can have forgotten. */
+  async function issueForRegisteredDevice(
+    voktToken: string,
+    aliases: readonly string[],
+  ): Promise<GatewayCredential | null> {
+    if (!deps.reregisterDevice) return null;
+    let deviceId: string | null = null;
+    try {
+      deviceId = await session.within(deps.reregisterDevice(voktToken));
+    } catch {
+      deps.logger.warn('gateway device re-registration hook failed');
+    }
+    if (deviceId === null) return null;
+    try {
+      const credential = await keeper.issue(voktToken, deviceId, aliases);
+      deps.logger.info('gateway bootstrap succeeded after device re-registration');
+      return credential;
+    } catch {
+      deps.logger.warn('gateway bootstrap retry after device re-registration still failed');
+      return null;
+    }
+  }
+
+  function adopt(credential: GatewayCredential, voktToken: string, signIn: SignIn): void {
+    const previous = session.record.credential;
+    session.record = { signIn, voktToken, credential };
+    session.deviceId = credential.deviceId;
+    session.consecutiveFailures = 0;
+    session.deliveryBlocked = false;
+    session.enter('active', null);
+    delivery.notifyCredentialAvailable();
+    if (previous !== null) void keeper.revoke(voktToken, { token: previous.token });
+    keeper.scheduleNextCheck();
+  }
+
+  function keepAnswer(requestId: string, summary: GatewayBootstrapSummary): void {
+    answers.set(requestId, summary);
+    for (const oldest of answers.keys()) {
+      if (answers.size <= BOOTSTRAP_CACHE_LIMIT) return;
+      answers.delete(oldest);
+    }
+  }
+
+  return { bootstrap, forgetAnswers: () => answers.clear() };
+}
+
+/** The first rule that the request breaks. */
+function problemOf(input: GatewayBootstrapInput): string | null {
+  const { requestId, voktToken, deviceId, modelAliases } = input;
+  const isId = (value: unknown) => isIdentifier(value, ID_MAX_LENGTH);
+  if (!isId(requestId)) return 'requestId must be a non-empty id';
+  if (!isIdentifier(voktToken, VOKT_TOKEN_MAX_LENGTH)) return 'voktToken must be a non-empty opaque token';
+  if (deviceId !== undefined && !isId(deviceId)) return 'deviceId must be a non-empty id';
+  if (modelAliases === undefined) return null;
+  if (!isListOf(modelAliases, (_alias): _alias is string => true, 1, MAX_MODEL_ALIASES))
+    return 'modelAliases must be a non-empty array within limit';
+  return modelAliases.every(isId) ? null : 'modelAliases entries must be ids';
+}
+
+function failureOf(error: unknown): GatewayBootstrapFailure {
+  const kind = error instanceof GatewayCredentialError ? error.kind : null;
+  if (kind === null)
+    return { kind: 'internal-error', message: 'gateway bootstrap internal error', retryable: false };
+  if (kind === 'auth-required')
+    return { kind, message: 'vokt identity rejected by gateway', retryable: false };
+  if (kind === 'unreachable')
+    return { kind: 'gateway-unreachable', message: 'gateway endpoint unreachable', retryable: true };
+  return { kind: 'internal-error', message: 'gateway rejected credential request', retryable: true };
+}

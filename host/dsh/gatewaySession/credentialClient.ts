@@ -1,0 +1,204 @@
+// The gateway's three credential calls: issue, renew and revoke. It holds no credential and logs none; an answer
+// counts only when every part of it has the agreed form.
+import { isListOf } from '../../../src/services/dsh/text.ts';
+import { toError } from '../../errorText.ts';
+import { type BackendHttp, callBackend, platformHttp, readEnvelope, tokenHeader } from '../backendClient.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { type Clock, withTimeLimit } from '../clock.ts';
+import {
+  GATEWAY_CREDENTIAL_ISSUE_PATH,
+  GATEWAY_CREDENTIAL_RENEW_PATH,
+  GATEWAY_CREDENTIAL_REVOKE_PATH,
+  GATEWAY_TOKEN_STEM,
+} from './contract.ts';
+
+export interface GatewayCredential {
+  /** For the engine's environment and the gateway itself, nobody else. */
+  readonly token: string;
+  readonly issuedAt: number;
+  readonly expiresAt: number;
+  readonly modelAliases: readonly string[];
+  readonly sidecarLaunchId: string;
+  readonly deviceId: string;
+}
+
+export type GatewayCredentialErrorKind =
+  'auth-required' | 'server-error' | 'renew-rejected' | 'bad-response' | 'unreachable';
+
+export class GatewayCredentialError extends Error {
+  override readonly name = 'GatewayCredentialError';
+  readonly kind: GatewayCredentialErrorKind;
+
+  constructor(kind: GatewayCredentialErrorKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+/** Settles like `work`, or fails as unreachable; the work then goes on, and its late result is ignored. */
+export async function withGatewayTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock): Promise<T> {
+  const timedOut = () => new GatewayCredentialError('unreachable', 'gateway call timed out');
+  try {
+    return await withTimeLimit(work, timeoutMs, timedOut, clock);
+  } catch (error) {
+    throw toError(error);
+  }
+}
+
+export interface GatewayIssueRequest {
+  readonly device_id: string;
+  /** New for every call. */
+  readonly sidecar_launch_id: string;
+  readonly model_aliases: readonly string[];
+}
+
+/** One credential, or all that the device holds. */
+export type GatewayRevokeRequest = { readonly token: string } | { readonly device_id: string };
+
+/** Seconds or milliseconds since the epoch, or a date text. */
+type GatewayTime = number | string;
+
+interface IssueData {
+  readonly token: string;
+  readonly issued_at: GatewayTime;
+  readonly expires_at: GatewayTime;
+  readonly model_aliases: readonly string[];
+}
+
+export interface GatewayCredentialClientDeps {
+  readonly http: BackendHttp;
+  readonly baseUrl: string;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+}
+
+export const defaultGatewayHttp: BackendHttp = platformHttp;
+
+export class GatewayCredentialClient {
+  private readonly http: BackendHttp;
+  private readonly baseUrl: string;
+  private readonly logger: GatewayCredentialClientDeps['logger'];
+
+  constructor({ http, baseUrl, logger }: GatewayCredentialClientDeps) {
+    this.http = http;
+    this.baseUrl = baseUrl.replace(/\/$/, '');
+    this.logger = logger;
+  }
+
+  async issue(voktToken: string, request: GatewayIssueRequest): Promise<GatewayCredential> {
+    const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_ISSUE_PATH, request);
+    refuseUnlessOk('issue', status);
+    const data = unwrapApiData(body, 'issue', validateIssueData);
+    const issuedAt = parseGatewayTime(data.issued_at);
+    const expiresAt = parseGatewayTime(data.expires_at);
+    if (expiresAt <= issuedAt) throw badResponse('gateway issue returned invalid lifetime');
+    const { device_id: deviceId, sidecar_launch_id: sidecarLaunchId, model_aliases: asked } = request;
+    this.logger?.info(
+      `gateway credential issued: launch=${sidecarLaunchId} aliases=${asked.join(',')} ttlMs=${expiresAt - issuedAt}`,
+    );
+    const modelAliases = [...data.model_aliases];
+    return { token: data.token, issuedAt, expiresAt, modelAliases, sidecarLaunchId, deviceId };
+  }
+
+  async renew(voktToken: string, token: string): Promise<{ expiresAt: number }> {
+    const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_RENEW_PATH, { token });
+    if (status === 409 || status === 422)
+      throw new GatewayCredentialError('renew-rejected', 'gateway cannot extend credential further');
+    refuseUnlessOk('renew', status);
+    const expiresAt = parseGatewayTime(unwrapApiData(body, 'renew', validateRenewData).expires_at);
+    this.logger?.info(`gateway credential renewed: expiresAt=${expiresAt}`);
+    return { expiresAt };
+  }
+
+  /** Never fails: what cannot be revoked runs out by itself. */
+  async revoke(voktToken: string, request: GatewayRevokeRequest): Promise<void> {
+    try {
+      const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_REVOKE_PATH, request);
+      if (status !== 200) {
+        this.logger?.warn(`gateway revoke failed with http ${status}`);
+        return;
+      }
+      unwrapApiData(body, 'revoke', validateRevokeData);
+      this.logger?.info('gateway credential revoked: true');
+    } catch (error) {
+      const reason = error instanceof GatewayCredentialError ? error.kind : 'unknown transport error';
+      this.logger?.warn(`gateway revoke failed: ${reason}`);
+    }
+  }
+
+  async post(voktToken: string, path: string, record: object): Promise<{ status: number; body: string }> {
+    const { status, text } = await callBackend({
+      url: this.baseUrl + path,
+      headers: tokenHeader.bearer(voktToken),
+      json: record,
+      http: this.http,
+    });
+    if (text !== null) return { status, body: text };
+    throw new GatewayCredentialError(
+      'unreachable',
+      status === 0 ? 'gateway endpoint unreachable' : 'gateway response body unreadable',
+    );
+  }
+}
+
+function refuseUnlessOk(endpoint: string, status: number): void {
+  if (status === 401 || status === 403)
+    throw new GatewayCredentialError('auth-required', 'vokt identity rejected by gateway');
+  if (status !== 200)
+    throw new GatewayCredentialError('server-error', `gateway ${endpoint} failed with http ${status}`);
+}
+
+function badResponse(message: string): GatewayCredentialError {
+  return new GatewayCredentialError('bad-response', message);
+}
+
+export function unwrapApiData<T>(
+  body: string,
+  endpoint: 'issue' | 'renew' | 'revoke',
+  isData: (data: Record<string, unknown>) => data is T & Record<string, unknown>,
+): T {
+  const { data, problem } = readEnvelope(body);
+  if (data === null) throw badResponse(`gateway ${endpoint} response ${problem}`);
+  if (!isData(data)) throw badResponse(`gateway ${endpoint} response data does not satisfy DTO`);
+  return data;
+}
+
+type DataOf<T> = T & Record<string, unknown>;
+
+export function validateIssueData(data: Record<string, unknown>): data is DataOf<IssueData> {
+  return (
+    typeof data.token === 'string' &&
+    data.token.startsWith(GATEWAY_TOKEN_STEM) &&
+    isGatewayTimeShape(data.issued_at) &&
+    isGatewayTimeShape(data.expires_at) &&
+    isListOf(data.model_aliases, (alias) => typeof alias === 'string')
+  );
+}
+
+export function validateRenewData(
+  data: Record<string, unknown>,
+): data is DataOf<{ readonly expires_at: GatewayTime }> {
+  return isGatewayTimeShape(data.expires_at);
+}
+
+export function validateRevokeData(
+  data: Record<string, unknown>,
+): data is DataOf<{ readonly revoked: true }> {
+  return data.revoked === true;
+}
+
+export function isGatewayTimeShape(value: unknown): value is GatewayTime {
+  return Number.isFinite(millisecondsOf(value));
+}
+
+export function parseGatewayTime(value: GatewayTime): number {
+  const milliseconds = millisecondsOf(value);
+  if (!Number.isFinite(milliseconds)) throw badResponse('gateway returned invalid time');
+  return milliseconds;
+}
+
+/** Numbers up to 10^12 are seconds: as milliseconds they would lie before 2002. */
+function millisecondsOf(value: unknown): number {
+  if (typeof value === 'string') return Date.parse(value);
+  if (typeof value !== 'number' || !(value > 0)) return Number.NaN;
+  return Math.trunc(value > 1e12 ? value : value * 1000);
+}

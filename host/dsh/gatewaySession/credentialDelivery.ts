@@ -1,0 +1,153 @@
+// Sees to it that the running engine carries the current credential. An engine that lacks it is restarted once for
+// everybody who asks; where that does not help, it gets no turns until it has the credential after all.
+import { withTimeLimit } from '../clock.ts';
+import type { SharedSessionState } from './sessionState.ts';
+
+export type DeliveryResult = { readonly ok: true; readonly restarted: boolean } | { readonly ok: false };
+
+const NOT_RESTARTED: DeliveryResult = { ok: true, restarted: false };
+
+export interface CredentialDelivery {
+  /** Tells the engine's deferred first start that there is a credential. */
+  notifyCredentialAvailable(): void;
+  ensureCredentialDelivery(): Promise<DeliveryResult>;
+  /** An engine that came up by another way than a delivery may carry the credential that a delivery failed on. */
+  noteEngineReady(): void;
+  /** The restart itself, also for a credential that replaces another. */
+  restartEngine(): Promise<void>;
+  forgetFirstStart(): void;
+  /** Resolves once no controlled restart is running. */
+  restartsEnded(): Promise<void>;
+  readonly isDelivering: boolean;
+  readonly isRestarting: boolean;
+}
+
+export function createCredentialDelivery(
+  session: SharedSessionState,
+  scheduleNextCheck: () => void,
+): CredentialDelivery {
+  const { deps, timings } = session;
+  const { logger } = deps;
+  /** The first start is under way and will pick the credential up at launch. */
+  let firstSpawnPending = false;
+  let delivery: Promise<DeliveryResult> | null = null;
+  let restart: Promise<void> | null = null;
+
+  const currentToken = () => session.record.credential?.token ?? null;
+
+  async function ensureCredentialDelivery(): Promise<DeliveryResult> {
+    while (restart !== null && delivery === null) await restart.catch(() => {});
+    if (delivery !== null) return delivery;
+    const engine = deps.sidecarDeliveryProbe?.() ?? null;
+    const token = currentToken();
+    if (engine === null || token === null) return NOT_RESTARTED;
+    // Its next launch reads the credential, unless the launch is what failed: then nobody else tries again.
+    if (!engine.running && !session.deliveryBlocked) return NOT_RESTARTED;
+    if (engine.running && engine.deliveredToken === token) {
+      firstSpawnPending = false;
+      return session.deliveryBlocked ? succeed() : NOT_RESTARTED;
+    }
+    if (firstSpawnPending && engine.deliveredToken === null) return NOT_RESTARTED;
+    delivery = restartForDelivery().finally(() => {
+      delivery = null;
+    });
+    return delivery;
+  }
+
+  async function restartForDelivery(): Promise<DeliveryResult> {
+    firstSpawnPending = false;
+    logger.info('gateway credential delivery restart starting (sidecar running without current token)');
+    await cancelActiveTurns();
+    await waitForDeliveryIdle();
+    if (!deps.restartSidecar) {
+      logger.warn('gateway delivery restart skipped: restart hook not wired');
+      return NOT_RESTARTED;
+    }
+    await deps.prepareRestart?.().catch(() => {});
+    for (;;) {
+      const token = currentToken();
+      // Signed out or revoked meanwhile: nothing is left to deliver, and the state is no longer ours to set.
+      if (token === null) return { ok: false };
+      await restartEngine().catch(() => {});
+      if (engineHasCurrentToken()) return succeed();
+      // A credential adopted after the launch needs one more.
+      if (currentToken() === token) return fail();
+    }
+  }
+
+  async function cancelActiveTurns(): Promise<void> {
+    try {
+      if (deps.cancelActiveTurns) await session.within(deps.cancelActiveTurns());
+    } catch {
+      logger.warn('gateway delivery cancel-active-turns hook failed (continuing)');
+    }
+  }
+
+  async function waitForDeliveryIdle(): Promise<void> {
+    if (session.idleSignal === null) return;
+    const limitReached = () => new Error('turns still running');
+    await withTimeLimit(
+      session.idleSignal.waitForIdle(),
+      timings.deliveryIdleWaitMs,
+      limitReached,
+      deps.clock,
+    ).catch(() => {});
+  }
+
+  async function restartEngine(): Promise<void> {
+    const running = (async () => deps.restartSidecar?.())().finally(() => {
+      restart = null;
+    });
+    restart = running;
+    await running;
+  }
+
+  function engineHasCurrentToken(): boolean {
+    const engine = deps.sidecarDeliveryProbe?.();
+    return (
+      engine?.running === true && engine.deliveredToken !== null && engine.deliveredToken === currentToken()
+    );
+  }
+
+  function succeed(): DeliveryResult {
+    session.deliveryBlocked = false;
+    if (session.state === 'degraded') session.enter('active', null);
+    scheduleNextCheck();
+    logger.info('gateway credential delivered via controlled sidecar restart');
+    return { ok: true, restarted: true };
+  }
+
+  function fail(): DeliveryResult {
+    session.deliveryBlocked = true;
+    session.rest();
+    logger.error('gateway credential delivery restart failed (fail-closed; new turns blocked)');
+    scheduleNextCheck();
+    return { ok: false };
+  }
+
+  return {
+    notifyCredentialAvailable() {
+      if (session.record.credential === null || !deps.deferredSidecarStart) return;
+      if (!deps.deferredSidecarStart()) return;
+      firstSpawnPending = true;
+      logger.info('gateway credential available; deferred sidecar start initiated (single cold load)');
+    },
+    ensureCredentialDelivery,
+    noteEngineReady() {
+      if (session.deliveryBlocked && delivery === null && engineHasCurrentToken()) succeed();
+    },
+    restartEngine,
+    forgetFirstStart() {
+      firstSpawnPending = false;
+    },
+    async restartsEnded() {
+      await Promise.allSettled([delivery, restart]);
+    },
+    get isDelivering() {
+      return delivery !== null;
+    },
+    get isRestarting() {
+      return delivery !== null || restart !== null;
+    },
+  };
+}

@@ -1,0 +1,208 @@
+// Keeps the credential alive: renews it before it runs out, replaces it by a new one when it cannot be extended,
+// and gives it back when its time is over.
+import { randomUUID } from 'node:crypto';
+import type { TimerHandle } from '../clock.ts';
+import { CREDENTIAL_ABSOLUTE_TTL_MS, MAX_CONSECUTIVE_FAILURES } from './contract.ts';
+import {
+  type GatewayCredential,
+  GatewayCredentialError,
+  type GatewayRevokeRequest,
+} from './credentialClient.ts';
+import type { CredentialDelivery } from './credentialDelivery.ts';
+import type { SharedSessionState } from './sessionState.ts';
+import type { GatewaySessionState } from './types.ts';
+
+export type ReissueTrigger = 'renew-rejected' | 'expired' | 'recheck' | 'idle-signal-attached';
+
+/** In these the credential is in trouble already; the next look at it waits a while. */
+const RECHECKED_STATES: readonly GatewaySessionState[] = ['reissue-pending', 'expired', 'degraded'];
+
+export interface CredentialKeeper {
+  issue(voktToken: string, deviceId: string, modelAliases: readonly string[]): Promise<GatewayCredential>;
+  /** Never fails and ends within the call limit. */
+  revoke(voktToken: string, request: GatewayRevokeRequest): Promise<void>;
+  /** One check waits at a time; each call replaces the one before. */
+  scheduleNextCheck(): void;
+  cancelNextCheck(): void;
+  noteIdleSignalAttached(): void;
+  /** True from the idle moment in which the credential is replaced until the engine's restart begins. */
+  readonly refusesTurns: boolean;
+}
+
+export function createCredentialKeeper(
+  session: SharedSessionState,
+  delivery: CredentialDelivery,
+): CredentialKeeper {
+  const { deps, timings } = session;
+  const { client, clock, logger } = deps;
+  let checkTimer: TimerHandle = null;
+  /** The credential that a refresh step is working on. A step for an earlier one may still be on its way out. */
+  let inHand: GatewayCredential | null = null;
+  /** The credential whose replacement keeps new turns out. */
+  let closedFor: GatewayCredential | null = null;
+  let lastFailure: string | null = null;
+
+  async function issue(
+    voktToken: string,
+    deviceId: string,
+    modelAliases: readonly string[],
+  ): Promise<GatewayCredential> {
+    const request = {
+      device_id: deviceId,
+      sidecar_launch_id: randomUUID(),
+      model_aliases: [...modelAliases],
+    };
+    const credential = await session.within(client.issue(voktToken, request));
+    deps.redactor.register(credential.token);
+    return credential;
+  }
+
+  async function revoke(voktToken: string, request: GatewayRevokeRequest): Promise<void> {
+    const unreachable = () => logger.warn('gateway revoke failed: unreachable');
+    await session.within(client.revoke(voktToken, request)).catch(unreachable);
+  }
+
+  function cancelNextCheck(): void {
+    clock.clearTimeout(checkTimer);
+    checkTimer = null;
+  }
+
+  function scheduleNextCheck(): void {
+    cancelNextCheck();
+    const { credential } = session.record;
+    if (session.disposed || credential === null) return;
+    checkTimer = clock.setTimeout(() => void runStep(check), delayOfNextCheck(credential));
+  }
+
+  function delayOfNextCheck(credential: GatewayCredential): number {
+    if (RECHECKED_STATES.includes(session.state)) return timings.idleRecheckIntervalMs;
+    const remaining = credential.expiresAt - clock.now();
+    return remaining <= 0 ? 0 : Math.max(remaining - timings.renewThresholdMs + 1, 1);
+  }
+
+  /** One step at a time for a credential; what comes next is scheduled at its end. */
+  async function runStep(step: (credential: GatewayCredential, voktToken: string) => Promise<void>) {
+    const { credential, voktToken } = session.record;
+    if (session.disposed || credential === null || voktToken === null || credential === inHand) return;
+    inHand = credential;
+    await step(credential, voktToken);
+    if (inHand === credential) inHand = null;
+    scheduleNextCheck();
+  }
+
+  async function check(credential: GatewayCredential, voktToken: string): Promise<void> {
+    const { state } = session;
+    // Only a new sign-in or a delivery helps here; what the network or the gateway did may have passed.
+    if (state === 'degraded' && (session.deliveryBlocked || lastFailure === 'auth-required')) return;
+    const remaining = credential.expiresAt - clock.now();
+    if (remaining >= timings.renewThresholdMs) return;
+    if (remaining > 0) await renew(credential, voktToken);
+    else if (RECHECKED_STATES.includes(state)) await reissue('recheck', credential, voktToken);
+    else {
+      session.enter('expired', 'credential-expired');
+      logger.warn('gateway credential expired; new turns blocked until re-bootstrap');
+      await reissue('expired', credential, voktToken);
+    }
+  }
+
+  async function renew(credential: GatewayCredential, voktToken: string): Promise<void> {
+    session.enter('renewing');
+    try {
+      const answer = await session.within(client.renew(voktToken, credential.token));
+      if (session.record.credential !== credential) return;
+      const expiresAt = Math.min(answer.expiresAt, credential.issuedAt + CREDENTIAL_ABSOLUTE_TTL_MS);
+      if (expiresAt <= credential.expiresAt)
+        throw new GatewayCredentialError('renew-rejected', 'gateway renew did not extend credential');
+      holdRefreshed({ ...credential, expiresAt });
+    } catch (error) {
+      if (error instanceof GatewayCredentialError && error.kind === 'renew-rejected')
+        await reissue('renew-rejected', credential, voktToken);
+      else recordRefreshFailure(error, credential);
+    }
+  }
+
+  function holdRefreshed(credential: GatewayCredential): void {
+    session.record = { ...session.record, credential };
+    session.consecutiveFailures = 0;
+    session.rest(null);
+  }
+
+  function recordRefreshFailure(error: unknown, credential: GatewayCredential): void {
+    if (session.record.credential !== credential) return;
+    lastFailure = error instanceof GatewayCredentialError ? error.kind : 'unknown';
+    session.consecutiveFailures += 1;
+    logger.warn(`gateway refresh failed (${lastFailure}); consecutive=${session.consecutiveFailures}`);
+    if (session.consecutiveFailures >= MAX_CONSECUTIVE_FAILURES) {
+      session.enter('degraded', 'relogin-required');
+      logger.error('gateway refresh failures exhausted; re-login required');
+    } else if (session.state !== 'reissue-pending' && session.state !== 'expired') session.rest();
+  }
+
+  async function reissue(trigger: ReissueTrigger, old: GatewayCredential, voktToken: string): Promise<void> {
+    if (session.record.credential !== old || session.deliveryBlocked) return;
+    session.enter('reissue-pending');
+    if (delivery.isDelivering) return;
+    if (session.idleSignal === null) {
+      logger.info('gateway reissue waiting for idle signal (frozen until S2-02/S2-03 wiring)');
+      return;
+    }
+    let held = old;
+    try {
+      const fresh = await obtainReplacement(old, voktToken);
+      if (fresh === null) return;
+      held = fresh;
+      session.deliveryBlocked = false;
+      holdRefreshed(fresh);
+      // The engine works with the old one until it has been stopped.
+      await delivery.restartEngine().finally(() => revoke(voktToken, { token: old.token }));
+      logger.info(`gateway credential reissued (${trigger})`);
+    } catch (error) {
+      recordRefreshFailure(error, held);
+    } finally {
+      if (closedFor === old) closedFor = null;
+    }
+  }
+
+  /** Comes when no turn is running, and keeps new ones out; null when the old credential is no longer held. */
+  async function obtainReplacement(
+    old: GatewayCredential,
+    voktToken: string,
+  ): Promise<GatewayCredential | null> {
+    const isWanted = () => !session.disposed && session.record.credential === old && !delivery.isDelivering;
+    await closeToTurns(old);
+    if (!isWanted()) return null;
+    const fresh = await issue(voktToken, old.deviceId, old.modelAliases);
+    // Where this machine's clock is ahead, each new credential has run out, and restarts for them would never end.
+    const isUsable = () => isWanted() && fresh.expiresAt > clock.now();
+    if (isUsable()) await deps.prepareRestart?.().catch(() => {});
+    // The next turn of the engine's queue may have begun since.
+    if (isUsable()) await closeToTurns(old);
+    if (isUsable()) return fresh;
+    void revoke(voktToken, { token: fresh.token });
+    if (!isWanted()) return null;
+    throw new GatewayCredentialError('bad-response', 'gateway issued an expired credential');
+  }
+
+  async function closeToTurns(credential: GatewayCredential): Promise<void> {
+    do {
+      if (closedFor === credential) closedFor = null;
+      await session.idleSignal?.waitForIdle();
+      if (session.record.credential !== credential) return;
+      closedFor = credential;
+    } while (session.idleSignal?.isIdle?.() === false);
+  }
+
+  return {
+    issue,
+    revoke,
+    scheduleNextCheck,
+    cancelNextCheck,
+    noteIdleSignalAttached() {
+      if (session.state !== 'reissue-pending') return;
+      void runStep((credential, voktToken) => reissue('idle-signal-attached', credential, voktToken));
+    },
+    get refusesTurns() {
+      return closedFor !== null && closedFor === session.record.credential;
+    },
+  };
+}

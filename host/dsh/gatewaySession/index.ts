@@ -1,0 +1,189 @@
+// The one owner of the model credential: the user's backend token comes in, a credential is obtained for it, kept
+// alive, brought to the engine, and given back when the user or the engine has gone.
+import { resolveVoktTokenUserId } from '../grayscalePolicy.ts';
+import { createGatewayBootstrap, type GatewayBootstrap } from './bootstrap.ts';
+import {
+  DEFAULT_DELIVERY_IDLE_WAIT_MS,
+  GATEWAY_CALL_TIMEOUT_MS,
+  IDLE_RECHECK_INTERVAL_MS,
+  RENEW_THRESHOLD_MS,
+} from './contract.ts';
+import type { GatewayCredential, GatewayRevokeRequest } from './credentialClient.ts';
+import { type CredentialDelivery, createCredentialDelivery } from './credentialDelivery.ts';
+import { type CredentialKeeper, createCredentialKeeper } from './credentialKeeper.ts';
+import { createIdleCounter, type IdleCounter } from './idleCounter.ts';
+import { NOBODY, type SessionRecord, SharedSessionState, type SignIn } from './sessionState.ts';
+import type {
+  GatewayBootstrapInput,
+  GatewayBootstrapOutcome,
+  GatewaySessionHealth,
+  GatewaySessionManagerDeps,
+  IdleSignal,
+} from './types.ts';
+
+export * from './contract.ts';
+export * from './credentialClient.ts';
+export { createGatewayRedactor, type GatewayRedactor } from './gatewayRedactor.ts';
+export type * from './types.ts';
+
+export class GatewaySessionManager {
+  private readonly deps: GatewaySessionManagerDeps;
+  private readonly session: SharedSessionState;
+  private readonly idle: IdleCounter;
+  private readonly delivery: CredentialDelivery;
+  private readonly keeper: CredentialKeeper;
+  private readonly bootstraps: GatewayBootstrap;
+  private formerSessionEnded: Promise<unknown> = Promise.resolve();
+
+  constructor(deps: GatewaySessionManagerDeps) {
+    this.deps = deps;
+    this.idle = createIdleCounter(deps.logger);
+    const timings = {
+      renewThresholdMs: RENEW_THRESHOLD_MS,
+      idleRecheckIntervalMs: IDLE_RECHECK_INTERVAL_MS,
+      callTimeoutMs: GATEWAY_CALL_TIMEOUT_MS,
+      deliveryIdleWaitMs: DEFAULT_DELIVERY_IDLE_WAIT_MS,
+      ...deps.timings,
+    };
+    const idleSignal = deps.idleSignal === undefined ? this.idle : deps.idleSignal;
+    this.session = new SharedSessionState(deps, timings, idleSignal);
+    this.delivery = createCredentialDelivery(this.session, () => this.keeper.scheduleNextCheck());
+    this.keeper = createCredentialKeeper(this.session, this.delivery);
+    this.bootstraps = createGatewayBootstrap({
+      session: this.session,
+      keeper: this.keeper,
+      delivery: this.delivery,
+      signInOf: (voktToken) => this.signInOf(voktToken),
+      formerSessionEnded: async () => void (await this.formerSessionEnded),
+    });
+    if (idleSignal === this.idle)
+      deps.logger.info('gateway session idle signal attached (in-flight counter + projected active turns)');
+  }
+
+  /** Counts one call that is talking to the engine, until its handle is released. */
+  trackInFlight(): { release(): void } {
+    return this.idle.trackInFlight();
+  }
+
+  get inFlightCount(): number {
+    return this.idle.inFlight;
+  }
+
+  /** Takes the number of turns that all subscriptions together see running. */
+  noteObservedActiveTurns(count: number): void {
+    this.idle.noteObservedActiveTurns(count);
+  }
+
+  get observedActiveTurnCount(): number {
+    return this.idle.activeTurns;
+  }
+
+  isIdle(): boolean {
+    return this.idle.isIdle();
+  }
+
+  attachIdleSignal(signal: IdleSignal): void {
+    this.session.idleSignal = signal;
+    this.deps.logger.info('gateway session idle signal attached');
+    this.keeper.noteIdleSignalAttached();
+  }
+
+  /** For the engine's environment only. */
+  currentCredentialToken(): string | null {
+    return this.session.record.credential?.token ?? null;
+  }
+
+  currentModelAliases(): string[] {
+    return [...(this.session.record.credential?.modelAliases ?? [])];
+  }
+
+  /** For the headers of the host's own backend calls; read it at each call. */
+  currentVoktTokenSnapshot(): string | null {
+    return this.session.record.voktToken;
+  }
+
+  canStartNewTurn(): boolean {
+    const { disposed, state, deliveryBlocked, record } = this.session;
+    if (disposed || state === 'revoked' || deliveryBlocked) return false;
+    if (this.delivery.isRestarting || this.keeper.refusesTurns) return false;
+    return record.credential !== null && record.credential.expiresAt > this.deps.clock.now();
+  }
+
+  health(): GatewaySessionHealth {
+    const { state: status, detail } = this.session;
+    return detail === null ? { status } : { status, detail };
+  }
+
+  /** While this is true, an engine that stops is about to come back: its credential must not be revoked. */
+  get isReissueRestartInProgress(): boolean {
+    return this.delivery.isRestarting;
+  }
+
+  /** Never fails; a token of another user than the session's first ends that session. */
+  bootstrap(input: GatewayBootstrapInput): Promise<GatewayBootstrapOutcome> {
+    return this.bootstraps.bootstrap(input);
+  }
+
+  notifyCredentialAvailable(): void {
+    this.delivery.notifyCredentialAvailable();
+  }
+
+  /** To be called whenever the engine has become ready, however it was started. */
+  noteSidecarReady(): void {
+    this.delivery.noteEngineReady();
+  }
+
+  revokeForSidecarStop(): Promise<void> {
+    return this.revokeCurrent('sidecar-stop', ({ token }) => ({ token }));
+  }
+
+  revokeForDeviceRevocation(): Promise<void> {
+    return this.revokeCurrent('device-revoked', ({ deviceId }) => ({ device_id: deviceId }));
+  }
+
+  /** The user has signed out: nothing of the session stays, the engine included. Sign-ins wait for its end. */
+  async revokeForLogout(): Promise<void> {
+    const revoked = this.revokeCurrent('user-logout', ({ token }) => ({ token }), NOBODY);
+    const stopped = (async () => this.deps.stopSidecar?.())();
+    const ended = Promise.allSettled([this.formerSessionEnded, stopped, this.delivery.restartsEnded()]);
+    this.formerSessionEnded = ended;
+    await Promise.all([revoked, ended]);
+  }
+
+  /** As `revokeForLogout` when the token belongs to another user than the session; otherwise nothing. */
+  async endSessionOfOtherUser(voktToken: string): Promise<void> {
+    const { signIn } = this.session.record;
+    if (signIn !== null && signIn.userId !== resolveVoktTokenUserId(voktToken)) await this.revokeForLogout();
+  }
+
+  private signInOf(voktToken: string): SignIn {
+    void this.endSessionOfOtherUser(voktToken);
+    const signIn = this.session.record.signIn ?? { userId: resolveVoktTokenUserId(voktToken) };
+    this.session.record = { ...this.session.record, signIn };
+    return signIn;
+  }
+
+  private async revokeCurrent(
+    reason: string,
+    requestFor: (credential: GatewayCredential) => GatewayRevokeRequest,
+    remaining?: SessionRecord,
+  ): Promise<void> {
+    const { credential, voktToken } = this.session.record;
+    this.keeper.cancelNextCheck();
+    this.session.record = remaining ?? { ...this.session.record, credential: null };
+    this.session.deliveryBlocked = false;
+    this.session.enter('revoked', null);
+    this.bootstraps.forgetAnswers();
+    this.delivery.forgetFirstStart();
+    this.deps.deferredSidecarReset?.();
+    if (credential === null || voktToken === null) return;
+    this.deps.logger.info(`gateway credential revocation (${reason})`);
+    await this.keeper.revoke(voktToken, requestFor(credential));
+  }
+
+  /** The end: no turn, no refresh and no credential after this. What is held can still be revoked. */
+  dispose(): void {
+    this.session.disposed = true;
+    this.keeper.cancelNextCheck();
+  }
+}

@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestSession, HOUR, MINUTE, tokenOf } from './testSession.ts';
+
+/** Half an hour before the end of a credential that lasts two. */
+const RENEWAL_DUE = 90 * MINUTE + 1;
+
+type World = ReturnType<typeof createTestSession>;
+
+interface Race {
+  readonly name: string;
+  run(world: World): Promise<unknown>;
+  /** The credential that is held in the end and the engine's; null for none. */
+  readonly held: string | null;
+  readonly events: readonly string[];
+}
+
+const RACES: readonly Race[] = [
+  {
+    name: 'two bootstraps of one user need one restart of an engine without a credential',
+    async run({ signIn, engine, clock }) {
+      engine.running = true;
+      const both = [signIn('anna'), signIn('anna')];
+      await clock.advance(0);
+      assert.deepEqual(
+        (await Promise.all(both)).map(({ ok }) => ok),
+        [true, true],
+      );
+    },
+    held: 'c2',
+    events: [
+      'issue morvelin-desktop for anna',
+      'issue morvelin-desktop for anna',
+      'revoke c1 for anna',
+      'restart with c2',
+    ],
+  },
+  {
+    name: "an answer that comes after another user's changes nothing for that user",
+    async run({ signIn, hold, clock }) {
+      const answerAnna = hold('issue');
+      const anna = signIn('anna');
+      await clock.advance(0);
+      const bruno = signIn('bruno');
+      await clock.advance(0);
+      answerAnna();
+      assert.equal((await bruno).ok, true);
+      const failure = {
+        kind: 'internal-error',
+        message: 'gateway bootstrap internal error',
+        retryable: false,
+      };
+      assert.deepEqual(await anna, { ok: false, failure });
+    },
+    held: 'c1',
+    events: [
+      'issue morvelin-desktop for anna',
+      'engine stopped',
+      'issue morvelin-desktop for bruno',
+      'start with c1',
+      'revoke c2 for anna',
+    ],
+  },
+  {
+    name: 'a sign-out during a reissue leaves nothing behind',
+    async run({ session, signIn, gateway, hold, clock }) {
+      await signIn('anna');
+      gateway.statuses.renew.push(409);
+      const answer = hold('issue');
+      await clock.advance(RENEWAL_DUE);
+      const signedOut = session.revokeForLogout();
+      answer();
+      await signedOut;
+      await clock.advance(HOUR);
+      assert.equal(session.currentVoktTokenSnapshot(), null);
+    },
+    held: null,
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'renew c1 for anna',
+      'issue morvelin-desktop for anna',
+      'revoke c1 for anna',
+      'engine stopped',
+      'revoke c2 for anna',
+    ],
+  },
+  {
+    name: 'a renewal that ends after a delivery has failed does not hide the failure',
+    async run({ session, signIn, engine, hold, clock }) {
+      await signIn('anna');
+      const renewed = hold('renew');
+      await clock.advance(RENEWAL_DUE);
+      engine.token = null;
+      engine.broken = true;
+      assert.equal((await signIn('anna')).ok, false);
+      renewed();
+      await clock.advance(0);
+      assert.deepEqual(session.health(), { status: 'degraded', detail: 'sidecar-delivery-failed' });
+      assert.equal(session.canStartNewTurn(), false);
+      engine.broken = false;
+      engine.launch('self-heal');
+      session.noteSidecarReady();
+      assert.deepEqual(session.health(), { status: 'active' });
+    },
+    held: 'c1',
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'renew c1 for anna',
+      'restart with nothing',
+      'self-heal with c1',
+    ],
+  },
+  {
+    name: 'a sign-in waits until the engine of the user before has stopped',
+    async run({ session, signIn, hold, clock }) {
+      await signIn('anna');
+      const stopped = hold('stop');
+      const ended = session.endSessionOfOtherUser(tokenOf('bruno'));
+      const bruno = signIn('bruno');
+      await clock.advance(0);
+      assert.equal(session.currentCredentialToken(), null);
+      stopped();
+      await ended;
+      assert.equal((await bruno).ok, true);
+    },
+    held: 'c2',
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'revoke c1 for anna',
+      'engine stopped',
+      'issue morvelin-desktop for bruno',
+      'start with c2',
+    ],
+  },
+  {
+    name: 'a bootstrap during the restart of a reissue needs none of its own',
+    async run({ session, signIn, gateway, hold, clock }) {
+      await signIn('anna');
+      gateway.statuses.renew.push(409);
+      const restarted = hold('restart');
+      await clock.advance(RENEWAL_DUE);
+      assert.equal(session.canStartNewTurn(), false);
+      const second = signIn('anna');
+      await clock.advance(0);
+      restarted();
+      assert.equal((await second).ok, true);
+      assert.equal(session.canStartNewTurn(), true);
+    },
+    held: 'c2',
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'renew c1 for anna',
+      'issue morvelin-desktop for anna',
+      'restart with c2',
+      'revoke c1 for anna',
+    ],
+  },
+  {
+    name: 'quitting during a bootstrap adopts nothing',
+    async run({ session, signIn, hold, clock }) {
+      const answer = hold('issue');
+      const anna = signIn('anna');
+      await clock.advance(0);
+      session.dispose();
+      await session.revokeForSidecarStop();
+      answer();
+      assert.equal((await anna).ok, false);
+      assert.equal((await signIn('anna')).ok, false);
+    },
+    held: null,
+    events: ['issue morvelin-desktop for anna', 'revoke c1 for anna'],
+  },
+];
+
+for (const { name, run, held, events } of RACES) {
+  test(name, async () => {
+    const world = createTestSession();
+    await run(world);
+    await world.clock.advance(0);
+    const token = world.session.currentCredentialToken();
+    assert.deepEqual(world.takeEvents(), events);
+    assert.equal(token?.replace(/^.*_/, '') ?? null, held);
+    assert.equal(world.engine.token, token);
+  });
+}

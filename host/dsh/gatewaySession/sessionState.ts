@@ -1,0 +1,79 @@
+// Whose session it is, with which credential, and how that credential is doing. The tasks of the session share it.
+import { type GatewayCredential, withGatewayTimeout } from './credentialClient.ts';
+import type {
+  GatewaySessionDetail,
+  GatewaySessionManagerDeps,
+  GatewaySessionState,
+  GatewayTimings,
+  IdleSignal,
+} from './types.ts';
+
+/** A new object for each sign-in, so that an answer which comes after the user has changed is told by it. */
+export interface SignIn {
+  /** Null for tokens that name no user: these count as one user. */
+  readonly userId: string | null;
+}
+
+/** Replaced as a whole; all of it belongs to one user. */
+export interface SessionRecord {
+  readonly signIn: SignIn | null;
+  /** With which the newest credential was obtained. It outlives the credential, but not the sign-in. */
+  readonly voktToken: string | null;
+  readonly credential: GatewayCredential | null;
+}
+
+export const NOBODY: SessionRecord = { signIn: null, voktToken: null, credential: null };
+
+export class SharedSessionState {
+  readonly deps: GatewaySessionManagerDeps;
+  readonly timings: GatewayTimings;
+  idleSignal: IdleSignal | null;
+
+  record: SessionRecord = NOBODY;
+  /** Of this machine, whoever uses it. */
+  deviceId: string | null = null;
+  /** Refresh failures in a row. */
+  consecutiveFailures = 0;
+  /** The engine could not be given the current credential, so it gets no turns. */
+  deliveryBlocked = false;
+  disposed = false;
+
+  private current: GatewaySessionState = 'unconfigured';
+  private currentDetail: GatewaySessionDetail | null = null;
+
+  constructor(deps: GatewaySessionManagerDeps, timings: GatewayTimings, idleSignal: IdleSignal | null) {
+    this.deps = deps;
+    this.timings = timings;
+    this.idleSignal = idleSignal;
+  }
+
+  get state(): GatewaySessionState {
+    return this.current;
+  }
+
+  get detail(): GatewaySessionDetail | null {
+    return this.currentDetail;
+  }
+
+  enter(state: GatewaySessionState, detail: GatewaySessionDetail | null = this.currentDetail): void {
+    this.currentDetail = detail;
+    if (state === this.current) return;
+    this.current = state;
+    this.deps.logger.info(`gateway session state -> ${state}`);
+  }
+
+  /** The state between two refresh steps. */
+  rest(detail: GatewaySessionDetail | null = this.currentDetail): void {
+    if (this.deliveryBlocked) this.enter('degraded', 'sidecar-delivery-failed');
+    else this.enter('active', detail);
+  }
+
+  /** Whether work that was begun under this sign-in may still change anything. */
+  isCurrent(signIn: SignIn): boolean {
+    return !this.disposed && this.record.signIn === signIn;
+  }
+
+  within<T>(call: Promise<T>): Promise<T> {
+    return withGatewayTimeout(call, this.timings.callTimeoutMs, this.deps.clock);
+  }
+}

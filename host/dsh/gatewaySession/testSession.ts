@@ -1,0 +1,126 @@
+// For tests: a gateway session between a scripted gateway and an engine that remembers with which credential it was
+// launched. Everything that happens to either is written into one list, in order.
+import type { BackendHttpRequest, BackendHttpResponse } from '../backendClient.ts';
+import { createRedactor } from '../redaction.ts';
+import { createTestClock } from '../testClock.ts';
+import {
+  createGatewayRedactor,
+  GATEWAY_TOKEN_STEM,
+  GatewayCredentialClient,
+  GatewaySessionManager,
+  type GatewaySessionManagerDeps,
+} from './index.ts';
+
+export const MINUTE = 60_000;
+export const HOUR = 60 * MINUTE;
+
+/** A backend token of the named user. */
+export function tokenOf(user: string): string {
+  return `head.${Buffer.from(JSON.stringify({ userId: user })).toString('base64url')}.sign`;
+}
+
+function userOf(request: BackendHttpRequest): string {
+  const payload = request.headers['vokt-auth'].split('.')[1];
+  return JSON.parse(Buffer.from(payload, 'base64url').toString()).userId;
+}
+
+type Endpoint = 'issue' | 'renew' | 'revoke' | 'restart' | 'stop';
+
+export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> = {}) {
+  const clock = createTestClock();
+  const events: string[] = [];
+  const holds: { readonly at: Endpoint; readonly released: Promise<void> }[] = [];
+  let issued = 0;
+
+  const gateway = {
+    /** Statuses of the next answers; 200 when none is left. 0 is no answer at all. */
+    statuses: { issue: [], renew: [], revoke: [] } as Record<string, number[]>,
+    issueLifetimeMs: 2 * HOUR,
+    renewLifetimeMs: 2 * HOUR,
+  };
+
+  /** Makes the next step of this kind wait; the result lets it go on. */
+  function hold(at: Endpoint): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    holds.push({ at, released: promise });
+    return resolve;
+  }
+
+  async function passHold(at: Endpoint): Promise<void> {
+    const index = holds.findIndex((held) => held.at === at);
+    if (index !== -1) await holds.splice(index, 1)[0].released;
+  }
+
+  const short = (token: string | null) => token?.slice(GATEWAY_TOKEN_STEM.length) ?? 'nothing';
+
+  async function http(url: string, request: BackendHttpRequest): Promise<BackendHttpResponse> {
+    const endpoint = url.slice(url.lastIndexOf('/') + 1) as Endpoint;
+    const record = JSON.parse(String(request.body));
+    const subject = record.token ? short(record.token) : record.device_id;
+    events.push(`${endpoint} ${subject} for ${userOf(request)}`);
+    await passHold(endpoint);
+    const status = gateway.statuses[endpoint].shift() ?? 200;
+    if (status === 0) throw new Error('no network');
+    const now = clock.now();
+    const data: Record<string, object> = {
+      issue: () => ({
+        token: `${GATEWAY_TOKEN_STEM}c${++issued}`,
+        // The gateway's clock; a negative lifetime shows how ours can be ahead of it.
+        issued_at: now - 5 * HOUR * Number(gateway.issueLifetimeMs < 0),
+        expires_at: now + gateway.issueLifetimeMs,
+        model_aliases: record.model_aliases,
+      }),
+      renew: () => ({ expires_at: now + gateway.renewLifetimeMs }),
+      revoke: () => ({ revoked: true }),
+    };
+    const answer = status === 200 ? (data[endpoint] as () => object)() : {};
+    return { status, text: async () => JSON.stringify({ data: answer }) };
+  }
+
+  const engine = {
+    running: false,
+    token: null as string | null,
+    /** An engine that is broken does not come up. */
+    broken: false,
+    launch(how: string) {
+      engine.running = !engine.broken;
+      engine.token = engine.running ? session.currentCredentialToken() : null;
+      events.push(`${how} with ${short(engine.token)}`);
+    },
+  };
+
+  const lines: string[] = [];
+  const log = (line: unknown) => void lines.push(String(line));
+  const logger = { info: log, warn: log, error: log };
+  const session: GatewaySessionManager = new GatewaySessionManager({
+    client: new GatewayCredentialClient({ http, baseUrl: 'http://gateway.test', logger }),
+    clock,
+    logger,
+    redactor: createGatewayRedactor(createRedactor()),
+    async restartSidecar() {
+      engine.running = false;
+      await passHold('restart');
+      engine.launch('restart');
+    },
+    async stopSidecar() {
+      await passHold('stop');
+      engine.running = false;
+      engine.token = null;
+      events.push('engine stopped');
+    },
+    sidecarDeliveryProbe: () => ({ running: engine.running, deliveredToken: engine.token }),
+    deferredSidecarStart() {
+      if (engine.running) return false;
+      engine.launch('start');
+      return true;
+    },
+    ...overrides,
+  });
+
+  let requests = 0;
+  const signIn = (user: string, more: object = {}) =>
+    session.bootstrap({ requestId: `request-${++requests}`, voktToken: tokenOf(user), ...more });
+  /** What has happened since the last look. */
+  const takeEvents = () => events.splice(0);
+  return { session, signIn, gateway, engine, clock, hold, takeEvents, lines };
+}

@@ -1,0 +1,198 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestSession, HOUR, MINUTE } from './testSession.ts';
+
+const RENEWAL_DUE = 90 * MINUTE + 1;
+
+async function signedIn(overrides = {}) {
+  const world = createTestSession(overrides);
+  assert.equal((await world.signIn('anna')).ok, true);
+  world.takeEvents();
+  return world;
+}
+
+test('a credential is renewed in its last half hour, for twelve hours in all, and then replaced', async () => {
+  const { session, clock, takeEvents } = await signedIn();
+  await clock.advance(RENEWAL_DUE - 1);
+  assert.deepEqual(takeEvents(), []);
+  await clock.advance(1);
+  assert.deepEqual(takeEvents(), ['renew c1 for anna']);
+  // The last extension ends at twelve hours; half an hour before that the gateway has no more to give.
+  await clock.advance(11.5 * HOUR - RENEWAL_DUE);
+  assert.deepEqual(new Set(takeEvents()), new Set(['renew c1 for anna']));
+  assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
+  await clock.advance(1);
+  assert.deepEqual(takeEvents(), [
+    'renew c1 for anna',
+    'issue morvelin-desktop for anna',
+    'restart with c2',
+    'revoke c1 for anna',
+  ]);
+  assert.deepEqual(session.health(), { status: 'active' });
+});
+
+test('a replacement waits for running turns and for the one that was next in the queue', async () => {
+  const { session, gateway, clock, hold, takeEvents } = await signedIn();
+  gateway.statuses.renew.push(422);
+  const prompt = session.trackInFlight();
+  session.noteObservedActiveTurns(1);
+  await clock.advance(RENEWAL_DUE);
+  prompt.release();
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), ['renew c1 for anna']);
+  assert.deepEqual(session.health(), { status: 'reissue-pending' });
+  assert.equal(session.canStartNewTurn(), true);
+
+  const answer = hold('issue');
+  session.noteObservedActiveTurns(0);
+  await clock.advance(0);
+  assert.equal(session.canStartNewTurn(), false);
+  session.noteObservedActiveTurns(1);
+  answer();
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), ['issue morvelin-desktop for anna']);
+  assert.equal(session.canStartNewTurn(), true);
+
+  session.noteObservedActiveTurns(0);
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), ['restart with c2', 'revoke c1 for anna']);
+  assert.equal(session.canStartNewTurn(), true);
+});
+
+const OUTAGES: readonly { name: string; renewals: number[]; lastsMs: number; ending: readonly string[] }[] = [
+  {
+    name: 'a short outage ends with a renewal',
+    renewals: [0, 0, 0],
+    lastsMs: 5 * MINUTE,
+    ending: ['renew c1 for anna'],
+  },
+  {
+    name: 'an outage that outlasts the credential ends with a new one',
+    renewals: Array(9).fill(503),
+    lastsMs: 35 * MINUTE,
+    ending: ['issue morvelin-desktop for anna', 'restart with c2', 'revoke c1 for anna'],
+  },
+];
+
+for (const { name, renewals, lastsMs, ending } of OUTAGES)
+  test(name, async () => {
+    const { session, gateway, clock, takeEvents } = await signedIn();
+    gateway.statuses.renew = [...renewals];
+    await clock.advance(RENEWAL_DUE + 2);
+    assert.deepEqual(takeEvents(), Array(3).fill('renew c1 for anna'));
+    assert.deepEqual(session.health(), { status: 'degraded', detail: 'relogin-required' });
+    assert.equal(session.canStartNewTurn(), true);
+    await clock.advance(lastsMs);
+    assert.deepEqual(takeEvents().slice(-ending.length), ending);
+    assert.deepEqual(session.health(), { status: 'active' });
+    assert.equal(session.canStartNewTurn(), true);
+  });
+
+test('a refused identity is not tried again and ends with the credential', async () => {
+  const { session, gateway, clock, takeEvents } = await signedIn();
+  gateway.statuses.renew = [401, 401, 401];
+  await clock.advance(RENEWAL_DUE + HOUR);
+  assert.equal(takeEvents().length, 3);
+  assert.deepEqual(session.health(), { status: 'degraded', detail: 'relogin-required' });
+  assert.equal(session.canStartNewTurn(), false);
+});
+
+test('a machine whose clock is ahead does not restart its engine for ever', async () => {
+  const { session, gateway, clock, takeEvents } = await signedIn();
+  gateway.statuses.renew.push(409);
+  gateway.issueLifetimeMs = -HOUR;
+  await clock.advance(RENEWAL_DUE);
+  assert.deepEqual(takeEvents(), [
+    'renew c1 for anna',
+    'issue morvelin-desktop for anna',
+    'revoke c2 for anna',
+  ]);
+  assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
+  await clock.advance(24 * HOUR);
+  assert.equal(
+    takeEvents().some((event) => event.startsWith('restart')),
+    false,
+  );
+});
+
+test('an engine that cannot be given the credential gets no turns until a later restart helps', async () => {
+  const { session, engine, signIn, takeEvents } = await signedIn();
+  engine.token = 'an older one';
+  engine.broken = true;
+  const failure = {
+    kind: 'internal-error',
+    message: 'sidecar credential delivery restart failed',
+    retryable: true,
+  };
+  const request = { requestId: 'repeated' };
+  assert.deepEqual(await signIn('anna', request), { ok: false, failure });
+  assert.deepEqual(session.health(), { status: 'degraded', detail: 'sidecar-delivery-failed' });
+  assert.equal(session.canStartNewTurn(), false);
+  engine.broken = false;
+  assert.equal((await signIn('anna', request)).ok, true);
+  assert.equal(session.canStartNewTurn(), true);
+  assert.deepEqual(takeEvents(), ['restart with nothing', 'restart with c1']);
+});
+
+test('turns that do not end hold a delivery up for ten seconds and no longer', async () => {
+  const cancelled: string[] = [];
+  const { session, engine, signIn, clock, takeEvents } = await signedIn({
+    cancelActiveTurns: async () => void cancelled.push('all'),
+  });
+  engine.token = null;
+  session.noteObservedActiveTurns(1);
+  const again = signIn('anna');
+  await clock.advance(9_999);
+  assert.deepEqual([cancelled, takeEvents()], [['all'], []]);
+  assert.equal(session.canStartNewTurn(), false);
+  assert.equal(session.isReissueRestartInProgress, true);
+  await clock.advance(1);
+  assert.equal((await again).ok, true);
+  assert.deepEqual(takeEvents(), ['restart with c1']);
+});
+
+test('each revocation drops the credential, and only a sign-out forgets the user', async () => {
+  const cases = [
+    ['revokeForSidecarStop', ['revoke c1 for anna'], true],
+    ['revokeForDeviceRevocation', ['revoke morvelin-desktop for anna'], true],
+    ['revokeForLogout', ['revoke c1 for anna', 'engine stopped'], false],
+  ] as const;
+  for (const [operation, events, keepsToken] of cases) {
+    const { session, clock, takeEvents } = await signedIn();
+    await session[operation]();
+    assert.deepEqual(takeEvents(), events);
+    assert.deepEqual(session.health(), { status: 'revoked' });
+    assert.equal(session.canStartNewTurn(), false);
+    assert.equal(session.currentVoktTokenSnapshot() !== null, keepsToken);
+    assert.deepEqual(clock.pending(), []);
+    await session.revokeForSidecarStop();
+    assert.deepEqual(takeEvents(), []);
+  }
+});
+
+test('a gateway that does not answer holds a revocation up for ten seconds', async () => {
+  const { session, hold, clock } = await signedIn();
+  hold('revoke');
+  let ended = false;
+  const revoked = session.revokeForSidecarStop().then(() => {
+    ended = true;
+  });
+  await clock.advance(9_999);
+  assert.equal(ended, false);
+  await clock.advance(1);
+  await revoked;
+});
+
+test('without an idle signal a replacement waits until one is attached', async () => {
+  const { session, gateway, clock, takeEvents } = await signedIn({ idleSignal: null });
+  gateway.statuses.renew.push(409);
+  await clock.advance(RENEWAL_DUE);
+  assert.deepEqual(takeEvents(), ['renew c1 for anna']);
+  session.attachIdleSignal({ waitForIdle: async () => {} });
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), [
+    'issue morvelin-desktop for anna',
+    'restart with c2',
+    'revoke c1 for anna',
+  ]);
+});

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
+import {
+  getGrayscalePolicySnapshot,
+  invalidateGrayscalePolicyCache,
+  noteGrayscalePolicyVoktToken,
+  resolveVoktTokenUserId,
+  startGrayscalePolicySync,
+  stopGrayscalePolicySync,
+} from './grayscalePolicy.ts';
+
+const policy = {
+  rollout_mode: 'percentage',
+  user_allowlist: ['u'],
+  device_allowlist: [],
+  user_denylist: [],
+  device_denylist: [],
+  version_min: '1.2.3.4',
+  version_max: null,
+  percent: 100,
+  salt: 's',
+  policy_revision: 'r1',
+  expires_at: null,
+};
+const tokenOf = (claims: unknown) => `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
+
+test('the form of a policy', () => {
+  assert.ok(isGrayscalePolicy({ ...policy, kill_switch: true, other: 1 }));
+  const { expires_at: _, ...withoutExpiry } = policy;
+  for (const broken of [
+    withoutExpiry,
+    { ...policy, rollout_mode: 'some' },
+    { ...policy, percent: 50.5 },
+    { ...policy, percent: 101 },
+    { ...policy, version_min: '1.2.3.4.5' },
+    { ...policy, version_min: '1.' },
+    { ...policy, user_denylist: Array(10_001).fill('u') },
+    { ...policy, device_allowlist: ['x'.repeat(129)] },
+    { ...policy, expires_at: 'soon' },
+    { ...policy, kill_switch: null },
+    null,
+  ])
+    assert.equal(isGrayscalePolicy(broken), false);
+});
+
+test('the user id of a backend token', () => {
+  for (const [token, expected] of [
+    [tokenOf({ userId: null, user_id: ' 7 ', sub: 'x' }), '7'],
+    [tokenOf({ sub: 12 }), '12'],
+    [tokenOf({ userId: ' ' }), null],
+    [tokenOf([]), null],
+    [`${tokenOf({ sub: 'x' })}.more`, null],
+    ['a.!!.b', null],
+  ] as const)
+    assert.equal(resolveVoktTokenUserId(token), expected);
+});
+
+/** A sync whose backend answers for whoever asks, on a clock that the test sets. */
+function sync() {
+  const state = { now: 1_000_000, token: null as string | null, requests: 0, killSwitch: false };
+  startGrayscalePolicySync({
+    baseUrl: 'http://backend',
+    tokenProvider: () => state.token,
+    getAppVersion: () => '1.0',
+    getDeviceId: () => '',
+    now: () => state.now,
+    setTimer: () => 0,
+    clearTimer: () => {},
+    http: async (_url, { headers }) => {
+      state.requests += 1;
+      const resolved_user_id = resolveVoktTokenUserId(headers['vokt-auth'].slice('bearer '.length));
+      const data = { ...policy, kill_switch: state.killSwitch, resolved_user_id };
+      return { status: 200, text: async () => JSON.stringify({ data }) };
+    },
+  });
+  return state;
+}
+
+const answered = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+afterEach(stopGrayscalePolicySync);
+
+test('a policy serves its own user, for a bounded time', async () => {
+  assert.deepEqual(getGrayscalePolicySnapshot().fetchedAt, null);
+  const state = sync();
+  state.killSwitch = true;
+  noteGrayscalePolicyVoktToken(tokenOf({ sub: 'a' }));
+  await answered();
+  const { resolvedUserId, killSwitch, deviceId, clientVersion } = getGrayscalePolicySnapshot();
+  assert.deepEqual([resolvedUserId, killSwitch, deviceId, clientVersion], ['a', true, null, '1.0']);
+
+  state.now += 600_000;
+  assert.deepEqual(
+    [getGrayscalePolicySnapshot().policy, getGrayscalePolicySnapshot().killSwitch],
+    [null, false],
+  );
+  assert.equal(getGrayscalePolicySnapshot().fetchedAt, 1_000_000);
+
+  noteGrayscalePolicyVoktToken(tokenOf({ sub: 'b' }));
+  assert.equal(getGrayscalePolicySnapshot().policy, null);
+  await answered();
+  assert.equal(getGrayscalePolicySnapshot().resolvedUserId, 'b');
+});
+
+test('the same identity is not asked for again at once', async () => {
+  const state = sync();
+  const unnamed = tokenOf({});
+  noteGrayscalePolicyVoktToken(unnamed);
+  await answered();
+  noteGrayscalePolicyVoktToken(unnamed);
+  await answered();
+  assert.equal(state.requests, 1);
+  invalidateGrayscalePolicyCache();
+  noteGrayscalePolicyVoktToken(unnamed);
+  await answered();
+  assert.equal(state.requests, 2);
+});

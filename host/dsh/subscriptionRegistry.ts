@@ -1,0 +1,148 @@
+// The live subscriptions of pages to engine sessions: who gets a session's events, and which stream feeds them.
+// A subscription ends once, for whatever reason, and its owner is told through `onDispose`.
+import { randomBytes } from 'node:crypto';
+import {
+  DSH_BRIDGE_EVENT_CHANNEL,
+  type DshBridgeEventEnvelope,
+  type DshBridgeStreamEvent,
+} from '../../src/services/dsh/protocol/bridgeTables.ts';
+import type { SidecarStreamHandle } from './sidecarStreams.ts';
+
+/** After the first, before a source of ids is given up as broken. */
+const MAX_ID_REDRAWS = 8;
+/** A page that is gone, or shows another document. A move within the same document ends nothing. */
+const PAGE_ENDINGS = ['destroyed', 'did-navigate'] as const;
+
+/** What is needed of the shell's page. */
+export interface SubscriptionTarget {
+  isDestroyed(): boolean;
+  send(channel: string, envelope: DshBridgeEventEnvelope): void;
+  on(event: (typeof PAGE_ENDINGS)[number], listener: () => void): unknown;
+  removeListener(event: (typeof PAGE_ENDINGS)[number], listener: () => void): unknown;
+}
+
+export interface SubscriptionRegistryDeps {
+  readonly makeSubscriptionId?: () => string;
+  readonly eventChannel?: string;
+  readonly onDispose?: (subscriptionId: string) => void;
+}
+
+export interface SubscriptionEntry {
+  readonly subscriptionId: string;
+  readonly sessionId: string;
+  readonly target: SubscriptionTarget;
+  handle: SidecarStreamHandle | null;
+  /** Set when the ending starts, so that what it calls finds nothing left to end. */
+  closed: boolean;
+}
+
+export type SubscriptionRegistry = ReturnType<typeof createSubscriptionRegistry>;
+
+export function defaultMakeSubscriptionId(): string {
+  return randomBytes(16).toString('base64url');
+}
+
+export function createSubscriptionRegistry({
+  makeSubscriptionId = defaultMakeSubscriptionId,
+  eventChannel = DSH_BRIDGE_EVENT_CHANNEL,
+  onDispose,
+}: SubscriptionRegistryDeps = {}) {
+  const entries = new Map<string, SubscriptionEntry>();
+  const pageListeners = new Map<SubscriptionTarget, () => void>();
+
+  function create({ target, sessionId }: Pick<SubscriptionEntry, 'target' | 'sessionId'>) {
+    const subscriptionId = drawFreeId();
+    listenTo(target);
+    entries.set(subscriptionId, { subscriptionId, sessionId, target, handle: null, closed: false });
+    return { subscriptionId };
+  }
+
+  function drawFreeId(): string {
+    let id = makeSubscriptionId();
+    for (let redraws = 0; entries.has(id); redraws += 1) {
+      if (redraws === MAX_ID_REDRAWS) throw new Error('subscription id collision');
+      id = makeSubscriptionId();
+    }
+    return id;
+  }
+
+  function listenTo(target: SubscriptionTarget): void {
+    if (pageListeners.has(target)) return;
+    const endAll = () => disposeAllForTarget(target);
+    pageListeners.set(target, endAll);
+    for (const ending of PAGE_ENDINGS) attempt(() => target.on(ending, endAll));
+  }
+
+  function stopListeningTo(target: SubscriptionTarget): void {
+    const endAll = pageListeners.get(target);
+    if (endAll === undefined) return;
+    pageListeners.delete(target);
+    for (const ending of PAGE_ENDINGS) attempt(() => target.removeListener(ending, endAll));
+  }
+
+  function liveEntry(subscriptionId: string): SubscriptionEntry | null {
+    const entry = entries.get(subscriptionId);
+    return entry === undefined || entry.closed ? null : entry;
+  }
+
+  function attachHandle(subscriptionId: string, handle: SidecarStreamHandle): void {
+    const entry = liveEntry(subscriptionId);
+    if (entry === null) attempt(() => handle.close());
+    else entry.handle = handle;
+  }
+
+  function deliver(subscriptionId: string, event: DshBridgeStreamEvent): void {
+    const entry = liveEntry(subscriptionId);
+    if (entry !== null && !post(entry, event)) dispose(subscriptionId);
+  }
+
+  /** Tells whether the page was there to take it. */
+  function post({ subscriptionId, target }: SubscriptionEntry, event: DshBridgeStreamEvent): boolean {
+    return !target.isDestroyed() && attempt(() => target.send(eventChannel, { subscriptionId, event }));
+  }
+
+  function dispose(subscriptionId: string, finalEvent?: DshBridgeStreamEvent): void {
+    const entry = liveEntry(subscriptionId);
+    if (entry === null) return;
+    entry.closed = true;
+    if (finalEvent !== undefined) post(entry, finalEvent);
+    const { handle, target } = entry;
+    entry.handle = null;
+    attempt(() => handle?.close());
+    entries.delete(subscriptionId);
+    attempt(() => onDispose?.(subscriptionId));
+    if (!entries.values().some((other) => other.target === target)) stopListeningTo(target);
+  }
+
+  /** Goes through a copy: an ending may end other subscriptions or bring new ones. */
+  function disposeWhere(matches: (entry: SubscriptionEntry) => boolean, finalEvent?: DshBridgeStreamEvent) {
+    for (const entry of [...entries.values()]) if (matches(entry)) dispose(entry.subscriptionId, finalEvent);
+  }
+
+  function disposeAllForTarget(target: SubscriptionTarget, finalEvent?: DshBridgeStreamEvent): void {
+    disposeWhere((entry) => entry.target === target, finalEvent);
+  }
+
+  return {
+    create,
+    attachHandle,
+    deliver,
+    dispose,
+    disposeAllForTarget,
+    disposeAll: (finalEvent?: DshBridgeStreamEvent) => disposeWhere(() => true, finalEvent),
+    has: (subscriptionId: string): boolean => entries.has(subscriptionId),
+    get size(): number {
+      return entries.size;
+    },
+  };
+}
+
+/** Runs one step of somebody else's code. Its failure must not stop an ending half-way. */
+function attempt(step: () => void): boolean {
+  try {
+    step();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,79 @@
+// The settings under which each accepted prompt runs. They may change while the turn is on its way, so whatever
+// the turn decides later is read from here.
+import { type DshAccessMode, isDshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
+import { DSH_ANSWER_MODES, DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
+import { isIdentifier } from '../../../src/services/dsh/text.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { createTurnSnapshots } from './turnSnapshots.ts';
+
+export const DSH_TURN_CONTEXT_RUNTIMES = DSH_RUNTIME_SELECTIONS;
+export const MAX_MOUNTED_KB_IDS = 10;
+const MAX_ID_LENGTH = 128;
+
+export interface DshTurnContextSnapshot {
+  readonly sessionId: string;
+  readonly requestId: string;
+  readonly selectedRuntime: (typeof DSH_TURN_CONTEXT_RUNTIMES)[number];
+  readonly answerMode: (typeof DSH_ANSWER_MODES)[number] | null;
+  readonly mountedKnowledgeBaseIds: readonly string[];
+  readonly permissionMode: DshAccessMode;
+  readonly aiRead: boolean;
+  readonly workspaceId: string | null;
+  /** Milliseconds since the epoch. */
+  readonly registeredAt: number;
+}
+
+export type DshTurnContextInput = {
+  readonly [Field in Exclude<keyof DshTurnContextSnapshot, 'registeredAt'>]?: unknown;
+};
+
+export interface DshTurnContextRegistryDeps {
+  readonly now?: () => number;
+  readonly logger?: Pick<BoundedLogger, 'warn'>;
+}
+
+export type DshTurnContextRegistry = ReturnType<typeof createDshTurnContextRegistry>;
+
+export function createDshTurnContextRegistry({ now = Date.now, logger }: DshTurnContextRegistryDeps = {}) {
+  const contexts = createTurnSnapshots<DshTurnContextSnapshot>();
+
+  function reject(reason: string): null {
+    logger?.warn(`turn context register rejected (${reason})`);
+    return null;
+  }
+
+  return {
+    register(input: DshTurnContextInput): DshTurnContextSnapshot | null {
+      const { sessionId, requestId, selectedRuntime, answerMode, permissionMode, workspaceId } = input;
+      if (!isId(sessionId) || !isId(requestId)) return reject('invalid session/request id');
+      if (!isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES)) return reject('invalid selected runtime');
+      if (!isDshAccessMode(permissionMode)) return reject('invalid permission mode');
+      const mountedIds = Array.isArray(input.mountedKnowledgeBaseIds) ? input.mountedKnowledgeBaseIds : [];
+      const snapshot: DshTurnContextSnapshot = Object.freeze({
+        sessionId,
+        requestId,
+        selectedRuntime,
+        answerMode: isOneOf(answerMode, DSH_ANSWER_MODES) ? answerMode : null,
+        mountedKnowledgeBaseIds: Object.freeze(mountedIds.filter(isId).slice(0, MAX_MOUNTED_KB_IDS)),
+        permissionMode,
+        aiRead: input.aiRead === true,
+        workspaceId: typeof workspaceId === 'string' && workspaceId !== '' ? workspaceId : null,
+        registeredAt: now(),
+      });
+      contexts.put(sessionId, requestId, snapshot);
+      return snapshot;
+    },
+    lookup: contexts.get,
+    lookupLatest: contexts.latest,
+    clearTurnTerminal: contexts.remove,
+    clearSession: contexts.clearSession,
+    get size() {
+      return contexts.size;
+    },
+  };
+}
+
+function isId(value: unknown): value is string {
+  return isIdentifier(value, MAX_ID_LENGTH);
+}

@@ -1,0 +1,45 @@
+// What was in force when a turn was accepted, kept under its session and request; the newest of a session is
+// also found by the session alone. Past the limit the oldest goes, whatever session it belongs to.
+
+export const MAX_TURN_SNAPSHOTS = 512;
+
+export function dshTurnContextKey(sessionId: string, requestId: string): string {
+  return `${sessionId}\n${requestId}`;
+}
+
+export function createTurnSnapshots<T>() {
+  const snapshots = new Map<string, { readonly sessionId: string; readonly value: T }>();
+  const latestKeys = new Map<string, string>();
+
+  function remove(key: string): boolean {
+    const sessionId = snapshots.get(key)?.sessionId;
+    if (sessionId === undefined) return false;
+    if (latestKeys.get(sessionId) === key) latestKeys.delete(sessionId);
+    return snapshots.delete(key);
+  }
+
+  return {
+    /** A snapshot that replaces another of the same turn takes its place in the order of age. */
+    put(sessionId: string, requestId: string, value: T): void {
+      const key = dshTurnContextKey(sessionId, requestId);
+      snapshots.set(key, { sessionId, value });
+      latestKeys.set(sessionId, key);
+      const [oldest] = snapshots.keys();
+      if (snapshots.size > MAX_TURN_SNAPSHOTS) remove(oldest);
+    },
+    get: (sessionId: string, requestId: string): T | null =>
+      snapshots.get(dshTurnContextKey(sessionId, requestId))?.value ?? null,
+    /** Null once the newest is gone, even where older ones of the session remain. */
+    latest: (sessionId: string): T | null => snapshots.get(latestKeys.get(sessionId) ?? '')?.value ?? null,
+    remove: (sessionId: string, requestId: string): boolean =>
+      remove(dshTurnContextKey(sessionId, requestId)),
+    clearSession(sessionId: string): number {
+      const keys = [...snapshots.keys()].filter((key) => snapshots.get(key)?.sessionId === sessionId);
+      keys.forEach(remove);
+      return keys.length;
+    },
+    get size() {
+      return snapshots.size;
+    },
+  };
+}

@@ -1,0 +1,18 @@
+// The two switches of the citation gate. Unless the environment says something clear, they are on in development
+// runs only.
+import { ownValue } from '../text.ts';
+
+export const CITATION_GATE_FLAG_ENV = 'MORVELIN_DSH_CITATION_GATE';
+export const CITATION_GATE_DEGRADE_FLAG_ENV = 'MORVELIN_DSH_CITATION_GATE_DEGRADE';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+const SWITCH_VALUES: Readonly<Record<string, boolean>> = { '1': true, true: true, '0': false, false: false };
+
+function switchOf(variable: string) {
+  return (env: Environment = process.env, { devDefault }: { readonly devDefault?: boolean } = {}): boolean =>
+    ownValue(SWITCH_VALUES, env[variable]?.trim()) ?? devDefault === true;
+}
+
+export const resolveCitationGateEnabled = switchOf(CITATION_GATE_FLAG_ENV);
+export const resolveCitationGateDegradeEnabled = switchOf(CITATION_GATE_DEGRADE_FLAG_ENV);

@@ -1,0 +1,101 @@
+// Brings law names, article numbers and quoted passages into forms that compare equal however they were written.
+import { ownValue } from '../text.ts';
+
+/** Everyday and financial forms; the place in the list is the value. */
+export const CN_DIGIT: Readonly<Record<string, number>> = Object.freeze(
+  Object.fromEntries(
+    ['零〇', '一壹', '二贰两', '三叁', '四肆', '五伍', '六陆', '七柒', '八捌', '九玖'].flatMap(
+      (forms, value) => [...forms].map((form) => [form, value]),
+    ),
+  ),
+);
+
+export const CN_UNIT: Readonly<Record<string, number>> = Object.freeze({
+  十: 10,
+  拾: 10,
+  百: 100,
+  佰: 100,
+  千: 1000,
+  仟: 1000,
+});
+
+const MAX_CN_ARTICLE = 9999;
+const NUMERAL = '([零〇一二三四五六七八九十百千两0-9]+)';
+
+/**
+ * An article as laws and answers write it: 第五条, 第 120 条, 第一百二十条之一 (an article of its own, inserted
+ * behind the 120th). 之一般 and 之一切 are words that merely follow.
+ */
+export const ARTICLE_NO_PATTERN = new RegExp(
+  String.raw`第\s*${NUMERAL}\s*条(?:之(?!一[般切])${NUMERAL})?`,
+  'g',
+);
+
+export interface Article {
+  /** Null where the numeral is none that a law could have. */
+  readonly articleNo: number | null;
+  /** The number behind 之, where there is one. */
+  readonly articleBranch?: number;
+}
+
+/** The article of a match of `ARTICLE_NO_PATTERN`. */
+export function articleOf([, numeral, branchNumeral]: RegExpMatchArray): Article {
+  const articleNo = parseArticleNumber(numeral);
+  if (branchNumeral === undefined) return { articleNo };
+  const articleBranch = parseArticleNumber(branchNumeral);
+  return articleBranch === null ? { articleNo: null } : { articleNo, articleBranch };
+}
+
+export function parseArticleNumber(numeral: string): number | null {
+  const text = numeral.trim();
+  if (/^[0-9]{1,5}$/.test(text)) return Number(text);
+  let total = 0;
+  let section = 0;
+  let hasDigit = false;
+  for (const character of text) {
+    const digit = ownValue(CN_DIGIT, character);
+    const unit = ownValue(CN_UNIT, character);
+    if (digit !== undefined) {
+      section = section * 10 + digit;
+      hasDigit = true;
+    } else if (unit !== undefined) {
+      total += (hasDigit ? section : 1) * unit;
+      section = 0;
+      hasDigit = false;
+    } else return null;
+  }
+  total += section;
+  return total >= 1 && total <= MAX_CN_ARTICLE ? total : null;
+}
+
+/** Without white space, punctuation and the difference of wide and narrow or large and small letters. */
+export function normalizeForCitationCompare(text: string): string {
+  return text
+    .normalize('NFKC')
+    .replace(/[\s.,;:!?"'()[\]\-~。、「」『』《》〈〉“”‘’·—–]+/g, '')
+    .toLowerCase();
+}
+
+/** The key under which a law is known: 《中华人民共和国民法典》, 民法典（2020年） and 民法典 share one. */
+export function normalizeLawName(name: string): string {
+  return normalizeForCitationCompare(
+    name
+      .replace(/[《》\s]+/g, '')
+      .replace(/（[^（）]*）/g, '')
+      .replace(/\([^()]*\)/g, '')
+      .replace(/^中华人民共和国/, ''),
+  );
+}
+
+/** The law and the article that the title of a retrieved passage names. */
+export function parseCitationTitle(title: string): Article & { readonly lawKey: string } {
+  const text = title.trim();
+  const nameStart = text.startsWith('《') ? 1 : 0;
+  // At least one character is the name: a title that begins with 第五条 has no law before its article.
+  const articleFrom = nameStart + 1;
+  const [article] = text.slice(articleFrom).matchAll(ARTICLE_NO_PATTERN).take(1);
+  const name = article && text.slice(nameStart, articleFrom + article.index);
+  if (name && /^[^《》]+(?:》\s*)?$/.test(name))
+    return { lawKey: normalizeLawName(name), ...articleOf(article) };
+  return { lawKey: normalizeLawName(text), articleNo: null };
+}

@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { citationGatePartialNotice } from './copy.ts';
+import {
+  buildCitationRepairQueries,
+  type CitationGateInput,
+  runCitationGatePipeline,
+} from './orchestrator.ts';
+import { reportForLog } from './reportForLog.ts';
+import { verifyCitations } from './verifier.ts';
+import { verifyWebSources } from './webSourceGate.ts';
+
+const article = (title: string, chunk = '', id = 'lc-1') => ({
+  citation_id: id,
+  document_title: title,
+  chunk_text: chunk,
+});
+
+/** Runs the gate and tells which repairs it asked for. */
+async function runGate(answerText: string, repairs: Partial<CitationGateInput> = {}) {
+  const asked: string[] = [];
+  const { rewrite, supplementRetrieval } = repairs;
+  const result = await runCitationGatePipeline({
+    turnId: 't1',
+    answerText,
+    retrieved: [],
+    ...repairs,
+    rewrite: async (report) => {
+      asked.push('rewrite');
+      return rewrite ? rewrite(report) : null;
+    },
+    supplementRetrieval: async (request) => {
+      asked.push(...request.queries);
+      return supplementRetrieval ? supplementRetrieval(request) : null;
+    },
+  });
+  const { outcome, terminalState, unverifiableCount, report } = result;
+  return { asked, result: [outcome, terminalState, unverifiableCount, report.attempts], report };
+}
+
+test('an answer is judged at most twice, and a supplement comes before a rewrite', async () => {
+  const fail = async () => {
+    throw new Error('offline');
+  };
+  const query = '《民法典》 第5条';
+  const cases: [string, string, Partial<CitationGateInput>, string[], unknown[]][] = [
+    ['nothing cited', '您好', {}, [], ['pass', 'completed', 0, 1]],
+    [
+      'the supplement backs it',
+      '《民法典》第五条',
+      { supplementRetrieval: async () => [article('民法典第5条')] },
+      [query],
+      ['fixed', 'completed', 0, 2],
+    ],
+    [
+      'the supplement brings something else',
+      '《民法典》第五条',
+      { supplementRetrieval: async () => [article('民法典第6条')] },
+      [query],
+      ['fail', 'partial', 1, 2],
+    ],
+    [
+      'an empty supplement leads to a rewrite',
+      '《民法典》第五条',
+      { supplementRetrieval: async () => [], rewrite: async () => '没有引用' },
+      [query, 'rewrite'],
+      ['fixed', 'completed', 0, 2],
+    ],
+    [
+      'both repairs fail',
+      '《民法典》第五条',
+      { supplementRetrieval: fail, rewrite: fail },
+      [query, 'rewrite'],
+      ['fail', 'partial', 1, 1],
+    ],
+    ['nothing to look up', '据公开报道，如此', {}, ['rewrite'], ['fail', 'partial', 1, 1]],
+  ];
+  for (const [name, answer, repairs, asked, result] of cases) {
+    const run = await runGate(answer, repairs);
+    assert.deepEqual([run.asked, run.result], [asked, result], name);
+  }
+});
+
+test('one query a law, for at most four laws', () => {
+  const answerText =
+    '《民法典》第五条“甲，乙”，《中华人民共和国民法典》第六条之一。《刑法》第1百条、第二十条。《公司法》第1条《证券法》第2条《票据法》第3条';
+  const report = verifyCitations({ turnId: 't1', answerText, retrieved: [], attempts: 1 });
+  assert.deepEqual(buildCitationRepairQueries(report), [
+    '《民法典》 第5条 第6条之1 甲乙',
+    '《刑法》 第20条',
+    '《公司法》 第1条',
+    '《证券法》 第2条',
+  ]);
+});
+
+test('the addresses of an answer have to come from the sources of its turn', () => {
+  const source = { citation_id: 'wc-1', source_url: 'https://example.com/A?b=1' };
+  const cases: [string, object[], string[], boolean][] = [
+    ['见 https://example.com/a?b=1.', [source], [], true],
+    [
+      '见（https://example.com/a?b=1）和 https://other.example/x，',
+      [source],
+      ['https://other.example/x'],
+      false,
+    ],
+    ['见 HTTPS://other.example', [], [], true],
+    ['媒体报道称', [], [], false],
+    ['媒体报道称', [source], [], true],
+  ];
+  for (const [answerText, webCitations, unmatched, isOk] of cases) {
+    const check = verifyWebSources({ answerText, webCitations, legalCitations: [] });
+    assert.deepEqual([check.unmatched_urls, check.ok], [unmatched, isOk], answerText);
+  }
+});
+
+test('the notice tells missing sources from contradicting ones', async () => {
+  const retrieved = [article('民法典第5条', '甲')];
+  const mismatched = '《民法典》第五条“乙”';
+  const unmatched = '《刑法》第一条';
+  const cases: [string, boolean, string][] = [
+    [mismatched, true, '有 1 处法条引用与权威检索结果不一致，已按未通过处理'],
+    [unmatched, false, '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索'],
+    [unmatched, true, '法条检索本次未成功，回答基于联网等其它资料，法条引用未能核验，可点击重新生成重试'],
+    [
+      `${mismatched}${unmatched}`,
+      false,
+      '有 1 处法条引用与权威检索结果不一致，另有 1 处未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索',
+    ],
+    ['据公开报道', false, '本轮有 1 处引用未通过核验，请谨慎参考'],
+  ];
+  for (const [answer, legalRetrievalFailed, notice] of cases) {
+    const { report } = await runGate(answer, { retrieved });
+    assert.equal(citationGatePartialNotice({ report, legalRetrievalFailed }), notice);
+  }
+});
+
+test('the log learns nothing of what the answer says', async () => {
+  const { report } = await runGate('《刑法》第三条“张三”见 https://example.com/secret');
+  const logged = JSON.stringify(reportForLog(report));
+  assert.doesNotMatch(logged, /刑法|张三|example/);
+  assert.match(logged, /"article_no":3,.*"verdict":"fail".*"unmatched_urls":1/);
+});
+
+test('long answers without a break are judged at once', async () => {
+  const length = 100_000;
+  const runs = [
+    '字',
+    'a',
+    '第',
+    '《',
+    '（',
+    '.',
+    ' ',
+    '"',
+    '一',
+    '《民法典》第一条“一”',
+    '第 一 ',
+    'https://',
+    '合同（',
+  ];
+  const answers = runs.map((run) => run.repeat(length / run.length));
+  const startedAt = performance.now();
+  for (const answer of answers) {
+    await runGate(`《民法典》第${answer}`, { retrieved: [article(`民法典${answer}`, answer)] });
+    await runGate(`《${answer}》第一条 https://${answer}x`);
+  }
+  assert.ok(performance.now() - startedAt < 3000);
+});

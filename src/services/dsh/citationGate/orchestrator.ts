@@ -1,0 +1,122 @@
+// Judges the citations of a finished answer. Where they don't hold, the missing texts are looked up once, or the
+// answer is written anew once, and judged a second time.
+import { cutText, isBlank } from '../text.ts';
+import { type GateCitation, textOf } from './gateCitation.ts';
+import {
+  type CitationGateReport,
+  type CitationVerificationItem,
+  normalizedRefLawKey,
+  verifyCitations,
+} from './verifier.ts';
+import { verifyWebSources, type WebSourceCheck } from './webSourceGate.ts';
+
+export interface CitationGateInput {
+  readonly turnId: string;
+  readonly answerText: string;
+  /** The legal citations of the turn. */
+  readonly retrieved: readonly GateCitation[];
+  readonly webRetrieved?: readonly GateCitation[];
+  /** Gives a corrected answer, or null. */
+  rewrite(report: CitationGateReport): Promise<string | null>;
+  /** Looks the missing articles up. */
+  supplementRetrieval?(request: {
+    readonly turnId: string;
+    readonly queries: readonly string[];
+  }): Promise<readonly GateCitation[] | null>;
+}
+
+export interface CitationGateResult {
+  /** Of the last verification. */
+  readonly report: CitationGateReport;
+  /** "fixed" when only the second verification passed. */
+  readonly outcome: 'pass' | 'fixed' | 'fail';
+  readonly terminalState: 'completed' | 'partial';
+  readonly unverifiableCount: number;
+}
+
+export const CITATION_REPAIR_MAX_QUERIES = 4;
+const MAX_QUERY_QUOTE_LENGTH = 30;
+const MERGE_KEY_CHUNK_LENGTH = 80;
+
+export async function runCitationGatePipeline(input: CitationGateInput): Promise<CitationGateResult> {
+  const { turnId, retrieved, webRetrieved = [] } = input;
+  const verify = (answerText: string, legalCitations: readonly GateCitation[], attempts: 1 | 2) =>
+    withWebSourceCheck(
+      verifyCitations({ turnId, answerText, retrieved: legalCitations, attempts }),
+      verifyWebSources({ answerText, webCitations: webRetrieved, legalCitations }),
+    );
+
+  const report = verify(input.answerText, retrieved, 1);
+  if (report.verdict === 'pass') return gateResult(report);
+  const queries = buildCitationRepairQueries(report);
+  const supplement =
+    queries.length > 0 ? await orNull(async () => input.supplementRetrieval?.({ turnId, queries })) : null;
+  if (supplement?.length)
+    return gateResult(verify(input.answerText, mergeRetrievedCitations(retrieved, supplement), 2));
+  const rewritten = await orNull(async () => input.rewrite(report));
+  return gateResult(rewritten ? verify(rewritten, retrieved, 2) : report);
+}
+
+/** A repair that fails counts as one that brought nothing. */
+async function orNull<T>(repair: () => Promise<T>): Promise<T | null> {
+  try {
+    return await repair();
+  } catch {
+    return null;
+  }
+}
+
+function gateResult(report: CitationGateReport): CitationGateResult {
+  if (report.verdict === 'fail')
+    return { report, outcome: 'fail', terminalState: 'partial', unverifiableCount: countUnverified(report) };
+  const outcome = report.attempts === 1 ? 'pass' : 'fixed';
+  return { report, outcome, terminalState: 'completed', unverifiableCount: 0 };
+}
+
+export function withWebSourceCheck(report: CitationGateReport, check: WebSourceCheck): CitationGateReport {
+  return { ...report, verdict: check.ok ? report.verdict : 'fail', web_source_check: check };
+}
+
+export function countUnverified({ citations, web_source_check: webCheck }: CitationGateReport): number {
+  return citations.filter((item) => !item.source_matched).length + (webCheck && !webCheck.ok ? 1 : 0);
+}
+
+/** One query for each law whose articles did not hold. */
+export function buildCitationRepairQueries({ citations }: CitationGateReport): string[] {
+  const missing = citations.filter(
+    (item) => !item.source_matched && !isBlank(item.law_name) && item.article_no >= 1,
+  );
+  const itemsByLaw = Map.groupBy(missing, (item) => normalizedRefLawKey(item.law_name));
+  itemsByLaw.delete('');
+  return [...new Set(itemsByLaw.values().map(repairQuery))].slice(0, CITATION_REPAIR_MAX_QUERIES);
+}
+
+function repairQuery(items: readonly CitationVerificationItem[]): string {
+  const articles = new Set(items.map(articleLabel));
+  const quote = items.find((item) => item.quote_normalized)?.quote_normalized ?? '';
+  return [`《${items[0].law_name.trim()}》`, ...articles, cutText(quote, MAX_QUERY_QUOTE_LENGTH)]
+    .join(' ')
+    .trim();
+}
+
+function articleLabel({ article_no: articleNo, article_branch: branch }: CitationVerificationItem): string {
+  return `第${articleNo}条${branch === undefined ? '' : `之${branch}`}`;
+}
+
+/** Everything known before, then what the supplement adds to it. */
+export function mergeRetrievedCitations(
+  base: readonly GateCitation[],
+  supplement: readonly GateCitation[],
+): GateCitation[] {
+  const knownPassages = new Set(base.map(passageKey));
+  const added = supplement.filter((citation) => {
+    const isNew = !knownPassages.has(passageKey(citation));
+    knownPassages.add(passageKey(citation));
+    return isNew;
+  });
+  return [...base, ...added];
+}
+
+function passageKey(citation: GateCitation): string {
+  return `${textOf(citation, 'document_title')}|${textOf(citation, 'chunk_text').slice(0, MERGE_KEY_CHUNK_LENGTH)}`;
+}

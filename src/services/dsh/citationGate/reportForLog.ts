@@ -1,0 +1,24 @@
+// What the log may hold of a verdict: which articles held and how many sources were named. The words, laws and
+// addresses of the answer belong to the user.
+import type { CitationGateReport } from './verifier.ts';
+
+export function reportForLog(report: CitationGateReport) {
+  const { turn_id, citations, verdict, attempts, web_source_check: webCheck } = report;
+  return {
+    turn_id,
+    citations: citations.map(({ citation_id, article_no, article_branch, source_matched, openable }) => ({
+      citation_id,
+      article_no,
+      article_branch,
+      source_matched,
+      openable,
+    })),
+    verdict,
+    attempts,
+    web_source_check: webCheck && {
+      ...webCheck,
+      urls_in_answer: webCheck.urls_in_answer.length,
+      unmatched_urls: webCheck.unmatched_urls.length,
+    },
+  };
+}

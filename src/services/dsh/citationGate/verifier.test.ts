@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { extractCitedArticles } from './extract.ts';
+import type { GateCitation } from './gateCitation.ts';
+import { parseArticleNumber, parseCitationTitle } from './normalize.ts';
+import { verifyCitations } from './verifier.ts';
+
+const legal = (title: string, chunk = '', id = 'lc-1'): GateCitation => ({
+  citation_id: id,
+  document_title: title,
+  chunk_text: chunk,
+});
+
+function itemsOf(answerText: string, ...retrieved: GateCitation[]) {
+  return verifyCitations({ turnId: 't1', answerText, retrieved, attempts: 1 }).citations;
+}
+
+test('numerals of articles, Chinese and Arabic', () => {
+  const cases: [string, number | null][] = [
+    [' 一百零三 ', 103],
+    ['一〇三', 103],
+    ['十五', 15],
+    ['两千', 2000],
+    ['贰佰叁拾', 230],
+    ['0', 0],
+    ['99999', 99999],
+    ['123456', null],
+    ['零', null],
+    ['1百', null],
+    ['九九九九九', null],
+    ['', null],
+  ];
+  for (const [numeral, value] of cases) assert.equal(parseArticleNumber(numeral), value, numeral);
+});
+
+test('titles of retrieved passages', () => {
+  const cases: [string, string, number | null, number?][] = [
+    ['《中华人民共和国民法典》 第一百零三条 书面形式', '民法典', 103],
+    ['民法典（2020年）第5条', '民法典', 5],
+    ['《民法典第五条》', '民法典', 5],
+    ['刑法第二章第二十条', '刑法第二章', 20],
+    ['刑法第一百二十条之一', '刑法', 120, 1],
+    ['刑法第三条之一般规定', '刑法', 3],
+    ['中华人民共和国民法典', '民法典', null],
+    ['《民法典》释义第五条', '民法典释义第五条', null],
+  ];
+  for (const [title, lawKey, articleNo, articleBranch] of cases) {
+    const expected =
+      articleBranch === undefined ? { lawKey, articleNo } : { lawKey, articleNo, articleBranch };
+    assert.deepEqual(parseCitationTitle(title), expected, title);
+  }
+});
+
+test('articles belong to the nearest name before them, and clauses of case papers to no law', () => {
+  const cases: [string, string[]][] = [
+    ['依据民法典第五条', []],
+    ['《民法典》第五条、第六条，又见第五条', ['民法典第五条', '民法典第六条']],
+    ['《民法典》规定……《公司法》第 二十 条', ['公司法第二十条']],
+    ['《刑法》第120条之一和第120条', ['刑法第120条之一', '刑法第120条']],
+    ['《民法典》第五条和《房屋租赁合同》第三条', ['民法典第五条']],
+    ['《民法典》和《甲 公司与乙公司关于丙项目的协议书（2023年（修订）版）.docx》第三条', []],
+    ['《民法典》和《（2023）京01民初1号民事判决书》第三条', []],
+    ['《中华人民共和国合同法》第三条', ['中华人民共和国合同法第三条']],
+    ['《民法典》和《带 空格的书名》第三条', ['民法典第三条']],
+  ];
+  for (const [answer, expected] of cases) {
+    const found = extractCitedArticles(answer).map((ref) => ref.law_name + ref.article_no_raw);
+    assert.deepEqual(found, expected, answer);
+  }
+});
+
+test('an article holds when its text was retrieved and contains the quoted passage', () => {
+  const chunk = '当事人订立合同，可以采用 书面形式、口头形式。';
+  const answer = '根据《中华人民共和国民法典》第 一百零三 条“采用书面形式，口头形式”';
+  const [item] = itemsOf(
+    answer,
+    legal('民法典第103条', chunk, 'wc-1'),
+    legal('民法典第103条', chunk, 'lc-2'),
+  );
+  assert.deepEqual(item, {
+    citation_id: 'lc-2',
+    law_name: '中华人民共和国民法典',
+    article_no: 103,
+    quote_normalized: '采用书面形式口头形式',
+    source_matched: true,
+    openable: true,
+  });
+
+  const failing: [string, string, string | null][] = [
+    ['a passage that is not there', '《民法典》第103条“电子形式”', 'lc-1'],
+    ['a quote of punctuation only', '《民法典》第103条“……”', 'lc-1'],
+    ['another article', '《民法典》第104条', null],
+    ['an inserted article behind it', '《民法典》第103条之一', null],
+    ['a numeral that is none', '《民法典》第1百条', null],
+  ];
+  for (const [name, text, citationId] of failing) {
+    const [failed] = itemsOf(text, legal('民法典第103条', chunk));
+    assert.deepEqual(
+      [failed.citation_id, failed.source_matched, failed.openable],
+      [citationId, false, false],
+      name,
+    );
+  }
+});
+
+test('an inserted article is one of its own', () => {
+  const [item] = itemsOf(
+    '《刑法》第一百二十条之一',
+    legal('刑法第120条'),
+    legal('刑法第120条之1', '', 'lc-2'),
+  );
+  assert.deepEqual([item.citation_id, item.article_no, item.article_branch], ['lc-2', 120, 1]);
+});
+
+test('passages with values of any kind are no obstacle', () => {
+  const odd = { citation_id: 'lc-1', document_title: '民法典第5条', chunk_text: { a: 1 }, source_url: 7 };
+  const [item] = itemsOf('《民法典》第5条', { citation_id: null }, odd);
+  assert.deepEqual([item.source_matched, item.openable], [true, false]);
+});

@@ -1,0 +1,60 @@
+// Checks that an answer names no web source that the turn did not retrieve.
+import { type GateCitation, textOf } from './gateCitation.ts';
+
+export interface WebSourceCheck {
+  readonly urls_in_answer: readonly string[];
+  readonly unmatched_urls: readonly string[];
+  readonly external_reference_claimed: boolean;
+  readonly web_citations_available: boolean;
+  readonly ok: boolean;
+}
+
+export interface WebSourceInput {
+  readonly answerText: string;
+  readonly webCitations: readonly GateCitation[];
+  readonly legalCitations: readonly GateCitation[];
+}
+
+/** Words by which an answer says that it leans on something from outside. */
+export const EXTERNAL_REFERENCE_PHRASES: readonly string[] = Object.freeze([
+  '据公开报道',
+  '公开报道',
+  '网络资料',
+  '网上资料',
+  '公开资料',
+  '互联网资料',
+  '外部参考',
+  '新闻披露',
+  '媒体报道',
+]);
+
+const URL_PATTERN = /https?:\/\/[^\s"'）)】》<>。，；、！？]+/g;
+const CLOSING_PUNCTUATION = '.,;，。；）)】》';
+
+export function verifyWebSources({
+  answerText,
+  webCitations,
+  legalCitations,
+}: WebSourceInput): WebSourceCheck {
+  const sourceUrls = [...webCitations, ...legalCitations].map((citation) => textOf(citation, 'source_url'));
+  const allowedUrls = new Set(sourceUrls.filter((url) => url !== '').map(normalizeUrl));
+  const urls = answerText.match(URL_PATTERN) ?? [];
+  const unmatchedUrls = urls.filter((url) => !allowedUrls.has(normalizeUrl(url)));
+  const isClaimed = EXTERNAL_REFERENCE_PHRASES.some((phrase) => answerText.includes(phrase));
+  const hasWebCitations = webCitations.some((citation) => textOf(citation, 'citation_id') !== '');
+  return {
+    urls_in_answer: urls,
+    unmatched_urls: unmatchedUrls,
+    external_reference_claimed: isClaimed,
+    web_citations_available: hasWebCitations,
+    ok: unmatchedUrls.length === 0 && (!isClaimed || hasWebCitations),
+  };
+}
+
+/** Without the punctuation of the sentence around it. */
+export function normalizeUrl(url: string): string {
+  const text = url.trim();
+  let end = text.length;
+  while (end > 0 && CLOSING_PUNCTUATION.includes(text[end - 1])) end -= 1;
+  return text.slice(0, end).toLowerCase();
+}

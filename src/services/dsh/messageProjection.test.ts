@@ -1,0 +1,366 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  createDshMessageProjection,
+  DSH_NO_EVIDENCE_ANSWER_NOTICE,
+  type NoEvidenceAuditRecord,
+  type RestoredTerminalInput,
+} from './messageProjection.ts';
+
+/** A projection, the clock of its trace, and a way to tell it events without numbering them. */
+function conversation() {
+  const time = { ms: 1000 };
+  const audits: NoEvidenceAuditRecord[] = [];
+  const projection = createDshMessageProjection({
+    sessionId: 's',
+    traceClock: () => time.ms,
+    auditSink: (record) => audits.push(record),
+  });
+  let seq = 0;
+  const number = (type: string, fields: object = {}) => ({ seq: ++seq, type, sessionId: 's', ...fields });
+  const tell = (type: string, fields?: object) => projection.apply(number(type, fields));
+  const turn = (turnId: string, answer = '') => {
+    tell('turn.started', { turnId });
+    if (answer !== '') tell('answer.delta', { turnId, text: answer });
+    tell('turn.completed', { turnId });
+  };
+  const view = (turnId: string) => projection.views().find((each) => each.turnId === turnId);
+  return { projection, time, audits, number, tell, turn, view };
+}
+
+const call = (callId: string, toolId: string) => ({ callId, toolId });
+const restored = (index: number, more: Partial<RestoredTerminalInput> = {}): RestoredTerminalInput => ({
+  status: 'completed',
+  index,
+  turnId: `restored:${index}`,
+  ...more,
+});
+
+test('a turn is told whole, and told twice it stays as it is', () => {
+  const { projection, time, number } = conversation();
+  const search = call('c1', 'legal_retrieval');
+  const question = { id: 'q', question: '哪一方？', options: [{ label: '甲方', description: '' }] };
+  const citation = { document_title: '民法典', chunk_text: '第五百八十五条' };
+  const events = [
+    number('session.created'),
+    number('turn.started', { turnId: 't1', startedAtMs: 5 }),
+    number('thinking.delta', { turnId: 't1', text: '先看 /a/合同' }),
+    number('thinking.delta', { turnId: 't1', text: '.docx，付了1/3' }),
+    number('tool.proposed', { ...search, summary: '违约金' }),
+    number('tool.started', search),
+    number('answer.delta', { turnId: 't1', text: '草稿' }),
+    number('answer.replace', { turnId: 't1', text: '违约金' }),
+    number('answer.delta', { turnId: 't1', text: '过高。' }),
+  ];
+  const rest = [
+    number('tool.completed', { ...search, isError: false }),
+    number('citations.attached', { taskId: 'x', citations: [citation, { ...citation }] }),
+    number('citations.attached', { taskId: 'y', citations: [citation, { document_title: '合同法' }] }),
+    number('question.requested', { questionId: 'card', questions: [question] }),
+    number('question.requested', { questionId: 'card', questions: [{ ...question, id: 'other' }] }),
+    ...['甲', '乙', '甲'].map((title) => number('cloud.progress', { taskId: 'task', stage: title, title })),
+    number('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://f' } }),
+    number('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://f', version: '2' } }),
+    number('turn.completed', { turnId: 't1', thinkingElapsedMs: 70, gateNotice: '请核对引用' }),
+  ];
+  assert.equal(projection.applyAll(events), events.length);
+  time.ms += 250;
+  assert.equal(projection.applyAll(rest), rest.length);
+
+  const views = projection.views();
+  const artifact = {
+    artifactId: 'f',
+    uri: 'artifact://f',
+    displayName: 'f',
+    mimeType: null,
+    contentVersion: null,
+  };
+  const expected = {
+    turnId: 't1',
+    status: 'completed',
+    startedAtMs: 5,
+    answerText: '违约金过高。',
+    thinkingText: '先看 合同.docx，付了1/3',
+    thinkingElapsedMs: 70,
+    gateTerminal: null,
+    noEvidenceNotice: null,
+    citationGateNotice: '请核对引用',
+    restoredAnswerText: '',
+    tools: [{ ...search, phase: 'completed' }],
+    artifacts: [artifact],
+    questions: [{ questionId: 'card', questions: [{ ...question, options: [{ label: '甲方' }] }] }],
+    citations: [citation, { document_title: '合同法' }],
+    cloudStages: ['甲', '乙'],
+    traceTimeline: [
+      {
+        key: 's:t1:c1:tool',
+        kind: 'tool',
+        title: '法条检索',
+        summary: '检索：违约金',
+        status: 'done',
+        sourceEventType: 'tool.proposed',
+        ...search,
+        durationMs: 250,
+      },
+      {
+        key: 's:-:task:cloud.progress',
+        kind: 'cloud',
+        title: '专业任务处理',
+        summary: '甲',
+        status: 'done',
+        sourceEventType: 'cloud.progress',
+        durationMs: 0,
+      },
+    ],
+    restoredThinkingSteps: [],
+    failureCode: null,
+    failureMessage: null,
+    cancelRequested: false,
+    phaseSummary: '已完成',
+    citationsRevealed: true,
+    answerStarted: true,
+  };
+  assert.deepEqual(views, [expected]);
+  assert.deepEqual(Object.keys(views[0]), Object.keys(expected));
+  assert.deepEqual(projection.artifacts(), [artifact]);
+
+  // What was handed out is a copy, and what was taken is not taken again.
+  (views[0].questions[0].questions as unknown[]).length = 0;
+  assert.equal(projection.applyAll([...events, ...rest]), 0);
+  assert.deepEqual(projection.views(), [expected]);
+  assert.equal(projection.consumedCount, events.length + rest.length);
+});
+
+test('an end is refused until its turn has begun, and what belongs to no turn only counts', () => {
+  const { projection, number, tell, view } = conversation();
+  const end = number('turn.failed', { turnId: 't1', code: 'MODEL_TIMEOUT', message: '超时' });
+  assert.equal(projection.apply(end), false);
+  assert.equal(tell('answer.delta', { turnId: 't1', text: '早到' }), true);
+  assert.equal(tell('tool.started', call('c', 'bash')), true);
+  assert.equal(projection.consumedCount, 2);
+  assert.deepEqual(projection.views(), []);
+
+  tell('turn.started', { turnId: 't1' });
+  assert.equal(projection.streamingTurnId(), 't1');
+  assert.equal(projection.apply(end), true);
+  assert.equal(projection.streamingTurnId(), null);
+  assert.deepEqual(
+    [view('t1')?.status, view('t1')?.failureCode, view('t1')?.failureMessage, view('t1')?.answerText],
+    ['failed', 'MODEL_TIMEOUT', '超时', ''],
+  );
+  for (const event of [null, {}, { ...end, seq: 99, sessionId: 'other' }, { ...end, seq: 99, extra: 1 }])
+    assert.equal(projection.apply(event), false);
+});
+
+test('rows end with their calls, keep their query and show only refusals that the user can act on', () => {
+  const { time, tell, view } = conversation();
+  const failed = (callId: string, toolId: string, errorCode: string) =>
+    tell('tool.completed', { ...call(callId, toolId), isError: true, errorCode });
+  tell('turn.started', { turnId: 't1' });
+  tell('turn.started', { turnId: 't2' });
+  tell('tool.proposed', { ...call('limit', 'legal_retrieval'), summary: '违约' });
+  tell('tool.proposed', { ...call('denied', 'web_search'), summary: '新闻' });
+  tell('tool.proposed', { ...call('late', 'kb_search'), summary: '案例' });
+  tell('tool.started', call('open', 'bash'));
+  time.ms += 30;
+  failed('limit', 'legal_retrieval', 'LEGAL_RETRIEVAL_TURN_LIMIT');
+  failed('denied', 'web_search', 'WEB_SEARCH_DENIED');
+  failed('late', 'kb_search', 'TOOL_TIMEOUT');
+  tell('tool.completed', { ...call('unseen', 'present'), isError: false });
+  tell('tool.started', call('unseen', 'present'));
+  time.ms += 30;
+  tell('turn.failed', { turnId: 't2', code: 'X', message: '' });
+
+  assert.deepEqual(view('t1')?.tools, [], 'tools belong to the later of two running turns');
+  assert.deepEqual(
+    view('t2')?.traceTimeline.map((row) => [row.callId, row.summary, row.status, row.durationMs]),
+    [
+      ['denied', '需要你的允许才能执行', 'failed', 30],
+      ['late', '检索：案例', 'failed', 30],
+      ['open', '', 'failed', 60],
+      ['unseen', '', 'done', null],
+    ],
+  );
+  assert.deepEqual(
+    view('t2')?.tools.map((tool) => [tool.callId, tool.phase]),
+    [
+      ['limit', 'failed'],
+      ['denied', 'failed'],
+      ['late', 'failed'],
+      ['open', 'running'],
+      ['unseen', 'running'],
+    ],
+  );
+});
+
+test('a cloud task goes on in a finished turn when no other runs', () => {
+  const { tell, turn, view } = conversation();
+  turn('t1');
+  tell('cloud.progress', { taskId: 'task', stage: 'a', title: '起草' });
+  assert.deepEqual(
+    view('t1')?.traceTimeline.map((row) => [row.summary, row.status]),
+    [['起草', 'running']],
+  );
+});
+
+test('a turn that is being stopped says nothing more, and can be ended without its end', () => {
+  const { projection, tell, view } = conversation();
+  for (const turnId of ['t1', 't2']) {
+    tell('turn.started', { turnId });
+    tell('answer.delta', { turnId, text: '前' });
+    projection.noteCancelRequested(turnId);
+    tell('answer.delta', { turnId, text: '后' });
+    tell('thinking.delta', { turnId, text: '想' });
+  }
+  assert.equal(view('t1')?.phaseSummary, '正在停止…');
+  tell('turn.cancelled', { turnId: 't1' });
+  assert.equal(projection.forceTerminalCancelled('t2'), true);
+  for (const turnId of ['t1', 't2', 't3']) assert.equal(projection.forceTerminalCancelled(turnId), false);
+  assert.deepEqual(
+    projection.views().map((each) => [each.status, each.answerText, each.thinkingText]),
+    [
+      ['cancelled', '前', ''],
+      ['cancelled', '前', ''],
+    ],
+  );
+});
+
+test('replayed turns take the places of those restored from a cache', () => {
+  const inOrder = conversation();
+  for (const index of [0, 1, 2])
+    inOrder.projection.applyRestoredTerminal(
+      restored(index, {
+        answerText: `旧${index}`,
+        thinkingSteps: ['想'],
+        citations: [{ document_title: '民法典' }],
+      }),
+    );
+  inOrder.turn('a');
+  inOrder.turn('b', '新');
+  assert.deepEqual(
+    inOrder.projection
+      .views()
+      .map((view) => [view.turnId, view.answerText, view.restoredThinkingSteps.length]),
+    [
+      ['a', '旧0', 1],
+      ['b', '新', 1],
+      ['restored:2', '旧2', 1],
+    ],
+  );
+  inOrder.tell('turn.started', { turnId: 'c' });
+  inOrder.tell('citations.attached', {
+    taskId: 'x',
+    citations: [{ document_title: '民法典' }, { document_title: '刑法' }],
+  });
+  inOrder.turn('d');
+  assert.deepEqual(
+    inOrder.projection.views().map((view) => [view.turnId, view.citations.length]),
+    [
+      ['a', 1],
+      ['b', 1],
+      ['c', 2],
+      ['d', 0],
+    ],
+  );
+
+  // Of a long conversation only the newest turns are replayed; their numbers tell which.
+  const newest = conversation();
+  for (const index of [0, 1, 2, 3]) newest.projection.applyRestoredTerminal(restored(index));
+  for (const turnId of ['s:turn:3', 's:turn:4', 's:turn:5']) newest.turn(turnId);
+  assert.deepEqual(
+    newest.projection.views().map((view) => view.turnId),
+    ['restored:0', 'restored:1', 's:turn:3', 's:turn:4', 's:turn:5'],
+  );
+});
+
+test('a restored end completes a running turn, fills gaps of a finished one, or adds a turn', () => {
+  const { projection, tell, view } = conversation();
+  const full = {
+    answerText: '答',
+    thinkingSteps: [' ', ...Array.from({ length: 45 }, (_, index) => `第${index}步`)],
+    citations: Array.from({ length: 60 }, (_, index) => ({ document_title: `法${index}` })),
+    thinkingText: '看 /a/b.txt',
+    thinkingElapsedMs: 9,
+    citationGateNotice: '请核对',
+    failureCode: 'X',
+    failureMessage: '错',
+  };
+  tell('turn.started', { turnId: 't1' });
+  tell('answer.delta', { turnId: 't1', text: '半' });
+  tell('tool.started', call('c', 'bash'));
+  assert.equal(projection.applyRestoredTerminal(restored(0, { turnId: 't1', status: 'failed' })), true);
+  assert.deepEqual(
+    [view('t1')?.status, view('t1')?.answerText, view('t1')?.traceTimeline[0].status],
+    ['failed', '半', 'failed'],
+  );
+  assert.equal(projection.applyRestoredTerminal(restored(0, { turnId: 't1', ...full })), true);
+  assert.equal(projection.applyRestoredTerminal(restored(0, { turnId: 't1', ...full })), false);
+  assert.equal(projection.applyRestoredTerminal(restored(99, { status: 'failed', ...full })), true);
+  assert.equal(projection.applyRestoredTerminal(restored(0)), true);
+
+  const views = projection.views();
+  assert.deepEqual(
+    views.map((each) => [each.turnId, each.answerText, each.failureCode]),
+    [
+      ['restored:0', '', null],
+      ['t1', '半', null],
+      ['restored:99', '答', 'X'],
+    ],
+  );
+  for (const filled of views.slice(1))
+    assert.deepEqual(
+      [
+        filled.restoredThinkingSteps.length,
+        filled.restoredThinkingSteps[0],
+        filled.citations.length,
+        filled.thinkingText,
+        filled.thinkingElapsedMs,
+        filled.citationGateNotice,
+      ],
+      [40, '第0步', 50, '看 b.txt', 9, '请核对'],
+    );
+  const refused = [null, { status: 'streaming' }, { index: -1 }, { index: Number.NaN }, { turnId: '' }];
+  for (const change of refused)
+    assert.equal(projection.applyRestoredTerminal(change && { ...restored(1), ...change }), false);
+});
+
+test('an answer about files that were not looked at gets one notice and one audit record', () => {
+  const { projection, audits, tell, turn, view } = conversation();
+  turn('t1', '共有 3 个文件');
+  projection.applyRestoredTerminal(restored(0, { turnId: 't1', answerText: '共有 3 个文件' }));
+  tell('turn.started', { turnId: 't2' });
+  tell('tool.completed', { ...call('c', 'workspace_list'), isError: false });
+  tell('answer.delta', { turnId: 't2', text: '共有 3 个文件' });
+  tell('turn.completed', { turnId: 't2' });
+  assert.equal(view('t1')?.noEvidenceNotice, DSH_NO_EVIDENCE_ANSWER_NOTICE);
+  assert.equal(view('t1')?.answerText, '共有 3 个文件');
+  assert.equal(view('t2')?.noEvidenceNotice, null);
+  const record = { type: 'no-evidence-answer-replaced', turnId: 't1', signals: ['file-count'] };
+  assert.deepEqual([audits, projection.auditRecords()], [[record], [record]]);
+});
+
+test('the first terminal of the citation gate stands', () => {
+  const { projection, turn, view } = conversation();
+  turn('t1');
+  const results = ['failed', 'partial', 'completed', 'partial'].map((terminal) =>
+    projection.noteDshAgentGateTerminal('t1', terminal),
+  );
+  assert.deepEqual(results, [false, true, false, true]);
+  assert.equal(projection.noteDshAgentGateTerminal('t2', 'partial'), false);
+  assert.equal(view('t1')?.gateTerminal, 'partial');
+});
+
+test('a turn with thousands of events stays quick, and its thinking bounded', () => {
+  const { projection, tell, view } = conversation();
+  const started = performance.now();
+  tell('turn.started', { turnId: 't1' });
+  for (let index = 0; index < 10_000; index += 1) {
+    tell('thinking.delta', { turnId: 't1', text: '思考的文字'.repeat(4) });
+    tell('tool.started', call(`c${index}`, 'bash'));
+  }
+  assert.equal(view('t1')?.thinkingText, `${'思考的文字'.repeat(1600)}…`);
+  assert.equal(view('t1')?.tools.length, 10_000);
+  assert.equal(projection.consumedCount, 20_001);
+  // Making the thinking safe at every event, or searching the calls from the start, takes many times as long.
+  assert.ok(performance.now() - started < 3000);
+});

@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { deriveTurnPhase, dshToolPhaseText, type TurnProgress } from './phase.ts';
+
+test('a running tool is told by the first rule that its id matches', () => {
+  const cases: [text: string, ids: unknown[]][] = [
+    ['正在读取本机文件…', ['workspace_read', 'document_reading', 'lookup_read']],
+    ['正在检索…', ['legal_retrieval', 'kb_search', 'Web_Search']],
+    ['正在生成文档…', ['todo_write', 'credited']],
+    ['正在执行操作…', ['workspace_list', 'document_writing', 'present', undefined]],
+  ];
+  for (const [text, ids] of cases) for (const id of ids) assert.equal(dshToolPhaseText(id), text);
+});
+
+test('the phase follows the end of the turn, then the wish to stop it, its tools and its answer', () => {
+  const running = { toolId: 'kb_search', phase: 'running' } as const;
+  const ended = { toolId: 'workspace_read', phase: 'failed' } as const;
+  const cases: [turn: TurnProgress, text: string][] = [
+    [{ status: 'failed', cancelRequested: true, tools: [running] }, '任务失败'],
+    [{ status: 'streaming', cancelRequested: true, tools: [running] }, '正在停止…'],
+    [{ status: 'streaming', tools: [running, ended], answerText: '答' }, '正在检索…'],
+    [{ status: 'streaming', tools: [ended], answerText: '' }, '正在生成回答…'],
+    [{ status: 'streaming', tools: [], answerText: ' ' }, '正在生成回答…'],
+    [{ status: 'streaming' }, '正在思考…'],
+  ];
+  for (const [turn, text] of cases) assert.equal(deriveTurnPhase(turn), text);
+});

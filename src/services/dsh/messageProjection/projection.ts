@@ -1,0 +1,289 @@
+// Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
+// questions, how it ended and what to say about it. The page shows these views; the host reads from them what a
+// turn has answered.
+import type { DshProjectedEventDto, ProjectedEventType } from '../protocol/bridgeTables.ts';
+import {
+  applySessionEvent,
+  createInitialSessionEventState,
+  isNonEmptyString,
+  type TurnTerminalStatus,
+} from '../protocol/index.ts';
+import {
+  type ArtifactRefDto,
+  type CitationDto,
+  isDshProjectedEventDto,
+} from '../protocol/projectedEvents.ts';
+import { type ArtifactChip, copyQuestionCard, type QuestionCard, toArtifactChip } from './cards.ts';
+import { fillFromRestored, readRestoredTerminal } from './restoredTerminal.ts';
+import { settleRunningTraceEntries, upsertTraceEntry } from './traceTimeline.ts';
+import {
+  createTurn,
+  type DshTurnView,
+  mergeCitations,
+  restoreCitations,
+  type Turn,
+  viewOf,
+  writeThinkingText,
+} from './turn.ts';
+import { detectUnevidencedWorkspaceAnswer, type EvidenceSignal } from './workspaceEvidence.ts';
+
+/** Marks finished turns from a cache, each of which gives its place to the real turn when that is replayed. */
+export const DSH_RESTORED_TURN_ID_PREFIX = 'restored:';
+export const DSH_NO_EVIDENCE_AUDIT_TYPE = 'no-evidence-answer-replaced';
+export const DSH_NO_EVIDENCE_ANSWER_NOTICE =
+  '本回答基于对话上下文生成，本轮未打开文件核对；需要精确内容可让助手读取文件后确认。';
+
+export interface NoEvidenceAuditRecord {
+  readonly type: typeof DSH_NO_EVIDENCE_AUDIT_TYPE;
+  readonly turnId: string;
+  readonly signals: readonly EvidenceSignal[];
+}
+
+export interface DshMessageProjectionOptions {
+  readonly sessionId: string;
+  /** Gives milliseconds, from which the duration of tool calls is told. */
+  readonly traceClock?: () => number;
+  readonly auditSink?: (record: NoEvidenceAuditRecord) => void;
+}
+
+export type DshMessageProjection = ReturnType<typeof createDshMessageProjection>;
+
+interface TurnText {
+  readonly type: 'answer.delta' | 'answer.replace' | 'thinking.delta' | 'thinking.replace';
+  readonly turnId: string;
+  readonly text: string;
+}
+
+interface ToolEvent {
+  readonly type: 'tool.proposed' | 'tool.started' | 'tool.completed';
+  readonly callId: string;
+  readonly toolId: string;
+  readonly isError?: boolean;
+}
+
+interface TurnEnd {
+  readonly type: keyof typeof STATUS_AFTER_END;
+  readonly turnId: string;
+  readonly thinkingElapsedMs?: number;
+  readonly gateNotice?: string;
+  readonly code?: string;
+  readonly message?: string;
+}
+
+const STATUS_AFTER_END = {
+  'turn.completed': 'completed',
+  'turn.failed': 'failed',
+  'turn.cancelled': 'cancelled',
+} as const satisfies { readonly [Type in ProjectedEventType]?: TurnTerminalStatus };
+
+export function isRestoredTurnId(turnId: unknown): boolean {
+  return typeof turnId === 'string' && turnId.startsWith(DSH_RESTORED_TURN_ID_PREFIX);
+}
+
+export function createDshMessageProjection({
+  sessionId,
+  traceClock = Date.now,
+  auditSink,
+}: DshMessageProjectionOptions) {
+  const turns: Turn[] = [];
+  const artifacts = new Map<string, ArtifactChip>();
+  const audits: NoEvidenceAuditRecord[] = [];
+  let sessionEvents = createInitialSessionEventState(sessionId);
+  let consumedCount = 0;
+
+  function apply(event: unknown): boolean {
+    if (!isDshProjectedEventDto(event)) return false;
+    // Refused before its number is taken, so that it counts when it comes again after the turn's start.
+    if (event.type in STATUS_AFTER_END && turnOf(event.turnId) === undefined) return false;
+    const outcome = applySessionEvent(sessionEvents, event);
+    if (!outcome.accepted) return false;
+    sessionEvents = outcome.state;
+    consumedCount += 1;
+    applyAccepted(event);
+    return true;
+  }
+
+  /** The guard has seen to the fields that each row reads. */
+  const folds = {
+    'session.created': ignore,
+    'approval.requested': ignore,
+    'turn.started': startTurn,
+    'answer.delta': writeText,
+    'answer.replace': writeText,
+    'thinking.delta': writeText,
+    'thinking.replace': writeText,
+    'tool.proposed': upsertTool,
+    'tool.started': upsertTool,
+    'tool.completed': upsertTool,
+    'turn.completed': endTurn,
+    'turn.failed': endTurn,
+    'turn.cancelled': endTurn,
+    'artifact.created': ({ artifact }: { readonly artifact: ArtifactRefDto }) => {
+      const chip = toArtifactChip(artifact);
+      for (const chips of [artifacts, ownerTurn()?.artifacts])
+        if (chips && !chips.has(chip.artifactId)) chips.set(chip.artifactId, chip);
+    },
+    'citations.attached': ({ citations }: { readonly citations: readonly CitationDto[] }) => {
+      const turn = ownerTurn();
+      if (turn) mergeCitations(turn, citations);
+    },
+    'question.requested': (event: QuestionCard) => {
+      const cards = ownerTurn()?.questions;
+      if (cards && !cards.has(event.questionId)) cards.set(event.questionId, copyQuestionCard(event));
+    },
+    'cloud.progress': (event: { readonly title: string }) => {
+      const turn = ownerTurn();
+      if (!turn) return;
+      upsertTrace(turn, event);
+      turn.cloudStages.add(event.title);
+    },
+  } satisfies Record<ProjectedEventType, (event: never) => void>;
+
+  function applyAccepted(event: DshProjectedEventDto): void {
+    (folds[event.type] as (event: unknown) => void)(event);
+  }
+
+  function turnOf(turnId: unknown): Turn | undefined {
+    return turns.findLast((turn) => turn.turnId === turnId);
+  }
+
+  function streamingTurn(): Turn | undefined {
+    return turns.findLast((turn) => turn.status === 'streaming');
+  }
+
+  /** The turn to which an event belongs that names none. */
+  function ownerTurn(): Turn | undefined {
+    return streamingTurn() ?? turns.at(-1);
+  }
+
+  function startTurn({ turnId, startedAtMs }: { readonly turnId: string; readonly startedAtMs?: number }) {
+    if (turnOf(turnId) !== undefined) return;
+    const place = placeOf(turnId);
+    const placeholder = turns[place];
+    turns[place] = createTurn(turnId, {
+      startedAtMs: startedAtMs ?? null,
+      restoredAnswerText: placeholder?.answerText ?? '',
+      restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
+    });
+    restoreCitations(turns[place], placeholder?.citations ?? []);
+  }
+
+  /**
+   * Where a new turn goes: onto the placeholder that its number points at, else behind the last real turn, where
+   * either the next placeholder stands or nothing.
+   */
+  function placeOf(turnId: string): number {
+    const numbered = Number(/:turn:([0-9]+)$/.exec(turnId)?.[1]) - 1;
+    if (isRestoredTurnId(turns[numbered]?.turnId)) return numbered;
+    return turns.findLastIndex((turn) => !isRestoredTurnId(turn.turnId)) + 1;
+  }
+
+  function writeText({ type, turnId, text }: TurnText): void {
+    const turn = turnOf(turnId);
+    // After a request to stop, what the model still says is not shown.
+    if (turn?.status !== 'streaming' || turn.cancelRequested) return;
+    if (type === 'answer.delta') turn.answerText += text;
+    else if (type === 'answer.replace') turn.answerText = text;
+    else writeThinkingText(turn, text, type === 'thinking.delta' ? 'append' : 'replace');
+  }
+
+  function upsertTool(event: ToolEvent): void {
+    const turn = streamingTurn();
+    if (!turn) return;
+    const { callId, toolId } = turn.tools.get(event.callId) ?? event;
+    const outcome = event.isError ? 'failed' : 'completed';
+    turn.tools.set(callId, { callId, toolId, phase: event.type === 'tool.completed' ? outcome : 'running' });
+    upsertTrace(turn, event);
+  }
+
+  function upsertTrace(turn: Turn, event: object): void {
+    upsertTraceEntry(turn.traceTimeline, event, { sessionId, turnId: turn.turnId }, traceClock);
+  }
+
+  function endTurn(event: TurnEnd): void {
+    const turn = turnOf(event.turnId);
+    if (turn?.status !== 'streaming') return;
+    settleTurn(turn, STATUS_AFTER_END[event.type]);
+    turn.thinkingElapsedMs = event.thinkingElapsedMs ?? turn.thinkingElapsedMs;
+    turn.citationGateNotice = isNonEmptyString(event.gateNotice) ? event.gateNotice : null;
+    turn.failureCode = event.code ?? null;
+    turn.failureMessage = event.message ?? null;
+    turn.answerText ||= turn.restoredAnswerText;
+    enforceNoEvidenceConstraint(turn);
+  }
+
+  function settleTurn(turn: Turn, status: TurnTerminalStatus): void {
+    turn.status = status;
+    settleRunningTraceEntries(turn.traceTimeline, status === 'failed' ? 'failed' : 'done', traceClock);
+  }
+
+  /** Adds a notice, once, to an answer that speaks of files which the turn has not looked at. */
+  function enforceNoEvidenceConstraint(turn: Turn): void {
+    if (turn.status !== 'completed' || turn.noEvidenceNotice !== null) return;
+    const { turnId, answerText } = turn;
+    const { violated, signals } = detectUnevidencedWorkspaceAnswer({
+      answerText,
+      tools: [...turn.tools.values()],
+    });
+    if (!violated) return;
+    turn.noEvidenceNotice = DSH_NO_EVIDENCE_ANSWER_NOTICE;
+    const record = { type: DSH_NO_EVIDENCE_AUDIT_TYPE, turnId, signals } as const;
+    audits.push(record);
+    auditSink?.(structuredClone(record));
+  }
+
+  function applyRestoredTerminal(input: unknown): boolean {
+    const restored = readRestoredTerminal(input);
+    if (restored === null) return false;
+    const { status, index, turnId, answerText, failureCode, failureMessage } = restored;
+    const turn = turnOf(turnId);
+    if (turn === undefined) {
+      const added = createTurn(turnId, { status, answerText, failureCode, failureMessage });
+      fillFromRestored(added, restored);
+      turns.splice(index, 0, added);
+      enforceNoEvidenceConstraint(added);
+      return true;
+    }
+    if (turn.status !== 'streaming') return fillFromRestored(turn, restored);
+    settleTurn(turn, status);
+    Object.assign(turn, { failureCode, failureMessage, cancelRequested: false });
+    turn.answerText = answerText || turn.answerText;
+    enforceNoEvidenceConstraint(turn);
+    fillFromRestored(turn, status === 'completed' ? restored : { ...restored, citationGateNotice: null });
+    return true;
+  }
+
+  return {
+    apply,
+    /** Gives the number of events that were accepted. */
+    applyAll: (events: readonly unknown[]): number => events.filter((event) => apply(event)).length,
+    views: (): DshTurnView[] => turns.map(viewOf),
+    artifacts: (): ArtifactChip[] => structuredClone([...artifacts.values()]),
+    auditRecords: (): NoEvidenceAuditRecord[] => structuredClone(audits),
+    streamingTurnId: (): string | null => streamingTurn()?.turnId ?? null,
+    get consumedCount(): number {
+      return consumedCount;
+    },
+    noteCancelRequested(turnId: string): void {
+      const turn = turnOf(turnId);
+      if (turn?.status === 'streaming') turn.cancelRequested = true;
+    },
+    /** For a turn whose end will not come any more. */
+    forceTerminalCancelled(turnId: string): boolean {
+      const turn = turnOf(turnId);
+      if (turn?.status !== 'streaming') return false;
+      settleTurn(turn, 'cancelled');
+      return true;
+    },
+    applyRestoredTerminal,
+    /** The first terminal stands; the result tells whether it is the given one. */
+    noteDshAgentGateTerminal(turnId: string, terminal: unknown): boolean {
+      const turn = turnOf(turnId);
+      if (!turn || (terminal !== 'completed' && terminal !== 'partial')) return false;
+      turn.gateTerminal ??= terminal;
+      return turn.gateTerminal === terminal;
+    },
+  };
+}
+
+function ignore(): void {}

@@ -1,0 +1,84 @@
+// Reads a finished turn that comes from a cache: whatever is odd in it is left out, and only an input that names
+// no turn, place or end is refused.
+import { isNonEmptyString, isTurnTerminalStatus, type TurnTerminalStatus } from '../protocol/index.ts';
+import type { CitationDto } from '../protocol/projectedEvents.ts';
+import { isRecord } from '../text.ts';
+import {
+  restoreCitations,
+  sanitizeDshThinkingText,
+  type Turn,
+  thinkingTextOf,
+  writeThinkingText,
+} from './turn.ts';
+
+const MAX_THINKING_STEPS = 40;
+const MAX_CITATIONS = 50;
+
+export interface RestoredTerminalInput {
+  readonly status: TurnTerminalStatus;
+  /** Place of the turn in the conversation. */
+  readonly index: number;
+  readonly turnId: string;
+  readonly answerText?: string;
+  readonly thinkingSteps?: readonly string[];
+  readonly citations?: readonly CitationDto[];
+  readonly thinkingText?: string;
+  readonly thinkingElapsedMs?: number;
+  readonly citationGateNotice?: string;
+  readonly failureCode?: string;
+  readonly failureMessage?: string;
+}
+
+export type RestoredTerminal = NonNullable<ReturnType<typeof readRestoredTerminal>>;
+
+export function readRestoredTerminal(input: unknown) {
+  if (!isRecord(input)) return null;
+  const { status, index, turnId, thinkingElapsedMs, citationGateNotice } = input;
+  if (!isTurnTerminalStatus(status) || typeof turnId !== 'string' || turnId === '') return null;
+  if (!isFiniteNumber(index) || index < 0) return null;
+  const failed = status === 'failed';
+  return {
+    status,
+    index,
+    turnId,
+    answerText: textOrNull(input.answerText) ?? '',
+    thinkingSteps: entriesOf(input.thinkingSteps, isNonEmptyString).slice(0, MAX_THINKING_STEPS),
+    citations: entriesOf(input.citations, isTitledCitation).slice(0, MAX_CITATIONS),
+    thinkingText: sanitizeDshThinkingText(input.thinkingText),
+    thinkingElapsedMs: isFiniteNumber(thinkingElapsedMs) ? Math.max(0, thinkingElapsedMs) : null,
+    citationGateNotice: isNonEmptyString(citationGateNotice) ? citationGateNotice : null,
+    failureCode: failed ? textOrNull(input.failureCode) : null,
+    failureMessage: failed ? textOrNull(input.failureMessage) : null,
+  };
+}
+
+/** Gives a finished turn what it lacks, and tells whether that was anything. */
+export function fillFromRestored(turn: Turn, restored: RestoredTerminal): boolean {
+  const steps = turn.restoredThinkingSteps.length === 0 && restored.thinkingSteps.length > 0;
+  const citations = turn.citations.length === 0 && restored.citations.length > 0;
+  const thinking = restored.thinkingText !== '' && thinkingTextOf(turn) === '';
+  const elapsed = turn.thinkingElapsedMs === null && restored.thinkingElapsedMs !== null;
+  const notice = turn.citationGateNotice === null && restored.citationGateNotice !== null;
+  if (steps) turn.restoredThinkingSteps = restored.thinkingSteps;
+  if (citations) restoreCitations(turn, restored.citations);
+  if (thinking) writeThinkingText(turn, restored.thinkingText, 'replace');
+  if (elapsed) turn.thinkingElapsedMs = restored.thinkingElapsedMs;
+  if (notice) turn.citationGateNotice = restored.citationGateNotice;
+  return steps || citations || thinking || elapsed || notice;
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
+function entriesOf<T>(list: unknown, isEntry: (entry: unknown) => entry is T): T[] {
+  return Array.isArray(list) ? list.filter(isEntry) : [];
+}
+
+function isTitledCitation(value: unknown): value is CitationDto {
+  return isRecord(value) && typeof value.document_title === 'string' && value.document_title !== '';
+}

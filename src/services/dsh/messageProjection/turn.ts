@@ -1,0 +1,151 @@
+// What is kept of one turn while its events arrive, and the view of it that leaves the projection.
+import type { CitationDto } from '../protocol/projectedEvents.ts';
+import type { TurnTerminalStatus } from '../protocol/vocabulary.ts';
+import { sanitizeTraceText } from '../safeTraceProjection.ts';
+import { cutText, isBlank } from '../text.ts';
+import type { ArtifactChip, QuestionCard } from './cards.ts';
+import { deriveTurnPhase, type TurnTool } from './phase.ts';
+import type { TraceTimeline, TraceTimelineRow } from './traceTimeline.ts';
+
+/** In characters; a longer thinking text is cut and marked. */
+export const DSH_THINKING_TEXT_MAX_LENGTH = 8000;
+/** In code units of text as it arrived, of which more than the shown length may go when it is made safe. */
+export const DSH_THINKING_RAW_BUFFER_CAP = 64_000;
+
+export type GateTerminal = 'completed' | 'partial';
+
+interface TurnFacts {
+  readonly turnId: string;
+  status: 'streaming' | TurnTerminalStatus;
+  startedAtMs: number | null;
+  answerText: string;
+  thinkingElapsedMs: number | null;
+  gateTerminal: GateTerminal | null;
+  noEvidenceNotice: string | null;
+  citationGateNotice: string | null;
+  /** Shown when the turn ends without an answer of its own. */
+  restoredAnswerText: string;
+  restoredThinkingSteps: readonly string[];
+  failureCode: string | null;
+  failureMessage: string | null;
+  cancelRequested: boolean;
+}
+
+export interface DshTurnView extends Readonly<TurnFacts> {
+  readonly thinkingText: string;
+  readonly tools: readonly TurnTool[];
+  readonly artifacts: readonly ArtifactChip[];
+  readonly questions: readonly QuestionCard[];
+  readonly citations: readonly CitationDto[];
+  readonly cloudStages: readonly string[];
+  readonly traceTimeline: readonly TraceTimelineRow[];
+  readonly phaseSummary: string;
+  readonly citationsRevealed: boolean;
+  readonly answerStarted: boolean;
+}
+
+export interface Turn extends TurnFacts {
+  readonly tools: Map<string, TurnTool>;
+  readonly artifacts: Map<string, ArtifactChip>;
+  readonly questions: Map<string, QuestionCard>;
+  readonly cloudStages: Set<string>;
+  readonly traceTimeline: TraceTimeline;
+  citations: CitationDto[];
+  citationKeys: Set<string>;
+  /** As it arrived. Making it safe to show takes the whole text, so that waits until somebody looks. */
+  rawThinkingText: string;
+  shownThinkingText: string | null;
+}
+
+export function createTurn(turnId: string, known: Partial<TurnFacts>): Turn {
+  return {
+    turnId,
+    status: 'streaming',
+    startedAtMs: null,
+    answerText: '',
+    thinkingElapsedMs: null,
+    gateTerminal: null,
+    noEvidenceNotice: null,
+    citationGateNotice: null,
+    restoredAnswerText: '',
+    restoredThinkingSteps: [],
+    failureCode: null,
+    failureMessage: null,
+    cancelRequested: false,
+    tools: new Map(),
+    artifacts: new Map(),
+    questions: new Map(),
+    cloudStages: new Set(),
+    traceTimeline: new Map(),
+    citations: [],
+    citationKeys: new Set(),
+    rawThinkingText: '',
+    shownThinkingText: null,
+    ...known,
+  };
+}
+
+export function sanitizeDshThinkingText(text: unknown): string {
+  return sanitizeTraceText(text, { maxLen: DSH_THINKING_TEXT_MAX_LENGTH, keepNumberSlashes: true });
+}
+
+export function writeThinkingText(turn: Turn, text: string, how: 'append' | 'replace'): void {
+  const before = how === 'append' ? turn.rawThinkingText : '';
+  turn.rawThinkingText = before + cutText(text, DSH_THINKING_RAW_BUFFER_CAP - before.length);
+  turn.shownThinkingText = null;
+}
+
+export function thinkingTextOf(turn: Turn): string {
+  turn.shownThinkingText ??= sanitizeDshThinkingText(turn.rawThinkingText);
+  return turn.shownThinkingText;
+}
+
+/** Appends the citations that the turn does not have yet. */
+export function mergeCitations(turn: Turn, citations: readonly CitationDto[]): void {
+  for (const citation of citations) {
+    const key = citationKey(citation);
+    if (turn.citationKeys.has(key)) continue;
+    turn.citationKeys.add(key);
+    turn.citations.push(structuredClone(citation));
+  }
+}
+
+export function restoreCitations(turn: Turn, citations: readonly CitationDto[]): void {
+  turn.citations = structuredClone([...citations]);
+  turn.citationKeys = new Set(citations.map(citationKey));
+}
+
+/** One passage of one document. */
+function citationKey({ document_title, chunk_text }: CitationDto): string {
+  return `${document_title}|${typeof chunk_text === 'string' ? chunk_text.slice(0, 80) : ''}`;
+}
+
+/** A copy in which nothing of the turn itself can be changed. */
+export function viewOf(turn: Turn): DshTurnView {
+  const tools = [...turn.tools.values()];
+  return structuredClone({
+    turnId: turn.turnId,
+    status: turn.status,
+    startedAtMs: turn.startedAtMs,
+    answerText: turn.answerText,
+    thinkingText: thinkingTextOf(turn),
+    thinkingElapsedMs: turn.thinkingElapsedMs,
+    gateTerminal: turn.gateTerminal,
+    noEvidenceNotice: turn.noEvidenceNotice,
+    citationGateNotice: turn.citationGateNotice,
+    restoredAnswerText: turn.restoredAnswerText,
+    tools,
+    artifacts: [...turn.artifacts.values()],
+    questions: [...turn.questions.values()],
+    citations: turn.citations,
+    cloudStages: [...turn.cloudStages],
+    traceTimeline: Array.from(turn.traceTimeline.values(), ({ row }) => row),
+    restoredThinkingSteps: turn.restoredThinkingSteps,
+    failureCode: turn.failureCode,
+    failureMessage: turn.failureMessage,
+    cancelRequested: turn.cancelRequested,
+    phaseSummary: deriveTurnPhase({ ...turn, tools }),
+    citationsRevealed: turn.status !== 'streaming',
+    answerStarted: !isBlank(turn.answerText),
+  });
+}

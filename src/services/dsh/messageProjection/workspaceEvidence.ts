@@ -1,0 +1,53 @@
+// Finds answers that speak about the files of the workspace although the turn has looked at none.
+import { isOneOf } from '../protocol/index.ts';
+import { isRecord } from '../text.ts';
+
+export const DSH_WORKSPACE_EVIDENCE_TOOL_IDS = Object.freeze([
+  'workspace_list',
+  'workspace_search',
+  'workspace_read',
+] as const);
+
+/** Phrases that tell how many files there are, or list them. Of a number its last digit is enough to find it. */
+export const WORKSPACE_FILE_COUNT_PATTERNS: readonly RegExp[] = Object.freeze([
+  /[0-9一二两三四五六七八九十]\s*[个份篇项]\s*(?:文件|文档|资料|材料)/,
+  /(?:共|合计|总计)[^。\n]{0,12}[0-9]+(?![0-9])[^。\n]{0,8}(?:文件|文档)/,
+  /(?:文件|文档)(?:清单|列表)[^。\n]{0,6}(?:如下|包括|是)/,
+]);
+
+/** The end of a file name, which is all it takes to count names. */
+export const WORKSPACE_FILENAME_EXTENSION_PATTERN =
+  /[A-Za-z0-9_\u4e00-\u9fff\-·（）()[\] ]\.(?:docx?|xlsx?|pptx?|pdf|txt)(?![A-Za-z0-9_])/gi;
+
+export const WORKSPACE_FILENAME_CONTEXT_PATTERN = /工作空间|工作区|文件列表|文件清单|文件夹|目录/;
+
+export type EvidenceSignal = 'file-count' | 'file-name';
+
+export function hasWorkspaceToolEvidence(tools: unknown): boolean {
+  return (
+    Array.isArray(tools) &&
+    tools.some(
+      (tool) =>
+        isRecord(tool) && tool.phase === 'completed' && isOneOf(tool.toolId, DSH_WORKSPACE_EVIDENCE_TOOL_IDS),
+    )
+  );
+}
+
+export function detectUnevidencedWorkspaceAnswer(turn: {
+  readonly answerText?: unknown;
+  readonly tools?: unknown;
+}): { readonly violated: boolean; readonly signals: readonly EvidenceSignal[] } {
+  const answer = typeof turn.answerText === 'string' ? turn.answerText : '';
+  const signals: EvidenceSignal[] = [];
+  if (!hasWorkspaceToolEvidence(turn.tools)) {
+    if (WORKSPACE_FILE_COUNT_PATTERNS.some((pattern) => pattern.test(answer))) signals.push('file-count');
+    if (namesWorkspaceFiles(answer)) signals.push('file-name');
+  }
+  return { violated: signals.length > 0, signals };
+}
+
+/** One file name alone may be the user's own word for an attachment. */
+function namesWorkspaceFiles(answer: string): boolean {
+  const count = answer.match(WORKSPACE_FILENAME_EXTENSION_PATTERN)?.length ?? 0;
+  return count > 1 || (count === 1 && WORKSPACE_FILENAME_CONTEXT_PATTERN.test(answer));
+}
