@@ -1,0 +1,99 @@
+// What the host adds to the engine's model calls: rewriting a long conversation against parsing and writing the
+// same JSON, and streaming an answer through the proxy against reading it from the gateway.
+import { createServer, get } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
+import {
+  formatWorkspaceReadMarker,
+  getSharedWorkspaceReadTokenStore,
+  MARKER_TOKENS,
+} from '../host/dsh/markerTokenStore.ts';
+import {
+  createDshLoopbackProxy,
+  createResourceContextStore,
+  mutateChatCompletionsBody,
+  registerSharedWorkspaceAiReadSource,
+} from '../host/dsh/resourceContext/index.ts';
+import { fastest, report } from './compare.ts';
+
+const CHUNKS = 2000;
+
+const body = longConversation();
+const contextStore = createResourceContextStore();
+report(
+  `rewriting a conversation of ${(body.length / 1e6).toFixed(1)} MB against parsing and writing it`,
+  2,
+  await fastest(() => mutateChatCompletionsBody(body, contextStore)),
+  await fastest(() => Buffer.from(JSON.stringify(JSON.parse(body.toString())))),
+);
+await measureStreaming();
+
+/** Fifty turns, each with a question, a file that was read behind its marker, and a long answer. */
+function longConversation(): Buffer {
+  registerSharedWorkspaceAiReadSource({ aiReadFor: () => true });
+  const clause = '乙方应当在收到通知之日起十五日内付清全部价款。\n';
+  const party = '乙方联系电话：13800138000，邮箱：li@example.com。\n';
+  const messages: object[] = [];
+  for (let turn = 0; turn < 50; turn += 1) {
+    const marker = formatWorkspaceReadMarker(MARKER_TOKENS.workspaceRead.createToken());
+    getSharedWorkspaceReadTokenStore().register({
+      sessionId: 's1',
+      requestId: `r${turn}`,
+      marker,
+      injection: `${clause.repeat(20)}${party}`.repeat(10),
+      registeredAt: Date.now(),
+      displayName: '合同.txt',
+      contentVersion: '',
+      byteLength: 0,
+      truncated: false,
+      grantedVia: 'approval',
+    });
+    messages.push({ role: 'user', content: `第${turn}问` }, { role: 'tool', content: marker });
+    messages.push({
+      role: 'assistant',
+      content: '违约金过分高于造成的损失的，可以请求适当减少。\n'.repeat(560),
+    });
+  }
+  return Buffer.from(JSON.stringify({ model: 'm', messages }));
+}
+
+/** An answer of one chunk a millisecond, read from the gateway itself and through the proxy. */
+async function measureStreaming(): Promise<void> {
+  const gateway = createServer((_, response) => {
+    let sent = 0;
+    const timer = setInterval(() => {
+      sent += 1;
+      response.write(`data: {"text":"第${sent}段"}\n\n`);
+      if (sent < CHUNKS) return;
+      clearInterval(timer);
+      response.end();
+    }, 1);
+  });
+  await new Promise<void>((resolve) => gateway.listen(0, '127.0.0.1', resolve));
+  const gatewayUrl = `http://127.0.0.1:${(gateway.address() as AddressInfo).port}`;
+  const proxy = createDshLoopbackProxy({ targetBaseUrl: gatewayUrl, logger: createBoundedLogger() });
+  const proxyUrl = await proxy.start();
+
+  const direct = await readAnswer(gatewayUrl);
+  const proxied = await readAnswer(proxyUrl);
+  report(`${CHUNKS} chunks through the proxy against the gateway alone`, 1.2, proxied.whole, direct.whole);
+  report('first of these chunks against the whole answer', 0.02, proxied.first, proxied.whole);
+  await proxy.stop();
+  gateway.close();
+}
+
+/** Milliseconds until the first chunk and until the end. */
+async function readAnswer(baseUrl: string): Promise<{ readonly first: number; readonly whole: number }> {
+  const start = performance.now();
+  let first = 0;
+  return new Promise((resolve, reject) => {
+    const call = get(`${baseUrl}/chat/completions`, (answer) => {
+      answer.once('data', () => {
+        first = performance.now() - start;
+      });
+      answer.on('data', () => {});
+      answer.on('end', () => resolve({ first, whole: performance.now() - start }));
+    });
+    call.on('error', reject);
+  });
+}
