@@ -35,7 +35,7 @@ function openStore(name: string, fileCount: number) {
   for (let index = 0; index < fileCount; index += 1) {
     const subfolder = path.join(rootPath, `第${index % 100}卷`);
     mkdirSync(subfolder, { recursive: true });
-    const words = Array.from({ length: 100 }, (_, word) => `条款${index}第${word}项`);
+    const words = Array.from({ length: 50 }, (_, word) => `条款${index}第${word}项`);
     if (index % 10 === 0) words.unshift('违约金');
     writeFileSync(path.join(subfolder, `合同${index}.txt`), words.join('，'));
   }

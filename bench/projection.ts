@@ -2,39 +2,24 @@
 // that never breaks, against half of it.
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { sanitizeDshThinkingText } from '../src/services/dsh/messageProjection.ts';
-
-const ROUNDS = 15;
+import { fastest, report } from './compare.ts';
 
 const lines = recordedEvents(20_000).map((event) => JSON.stringify(event));
 const records = lines.map((line) => JSON.parse(line));
-compare(
+report(
   'thinking of 20,000 events, replayed against parsing their JSON',
   4,
-  () => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records }),
-  () => lines.map((line) => JSON.parse(line)),
+  await fastest(() => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records })),
+  await fastest(() => lines.map((line) => JSON.parse(line))),
 );
 
 const letters = 'a'.repeat(64_000);
-compare(
+report(
   'thinking of 64,000 letters without a break, made safe against half of them',
   3,
-  () => sanitizeDshThinkingText(letters),
-  () => sanitizeDshThinkingText(letters.slice(32_000)),
+  await fastest(() => sanitizeDshThinkingText(letters)),
+  await fastest(() => sanitizeDshThinkingText(letters.slice(32_000))),
 );
-
-/** Prints how many times longer the work takes than what it is measured beside. */
-function compare(name: string, worstRatio: number, work: () => unknown, beside: () => unknown): void {
-  const fastest = [work, beside].map(() => Number.POSITIVE_INFINITY);
-  for (let round = 0; round < ROUNDS; round += 1)
-    for (const [index, run] of [work, beside].entries()) {
-      const start = performance.now();
-      run();
-      fastest[index] = Math.min(fastest[index], performance.now() - start);
-    }
-  const ratio = fastest[0] / fastest[1];
-  console.log(`${name}: ${ratio.toFixed(2)}`);
-  if (ratio > worstRatio) process.exitCode = 1;
-}
 
 /** Turns of six steps that think, answer and search. */
 function recordedEvents(count: number): object[] {

@@ -118,3 +118,19 @@ test('a second user who signs in without a sign-out ends the first one’s sessi
   assert.deepEqual(backend.credentials.valid(), [runtime.initDshGatewaySession().currentCredentialToken()]);
   assert.doesNotMatch(patch(), /tool-web-search/);
 });
+
+test('an engine that crashes twice gives its credential back, and the next sign-in starts it with a new one', async (t) => {
+  const { backend, manager, reaches, signIn, log } = await startRuntime(t);
+  await signIn();
+  await reaches('ready');
+  for (const next of ['starting', 'crashed']) {
+    const [address] =
+      /http:.*(?=\/\?token)/.exec(log.findLast((line) => line.startsWith('readiness')) ?? '') ?? [];
+    await fetch(`${address}/faults`, { method: 'POST', body: 'die' }).catch(() => {});
+    await reaches(next);
+    if (next === 'starting') await reaches('ready');
+  }
+  assert.ok((await signIn()).ok);
+  await reaches('ready');
+  assert.deepEqual(backend.credentials.valid(), [manager.gatewayDeliveryState().deliveredToken]);
+});

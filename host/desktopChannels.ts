@@ -1,17 +1,32 @@
 // The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
 // one serves the main window's page only.
-import type { IpcMainInvokeEvent } from 'electron';
+import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import { trustedWindow } from './callerCheck.ts';
 import type { DesktopHost } from './desktopHost.ts';
-import type { CloseBehavior } from './subsystems.ts';
+import { type MainWindowSource, mainWindowSource } from './shellState.ts';
+import type { CloseBehavior } from './trayPreferences.ts';
 
 type CloseBehaviorAnswer = { supported: false } | { supported: true; closeBehavior: CloseBehavior };
 
+/** Answers the main window's page on one channel, and refuses everybody else. */
+export function handleForMainPage(
+  ipcMain: IpcMain,
+  { getMainWindow, getTrustedRendererOrigin }: MainWindowSource,
+  channel: string,
+  answer: (payload: unknown) => unknown,
+): void {
+  ipcMain.handle(channel, (event: IpcMainInvokeEvent, payload: unknown) => {
+    trustedWindow(event, getMainWindow(), getTrustedRendererOrigin());
+    return answer(payload);
+  });
+}
+
 export function registerIpc(host: DesktopHost): void {
   const { shell, state, subsystems } = host;
+  const mainWindow = mainWindowSource(state);
   const chrome = subsystems.createWindowChromeHandlers(
-    () => state.mainWindow,
-    () => state.currentRendererOrigin,
+    mainWindow.getMainWindow,
+    mainWindow.getTrustedRendererOrigin,
     host.process.platform,
   );
   shell.ipcMain.handle('desktop:getWindowChrome', (event) => chrome.getWindowChrome(event));
@@ -19,12 +34,8 @@ export function registerIpc(host: DesktopHost): void {
     chrome.setWindowAppearance(event, payload),
   );
 
-  function handle(channel: string, answer: (payload: unknown) => unknown): void {
-    shell.ipcMain.handle(channel, (event: IpcMainInvokeEvent, payload: unknown) => {
-      trustedWindow(event, state.mainWindow, state.currentRendererOrigin);
-      return answer(payload);
-    });
-  }
+  const handle = (channel: string, answer: (payload: unknown) => unknown) =>
+    handleForMainPage(shell.ipcMain, mainWindow, channel, answer);
 
   handle('desktop:closeBehavior:get', (): CloseBehaviorAnswer => {
     const tray = state.trayLifecycle;

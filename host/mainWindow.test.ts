@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { type RecordedRun, settled, startRecorded } from './startup/recordingShell.ts';
-import type { TrayLifecycle } from './subsystems.ts';
 
 const UI = 'http://localhost:5173';
 
@@ -89,33 +88,8 @@ test('without an index page the window is not even made', async () => {
   assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动 找不到桌面页面文件: .*index\.html$/);
 });
 
-function createTray(behavior: 'tray' | 'quit'): TrayLifecycle {
-  const preferences = { closeBehavior: behavior };
-  return {
-    isAlive: () => true,
-    isSupported: () => true,
-    handleWindowClose: (_event, isQuitting) => preferences.closeBehavior === 'tray' && !isQuitting,
-    getPreferences: () => ({ ...preferences }),
-    setCloseBehavior(closeBehavior) {
-      preferences.closeBehavior = closeBehavior;
-      return { ...preferences };
-    },
-    notePendingUserAction() {},
-  };
-}
-
-test('closing hides the window where the tray takes it over, but not while the application quits', async () => {
-  using host = await startWithWindow({ subsystems: { createTrayLifecycle: () => createTray('tray') } });
-  host.window.emit('close', {});
-  assert.deepEqual(host.calls, ['windowStateFilePath', 'writeWindowStateFromFile', 'hide']);
-  host.window.emit('session-end');
-  host.calls.length = 0;
-  host.window.emit('close', {});
-  assert.deepEqual(host.calls, ['windowStateFilePath', 'writeWindowStateFromFile']);
-});
-
 test('the desktop channels serve the page and refuse everybody else and bad values', async () => {
-  using host = await startWithWindow({ subsystems: { createTrayLifecycle: () => createTray('tray') } });
+  using host = await startWithWindow({ platform: 'win32' });
   const { webContents } = host.window;
   const fromPage = { sender: webContents, senderFrame: webContents.mainFrame };
   const ask = async (channel: string, payload?: unknown, event: object = fromPage) =>
@@ -133,7 +107,7 @@ test('the desktop channels serve the page and refuse everybody else and bad valu
 
   const subFrame = { sender: webContents, senderFrame: { url: `${UI}/` } };
   assert.equal(host.requests.has('desktop:getWindowChrome'), true);
-  for (const channel of host.requests.keys()) {
+  for (const channel of host.requests.keys().filter((name) => name.startsWith('desktop:'))) {
     const request = ask(channel.replace('desktop:', ''), undefined, subFrame);
     await assert.rejects(request, { message: 'Untrusted window chrome caller' });
   }

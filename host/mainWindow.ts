@@ -10,8 +10,6 @@ import { mainPage, revealMainWindow } from './shellState.ts';
 import { failureText, StartupError } from './startup/failureReport.ts';
 import { isFile, resolveRendererDistDir } from './startup/rendererDist.ts';
 
-const WINDOW_MIN_WIDTH = 960;
-const WINDOW_MIN_HEIGHT = 640;
 /** A page that never says it is ready is shown after this time all the same. */
 const REVEAL_AFTER_MS = 2500;
 /** The platform's code for a load that something newer replaced. */
@@ -48,11 +46,11 @@ export function startPageUrl(origin: string): string {
 }
 
 function openHiddenWindow({ shell, state, subsystems, process, scriptDir }: DesktopHost): BrowserWindow {
-  const { bounds, maximized } = subsystems.loadWindowBounds();
+  const { bounds, minimumSize, maximized } = subsystems.loadWindowBounds();
   const window = new shell.BrowserWindow({
     ...bounds,
-    minWidth: WINDOW_MIN_WIDTH,
-    minHeight: WINDOW_MIN_HEIGHT,
+    minWidth: minimumSize.width,
+    minHeight: minimumSize.height,
     show: false,
     ...subsystems.windowChromeOptions(process.platform),
     webPreferences: {

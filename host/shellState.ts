@@ -2,7 +2,7 @@
 // that everyone who changes it can be found.
 import type { BrowserWindow } from 'electron';
 import { livePageOf } from './callerCheck.ts';
-import type { TrayLifecycle } from './subsystems.ts';
+import type { TrayLifecycle } from './trayLifecycle.ts';
 
 export interface ShellState {
   /** From the moment the window object exists until it has closed. */
@@ -50,6 +50,19 @@ export function createShellState(mainProcessStartMs: number): ShellState {
     markQuitting() {
       isQuittingApplication = true;
     },
+  };
+}
+
+/** Read at every use, so that what was made before the window sees the one made after it. */
+export interface MainWindowSource {
+  getMainWindow(): BrowserWindow | null;
+  getTrustedRendererOrigin(): string;
+}
+
+export function mainWindowSource(state: ShellState): MainWindowSource {
+  return {
+    getMainWindow: () => state.mainWindow,
+    getTrustedRendererOrigin: () => state.currentRendererOrigin,
   };
 }
 

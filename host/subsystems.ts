@@ -1,7 +1,7 @@
 // Every entry point that the desktop shell calls in another part of the host, in one record. An entry whose part
 // does not stand yet does nothing; to plug the part in, put its function in the entry's place, with what it needs
 // of the platform.
-import type { BrowserWindow, Session, WebContents } from 'electron';
+import type { BrowserWindow, Session } from 'electron';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
 import { resolveRunMode } from './application.ts';
 import { installAppMenu } from './appMenu.ts';
@@ -9,15 +9,15 @@ import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
 import { attachEditContextMenu } from './contextMenu.ts';
 import type { HostPlatform } from './desktopHost.ts';
 import { startGrayscalePolicySync, stopGrayscalePolicySync } from './dsh/grayscalePolicy.ts';
+import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
+import { createLocalWorkspace } from './localWorkspace/ipc.ts';
 import type { PackagedWorkerPaths } from './packagedResources.ts';
 import { registerSessionDownloadHandler } from './sessionDownload.ts';
-import type { MainWindowSource } from './shellState.ts';
 import {
   createTrayLifecycle,
   createTrayLogger,
   isWindowInvisibleToUser,
-  type PendingUserActionKind,
   type TrayCallbacks,
 } from './trayLifecycle.ts';
 import { createUpdaterStart } from './updater.ts';
@@ -30,6 +30,7 @@ import {
 import { loadWindowBounds, windowStateFilePath, writeWindowStateFromFile } from './windowState.ts';
 
 export type Subsystems = ReturnType<typeof createSubsystems>;
+export type BridgeDeps = ShellBridgeDeps;
 
 export function createSubsystems(platform: HostPlatform) {
   const { shell, process } = platform;
@@ -42,6 +43,7 @@ export function createSubsystems(platform: HostPlatform) {
         : null,
     scriptDir: platform.scriptDir,
   });
+  const localWorkspace = createLocalWorkspace({ shell, clock: platform.clock, runtimeHost });
   return {
     // Window chrome, window state, zoom, context menu
     loadWindowBounds: () => loadWindowBounds(shell.app, shell.screen),
@@ -70,9 +72,10 @@ export function createSubsystems(platform: HostPlatform) {
     installAppMenu: () => installAppMenu(platform),
 
     // Local workspace
-    initLocalWorkspace: (_mainWindow: MainWindowSource): void => {},
-    getDshLocalWorkspaceAccess: (): { ownerScope(): string } | null => null,
-    shutdownLocalWorkspace: async (): Promise<void> => {},
+    initLocalWorkspace: localWorkspace.initLocalWorkspace,
+    getDshLocalWorkspaceAccess: (): { ownerScope(): string } | null =>
+      localWorkspace.getDshLocalWorkspaceAccess(),
+    shutdownLocalWorkspace: localWorkspace.shutdownLocalWorkspace,
 
     // Agent runtime host
     ...runtimeHost,
@@ -80,42 +83,11 @@ export function createSubsystems(platform: HostPlatform) {
     stopGrayscalePolicySync,
 
     // Agent bridge and document worker
-    createDshIpcBridge: (_deps: BridgeDeps): void => {},
+    createDshIpcBridge: (deps: BridgeDeps): void => void createDshIpcBridge(deps),
     packagedWorkerLaunch: (launch: PackagedWorkerPaths, options: { rootDir: string }) => ({
       ...launch,
       ...options,
     }),
     shutdownSharedDocumentWorker: async (_timeoutMs: number): Promise<void> => {},
   };
-}
-
-export interface BridgeCaller {
-  readonly sender: WebContents;
-  readonly senderFrame: Electron.WebFrameMain | null;
-}
-
-export interface BridgeDeps {
-  handle(channel: string, listener: (caller: BridgeCaller, input: unknown) => unknown): void;
-  getMainWindowWebContents(): WebContents | null;
-  getTrustedRendererOrigin(): string;
-  getManager(): unknown;
-  getGatewaySession(): unknown;
-  readonly promptReadinessWaitMs: number;
-  readonly promptReadinessPollMs: number;
-  readonly createSessionReadinessWaitMs: number;
-  readonly createSessionReadinessPollMs: number;
-  onPendingUserAction(kind: PendingUserActionKind): void;
-  readonly cloudAgentConfig: {
-    readonly baseUrl: string;
-    readonly datacenterBaseUrl: string;
-    voktTokenProvider(): string | null;
-  };
-  legalRetrievalToolFaceEnabled(): boolean;
-  dshFsToolsAssembled(): boolean;
-  documentWorkerRootDir(): string;
-  getPdfOcrCacheFilePath(): string;
-  documentWorkerLaunch(): unknown;
-  getAccessModeFilePath(): string;
-  getCloudDelegateConversationsFilePath(): string;
-  getAccessModeScope(): { ownerScope: string | null; deviceId: string | null };
 }

@@ -47,7 +47,12 @@ export async function startBackend({ port = 0 } = {}) {
     [`GET ${API}/account`]: ({ account }) => ({ userId: account.userId, name: account.name }),
   };
 
-  const server = createServer(async (request, response) => {
+  const server = createServer((request, response) => {
+    // A caller that breaks off in the middle must not end the process.
+    serve(request, response).catch(() => response.destroy());
+  });
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname } = new URL(request.url ?? '/', 'http://backend');
     const fault = faults.get(pathname);
     if (fault === 'hang') return;
@@ -78,7 +83,8 @@ export async function startBackend({ port = 0 } = {}) {
         answer(response, data === null ? 422 : 200, { success: data !== null, data });
       }
     }
-  });
+  }
+
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
   return {

@@ -104,18 +104,24 @@ test('sessions survive a killed engine, cookies only with its secret', async (t)
   await client.followSession(sessionId, heard.handlers);
   await prompt(client, sessionId, '记住这一点');
   await heard.until(heard.ended());
+  model.options.paceMs = 20;
+  await prompt(client, sessionId, '说到一半');
+  await heard.until(() => heard.events().filter(({ type }) => type === 'user/message').length === 2);
   await stop();
+  model.options.paceMs = 0;
 
   const next = await startEngine(t, home);
   await next.client.exchangeToken(next.token);
   const again = listen();
   await next.client.followSession(sessionId, again.handlers);
+  const { records } = again.items[0].value as { records: { event: Event }[] };
+  assert.deepEqual(records.at(-1)?.event.data, { turn: 2, reason: { kind: 'interrupted' } });
   await prompt(next.client, sessionId, '继续');
   await again.until(again.ended());
   const questions = model.received.at(-1)?.body.messages.filter(({ role }) => role === 'user');
   assert.deepEqual(
     questions?.map(({ content }) => content),
-    ['记住这一点', '继续'],
+    ['记住这一点', '说到一半', '继续'],
   );
 });
 

@@ -76,6 +76,10 @@ export function createSessionStore(home: string) {
         for (const follower of session.followers) follower({ type: 'assistant-stream', frame });
       },
     };
+    // A turn that a kill cut short would otherwise look as if it still ran.
+    const last = events.findLast(({ type }) => type === 'turn/start' || type === 'turn/end');
+    if (last?.type === 'turn/start')
+      session.record('turn/end', { turn: last.data.turn, reason: { kind: 'interrupted' } });
     return session;
   };
 

@@ -36,6 +36,7 @@ test('what the redactor leaves of a secret does not get past the sanitizer', () 
   for (const message of [
     'started with launch-token',
     '{"secret": "correct horse battery"}',
+    '{"secret": [\n "correct horse",\n "battery"\n]}',
     '{"secret":"x","password":"correct horse battery"}',
     'cookie: a=correct; b=horse',
     'secret: "correct horse"',

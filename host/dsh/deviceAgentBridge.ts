@@ -2,7 +2,7 @@
 // and a way to register it again when the model gateway no longer accepts it. The device agent owns the file.
 import { hostname as systemHostname } from 'node:os';
 import path from 'node:path';
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { cutText, isRecord } from '../../src/services/dsh/text.ts';
 import { readJsonDocument } from '../smallDocument.ts';
 import { type BackendHttp, callBackend, tokenHeader, withoutTrailingSlashes } from './backendClient.ts';
 
@@ -42,7 +42,7 @@ export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgen
         log('device re-registration skipped: no persisted stable device id (device-agent not ready)');
         return null;
       }
-      const deviceName = (deps.hostname || systemHostname() || 'PC').slice(0, DEVICE_NAME_MAX_LENGTH);
+      const deviceName = cutText(deps.hostname || systemHostname() || 'PC', DEVICE_NAME_MAX_LENGTH);
       const reply = await callBackend({
         url: `${withoutTrailingSlashes(deps.baseUrl)}/devices/register`,
         headers: tokenHeader.device(voktToken),

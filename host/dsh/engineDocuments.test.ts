@@ -92,6 +92,7 @@ test('a document that cannot be entered stays as it is', () => {
   for (const [document, reason] of [
     ['ui:\n\ttheme: dark\n', 'settings document uses tab indentation'],
     ['llm-pi-ai: {}\n', 'settings key "llm-pi-ai" is not block-form'],
+    ['llm-pi-ai: "see: # 3"\n', 'settings key "llm-pi-ai" is not block-form'],
     ['llm-pi-ai:\n  providers: {}\n', 'settings key "llm-pi-ai.providers" is not block-form'],
     ['llm-pi-ai:\n  providers:\n  - a\n', 'settings key "llm-pi-ai.providers" is not block-form'],
     [

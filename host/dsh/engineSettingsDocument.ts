@@ -167,7 +167,7 @@ function blockAt(lines: readonly string[], keyLine: number, parent: Block): Bloc
 }
 
 function isBlockForm(keyLine: string): boolean {
-  return /:\s*(?:#[^\n]*)?$/.test(keyLine);
+  return /^[^:]*:\s*(?:#[^\n]*)?$/.test(keyLine);
 }
 
 function isSignificant(line: string): boolean {

@@ -77,6 +77,10 @@ test('a quoted credential is masked up to its closing quote', () => {
       '{"token": [\n  "eyJhbGci.eyJzdWIi.c2ln",\n  "a b"\n]}',
       '{"token":[\n  "<redacted>",\n  "<redacted>"\n]}',
     ],
+    [
+      JSON.stringify({ body: '{ "cookie": [\n  "a b",\n  "c"\n] }' }),
+      JSON.stringify({ body: '{ "cookie":[\n  "<redacted>",\n  "<redacted>"\n] }' }),
+    ],
     ['{"secret":"correct horse\nnext "line"', '{"secret":"<redacted>\nnext "line"'],
     ['{"secret": "", "token": "<redacted>"}', '{"secret": "", "token": "<redacted>"}'],
   ]);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { Agent, request as httpRequest, type IncomingMessage } from 'node:http';
+import { once } from 'node:events';
+import { Agent, type IncomingMessage, request } from 'node:http';
 import { connect } from 'node:net';
 import { test } from 'node:test';
 import { answerJson, bearerMatches, createLoopbackServer, readBody } from './loopbackServer.ts';
@@ -28,8 +29,9 @@ function isOpen(url: string): Promise<boolean> {
   });
 }
 
-test('a server binds once for all who ask, and anew after a stop', async () => {
+test('a server binds once for all who ask, and anew after a stop', async (t) => {
   const { server, events } = createRecordedServer();
+  t.after(() => server.stop());
   await server.stop();
   assert.deepEqual(events, []);
 
@@ -46,8 +48,9 @@ test('a server binds once for all who ask, and anew after a stop', async () => {
   assert.deepEqual(events, ['started', 'stopped', 'started', 'stopped']);
 });
 
-test('a stop while the server still binds leaves no port open, and a later start has one of its own', async () => {
+test('a stop while the server still binds leaves no port open, and a later start has one of its own', async (t) => {
   const { server } = createRecordedServer();
+  t.after(() => server.stop());
   const abandoned = server.start();
   const stopped = server.stop();
   const kept = server.start();
@@ -55,32 +58,28 @@ test('a stop while the server still binds leaves no port open, and a later start
   assert.equal(await isOpen(await abandoned), false);
   assert.equal(server.baseUrl(), await kept);
   assert.equal(await isOpen(await kept), true);
-  await server.stop();
 });
 
-test('a body over the limit is refused while it is still being sent, and the connection stays usable', async () => {
+test('a body over the limit is refused while it is still being sent, and the connection stays usable', async (t) => {
   const { server } = createRecordedServer();
   const url = await server.start();
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  t.after(() => Promise.all([agent.destroy(), server.stop()]));
   const ports = new Set<number | undefined>();
-  /** Sends the chunks, the last of them only once the answer has arrived. */
-  const send = (chunks: readonly number[]) =>
-    new Promise<number | undefined>((resolve, reject) => {
-      const call = httpRequest(url, { method: 'POST', agent }, (answer: IncomingMessage) => {
-        ports.add(answer.socket.localPort);
-        answer.resume().on('end', () => resolve(answer.statusCode));
-        call.end(Buffer.alloc(chunks.at(-1) ?? 0));
-      });
-      call.on('error', reject);
-      for (const size of chunks.slice(0, -1)) call.write(Buffer.alloc(size));
-      if (chunks.length === 1) call.end(Buffer.alloc(chunks[0] ?? 0));
-    });
 
-  assert.equal(await send([900, 101, 5_000_000]), 413);
-  assert.equal(await send([1000]), 200);
+  const refused = request(url, { method: 'POST', agent });
+  refused.write(Buffer.alloc(1001));
+  const [refusal] = (await once(refused, 'response')) as [IncomingMessage];
+  ports.add(refusal.socket.localPort);
+  assert.equal(refusal.statusCode, 413);
+  refusal.resume();
+  refused.end(Buffer.alloc(5_000_000));
+
+  const accepted = request(url, { method: 'POST', agent }).end(Buffer.alloc(1000));
+  const [answer] = (await once(accepted, 'response')) as [IncomingMessage];
+  ports.add(answer.socket.localPort);
+  assert.equal(answer.statusCode, 200);
   assert.equal(ports.size, 1);
-  agent.destroy();
-  await server.stop();
 });
 
 test('a bearer counts only in its exact form', () => {

@@ -144,9 +144,9 @@ function describeFamily<F extends MarkerFamilyName>(name: F) {
     createMarkerTokenStore<FamilyEntry<F>>(family, options);
   const sharedStore = createStore({ ttlMs: SHARED_STORE_TTL_MS });
   return {
-    family,
     tag: family.tag,
     stalePlaceholder: family.stalePlaceholder,
+    insertion: family.insertion,
     tokenPattern,
     /** Finds one marker and captures its token. Not a global pattern: those remember a position. */
     markerPattern: new RegExp(`\\[${family.tag} (${token})\\]`),

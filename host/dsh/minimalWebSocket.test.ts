@@ -136,3 +136,19 @@ test('an end that came with the handshake is told to the first listener, once', 
   socket.onClose(() => ends.push('second'));
   assert.deepEqual(ends, ['first']);
 });
+
+test('a listener that closes the connection hears nothing more', async () => {
+  const stream = new Duplex({ read() {}, write: (_chunk, _encoding, done) => done() });
+  const socket = await openMinimalWebSocket({
+    url: 'ws://127.0.0.1:1/',
+    upgradeFactory: async () => ({ socket: stream, head: Buffer.alloc(0) }),
+  });
+  const heard: string[] = [];
+  socket.onText((text) => {
+    heard.push(text);
+    socket.close();
+  });
+  stream.push(Buffer.concat(['first', 'second'].map((text) => encodeFrame(1, Buffer.from(text), false))));
+  await new Promise(setImmediate);
+  assert.deepEqual(heard, ['first']);
+});

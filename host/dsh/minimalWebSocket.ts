@@ -91,7 +91,10 @@ function runConnection(socket: Duplex, head: Buffer): MinimalWebSocket {
   socket.on('close', () => end(false));
 
   const decoder = createFrameDecoder({
-    onText: (text) => textListener?.(text),
+    onText(text) {
+      // A listener may have closed the connection at an earlier message of the same portion.
+      if (!closed) textListener?.(text);
+    },
     onPing: (payload) => write(encodeControlFrame(OPCODE.pong, payload)),
     onClose: () => {
       write(encodeControlFrame(OPCODE.close, Buffer.alloc(0)));

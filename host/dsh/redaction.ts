@@ -26,8 +26,9 @@ const FALLBACK_PATTERNS: readonly RegExp[] = [
   /(set-cookie:[^\S\n]*)\S+/gi,
   /^([^\S\r\n\u2028\u2029]*secret:[^\S\r\n\u2028\u2029]*)\S+$/gm,
   /((?:^|\s)secret=)[^\s&"']+/gi,
-  // Quoted texts on the way are taken whole, so that none is left open with its second half readable.
-  /(["']secret["']\s*:\s*)(?:"[^"\\\n]*(?:\\.[^"\\\n]*)*"?|'[^'\\\n]*(?:\\.[^'\\\n]*)*'?|[^\s"']+)+/gi,
+  // Quoted texts on the way are taken whole, so that none is left open with its second half readable. A list with
+  // blanks in it is left to the sanitizer, which masks each entry.
+  /(["']secret["']\s*:\s*(?!\[\s))(?:"[^"\\\n]*(?:\\.[^"\\\n]*)*"?|'[^'\\\n]*(?:\\.[^'\\\n]*)*'?|[^\s"']+)+/gi,
 ];
 
 export function createRedactor(): Redactor {

@@ -173,7 +173,8 @@ export function sidecarSpawnEnv(
   env.DSH_AGENTS_HOME = path.join(dshHome, 'agents');
   if (pathPrefix) {
     // Windows spells it "Path"; a second spelling would leave it open which one the engine reads.
-    const pathName = Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
+    const isPath = (name: string) => name.toUpperCase() === 'PATH';
+    const pathName = 'PATH' in env ? 'PATH' : (Object.keys(env).find(isPath) ?? 'PATH');
     env[pathName] = pathPrefix + path.delimiter + (env[pathName] ?? '');
   }
   if (gatewayToken) env[GATEWAY_TOKEN_ENV] = gatewayToken;

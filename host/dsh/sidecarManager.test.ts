@@ -11,7 +11,7 @@ import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
 import { createTestClock } from './testClock.ts';
 
 /** A manager whose engine processes start and stay silent; the profile's initialisation succeeds at once. */
-function silentEngine(t: { after(clean: () => unknown): void }) {
+function silentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm = false } = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'manager-'));
   t.after(() => rmSync(folder, { recursive: true, force: true }));
   const clock = createTestClock();
@@ -21,7 +21,7 @@ function silentEngine(t: { after(clean: () => unknown): void }) {
     const exit = (code: number | null, signal: string | null) =>
       setImmediate(() => child.emit('exit', code, signal));
     child.kill = (signal) => {
-      exit(null, signal);
+      if (signal === 'SIGKILL' || !ignoresSigterm) exit(null, signal);
       return true;
     };
     if (args.includes('--help')) exit(0, null);
@@ -74,6 +74,16 @@ test('a shutdown drops the rounds that wait', async (t) => {
   await clock.advance(60 * 60_000);
   assert.equal(launches.length, 2);
   assert.equal(manager.currentState, 'stopped');
+});
+
+test('a shutdown waits for an engine that a failed start is still ending', async (t) => {
+  const { manager, clock } = silentEngine(t, { ignoresSigterm: true });
+  void manager.start();
+  await clock.advance(180_000);
+  const stopped = manager.shutdown().then(() => clock.now());
+  const askedAt = clock.now();
+  await clock.advance(60_000);
+  assert.equal((await stopped) - askedAt, DEFAULT_SIDECAR_TIMEOUTS.stopTimeoutMs);
 });
 
 test('a preset that cannot be adapted fails the start', async (t) => {

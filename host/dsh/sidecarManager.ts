@@ -440,18 +440,19 @@ export class SidecarManager {
 
   private async killCurrentProc(): Promise<void> {
     const { proc } = this;
-    this.proc = null;
     await this.stopCallbackServers();
-    if (proc === null || proc.hasExited) return;
     try {
-      await proc.stop(this.deps.config.timeouts.stopTimeoutMs);
+      await proc?.stop(this.deps.config.timeouts.stopTimeoutMs);
     } catch (error) {
       this.logger.warn(`sidecar cleanup kill failed: ${errorText(error)}`);
     }
+    // Kept until here, so that a shutdown meanwhile waits for its end too.
+    if (this.proc === proc) this.proc = null;
   }
 
+  /** Both at once: by the time that the first has stopped, a new attempt may have started the second again. */
   private async stopCallbackServers(): Promise<void> {
-    for (const server of [this.gatewayProxy, this.guardEndpoint]) await server?.stop().catch(() => {});
+    await Promise.allSettled([this.gatewayProxy?.stop(), this.guardEndpoint?.stop()]);
   }
 
   /** Never fails. A second call joins the first until the next start. */

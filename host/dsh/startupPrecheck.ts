@@ -122,7 +122,7 @@ async function probeBackend(
 export async function probeBackendOnce(baseUrl: string, fetchFn: typeof fetch): Promise<boolean> {
   try {
     const response = await fetchFn(baseUrl, { signal: AbortSignal.timeout(PRECHECK_PROBE_TIMEOUT_MS) });
-    await response.body?.cancel();
+    void response.body?.cancel().catch(() => {});
     return true;
   } catch {
     return false;

@@ -26,7 +26,8 @@ export type ToolService<Operation extends string> = Readonly<
 
 /** Counts and limits that a service keeps for the running turn of a session. */
 interface PerTurnState {
-  clearTurnTerminal(sessionId: string): unknown;
+  /** Texts that were left for the model after `endedAt` belong to the next turn and stay. */
+  clearTurnTerminal(sessionId: string, endedAt?: number): unknown;
 }
 
 export interface TurnDelegationIntent {

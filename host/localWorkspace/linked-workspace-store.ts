@@ -2,6 +2,7 @@
 // index, backups and caches beside them. This class joins the operations; each is a function of its own in
 // `store/`, where one module holds one subject.
 
+import { errorText } from '../errorText.ts';
 import {
   getWorkspaceApprovalGrantRow,
   hasWorkspaceApprovalGrant,
@@ -9,13 +10,65 @@ import {
   revokeWorkspaceApprovalGrant,
   upsertWorkspaceApprovalGrant,
 } from './store/approval-grants.ts';
+import {
+  commitArtifactCandidate,
+  getArtifactOverwriteTarget,
+  suggestArtifactFileName,
+} from './store/artifact-commit.ts';
+import {
+  expirePendingArtifactCandidates,
+  findArtifactCandidatesForEvent,
+  getArtifactCandidateRecord,
+  listArtifactCandidateRecords,
+  markArtifactCandidateTerminal,
+  registerArtifactCandidate,
+} from './store/artifact-ledger.ts';
+import {
+  cleanupArtifactSandboxOriginals,
+  reconcileArtifactCommitStaging,
+} from './store/artifact-recovery.ts';
+import { enforceSessionAttachmentBudget } from './store/attachment-budget.ts';
 import { listAuditEvents, noteUserCancelled } from './store/audit-log.ts';
+import { restoreDocumentBackup } from './store/backup-restore.ts';
+import { cleanupDocumentBackups, deleteDocumentBackup, listDocumentBackups } from './store/backups.ts';
 import { StoreContext, type StoreOptions } from './store/context.ts';
 import {
   deleteConversationCache,
   readConversationCache,
   writeConversationCache,
 } from './store/conversation-cache.ts';
+import {
+  deleteDocument,
+  exportDocumentToPath,
+  renameDocument,
+  resolveDocumentPathForSystemOpen,
+  resolveWorkspacePathForSystemOpen,
+  resolveWorkspaceRootForSystemOpen,
+} from './store/document-moves.ts';
+import {
+  readBinaryDocument,
+  readBinaryDocumentById,
+  readDocument,
+  readDocumentById,
+  readFileBytesById,
+} from './store/document-reads.ts';
+import {
+  createBinaryDocument,
+  createDocument,
+  overwriteDocumentBytesById,
+  updateDocument,
+  updateDocumentById,
+} from './store/document-writes.ts';
+import { importFileFromBytes, importFileFromPath } from './store/imports.ts';
+import { findFileRowById, listEntries, listFiles, listWorkspaceTreeLevel } from './store/listings.ts';
+import { findFiles, summarizeDocument } from './store/search.ts';
+import {
+  cleanupSessionAttachments,
+  importSessionAttachment,
+  listSessionAttachments,
+  moveSessionAttachmentToMyFile,
+  removeSessionAttachment,
+} from './store/session-attachments.ts';
 import {
   createLocalWorkspace,
   createOrRestoreWorkspace,
@@ -40,6 +93,7 @@ import {
   setWorkspaceShared,
   unlinkWorkspaceCloudBinding,
 } from './store/workspace-registry.ts';
+import { scanWorkspace } from './store/workspace-scan.ts';
 
 export { versionForStat } from './store/disk-identity.ts';
 export { mimeForExtension, SUPPORTED_EXTENSIONS } from './store/file-kinds.ts';
@@ -55,6 +109,11 @@ export class LinkedWorkspaceStore {
 
   initialize(): void {
     this.#context.open();
+    try {
+      this.enforceSessionAttachmentBudget();
+    } catch (error) {
+      console.warn(`[local-workspace] session attachment budget sweep failed: ${errorText(error)}`);
+    }
   }
 
   close(): void {
@@ -92,6 +151,58 @@ export class LinkedWorkspaceStore {
   readonly setWorkspaceShared = this.#method(setWorkspaceShared);
   readonly setConversationWorkspaceId = this.#method(setConversationWorkspaceId);
   readonly unlinkWorkspaceCloudBinding = this.#method(unlinkWorkspaceCloudBinding);
+
+  readonly scanWorkspace = this.#method(scanWorkspace);
+  readonly listEntries = this.#method(listEntries);
+  readonly listFiles = this.#method(listFiles);
+  readonly listWorkspaceTreeLevel = this.#method(listWorkspaceTreeLevel);
+  readonly findFileRowById = this.#method(findFileRowById);
+  readonly findFiles = this.#method(findFiles);
+  readonly summarizeDocument = this.#method(summarizeDocument);
+
+  readonly readDocument = this.#method(readDocument);
+  readonly readDocumentById = this.#method(readDocumentById);
+  readonly readBinaryDocument = this.#method(readBinaryDocument);
+  readonly readBinaryDocumentById = this.#method(readBinaryDocumentById);
+  readonly readFileBytesById = this.#method(readFileBytesById);
+
+  readonly createDocument = this.#method(createDocument);
+  readonly createBinaryDocument = this.#method(createBinaryDocument);
+  readonly updateDocument = this.#method(updateDocument);
+  readonly updateDocumentById = this.#method(updateDocumentById);
+  readonly overwriteDocumentBytesById = this.#method(overwriteDocumentBytesById);
+  readonly importFileFromPath = this.#method(importFileFromPath);
+  readonly importFileFromBytes = this.#method(importFileFromBytes);
+  readonly renameDocument = this.#method(renameDocument);
+  readonly deleteDocument = this.#method(deleteDocument);
+  readonly exportDocumentToPath = this.#method(exportDocumentToPath);
+  readonly resolveDocumentPathForSystemOpen = this.#method(resolveDocumentPathForSystemOpen);
+  readonly resolveWorkspacePathForSystemOpen = this.#method(resolveWorkspacePathForSystemOpen);
+  readonly resolveWorkspaceRootForSystemOpen = this.#method(resolveWorkspaceRootForSystemOpen);
+
+  readonly listDocumentBackups = this.#method(listDocumentBackups);
+  readonly restoreDocumentBackup = this.#method(restoreDocumentBackup);
+  readonly deleteDocumentBackup = this.#method(deleteDocumentBackup);
+  readonly cleanupDocumentBackups = this.#method(cleanupDocumentBackups);
+
+  readonly importSessionAttachment = this.#method(importSessionAttachment);
+  readonly listSessionAttachments = this.#method(listSessionAttachments);
+  readonly removeSessionAttachment = this.#method(removeSessionAttachment);
+  readonly moveSessionAttachmentToMyFile = this.#method(moveSessionAttachmentToMyFile);
+  readonly cleanupSessionAttachments = this.#method(cleanupSessionAttachments);
+  readonly enforceSessionAttachmentBudget = this.#method(enforceSessionAttachmentBudget);
+
+  readonly registerArtifactCandidate = this.#method(registerArtifactCandidate);
+  readonly findArtifactCandidatesForEvent = this.#method(findArtifactCandidatesForEvent);
+  readonly getArtifactCandidateRecord = this.#method(getArtifactCandidateRecord);
+  readonly listArtifactCandidateRecords = this.#method(listArtifactCandidateRecords);
+  readonly markArtifactCandidateTerminal = this.#method(markArtifactCandidateTerminal);
+  readonly expirePendingArtifactCandidates = this.#method(expirePendingArtifactCandidates);
+  readonly getArtifactOverwriteTarget = this.#method(getArtifactOverwriteTarget);
+  readonly suggestArtifactFileName = this.#method(suggestArtifactFileName);
+  readonly commitArtifactCandidate = this.#method(commitArtifactCandidate);
+  readonly reconcileArtifactCommitStaging = this.#method(reconcileArtifactCommitStaging);
+  readonly cleanupArtifactSandboxOriginals = this.#method(cleanupArtifactSandboxOriginals);
 
   readonly readConversationCache = this.#method(readConversationCache);
   readonly writeConversationCache = this.#method(writeConversationCache);

@@ -6,6 +6,7 @@ import {
   createHash,
   createHmac,
   hkdfSync,
+  type KeyObject,
   randomBytes,
   randomUUID,
 } from 'node:crypto';
@@ -19,6 +20,9 @@ export interface KeyProtector {
   encryptString(text: string): Buffer;
   decryptString(sealed: Buffer): string;
 }
+
+/** The bytes of a key, or its prepared form: with that, short texts take a fifth of the time. */
+export type SecretKey = Uint8Array | KeyObject;
 
 const KEY_FILE_NAME = 'key.enc';
 const KEY_BYTES = 32;
@@ -61,7 +65,8 @@ function createDataKey(baseDir: string, keyProtector: KeyProtector): Buffer {
   return key;
 }
 
-function readIfPresent(filePath: string): Buffer | null {
+/** The file's content, or null where no file is; any other failure is thrown. */
+export function readIfPresent(filePath: string): Buffer | null {
   try {
     return readFileSync(filePath);
   } catch (error) {
@@ -70,7 +75,7 @@ function readIfPresent(filePath: string): Buffer | null {
   }
 }
 
-export function encryptBuffer(key: Uint8Array, plain: Uint8Array): Buffer {
+export function encryptBuffer(key: SecretKey, plain: Uint8Array): Buffer {
   const iv = randomBytes(TAG_START - IV_START);
   const cipher = createCipheriv(CIPHER, key, iv);
   const sealed = Buffer.allocUnsafe(CIPHERTEXT_START + plain.length);
@@ -87,20 +92,20 @@ export function encryptBuffer(key: Uint8Array, plain: Uint8Array): Buffer {
   return sealed;
 }
 
-export function decryptBuffer(key: Uint8Array, sealed: Uint8Array): Buffer {
+export function decryptBuffer(key: SecretKey, sealed: Uint8Array): Buffer {
   return open(key, sealed, 'encrypted buffer invalid');
 }
 
-export function encryptField(key: Uint8Array, text: string): Buffer {
+export function encryptField(key: SecretKey, text: string): Buffer {
   return encryptBuffer(key, Buffer.from(text));
 }
 
-export function decryptField(key: Uint8Array, sealed: Uint8Array): string {
+export function decryptField(key: SecretKey, sealed: Uint8Array): string {
   return open(key, sealed, 'encrypted field invalid').toString();
 }
 
 /** Fails when a single bit was changed or the key is another one. */
-function open(key: Uint8Array, sealed: Uint8Array, invalidMessage: string): Buffer {
+function open(key: SecretKey, sealed: Uint8Array, invalidMessage: string): Buffer {
   if (sealed.length < CIPHERTEXT_START || !FIELD_MAGIC.equals(sealed.subarray(0, IV_START))) {
     throw new Error(invalidMessage);
   }
@@ -111,12 +116,12 @@ function open(key: Uint8Array, sealed: Uint8Array, invalidMessage: string): Buff
   return plain;
 }
 
-export function deriveIndexKey(dataKey: Uint8Array): Buffer {
+export function deriveIndexKey(dataKey: SecretKey): Buffer {
   return Buffer.from(hkdfSync('sha256', dataKey, INDEX_KEY_SALT, INDEX_KEY_INFO, KEY_BYTES));
 }
 
 /** What the search index stores in place of a word: equal words meet, and the word can't be read back. */
-export function hmacToken(indexKey: Uint8Array, word: string): string {
+export function hmacToken(indexKey: SecretKey, word: string): string {
   return createHmac('sha256', indexKey).update(word).digest('hex');
 }
 

@@ -1,5 +1,6 @@
 // Opens the SQLite databases of the local stores. They lie in one folder and share its data key, which seals
 // every column that holds a name, a path or a text.
+import { createSecretKey, type KeyObject } from 'node:crypto';
 import { chmodSync, closeSync, openSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
@@ -23,13 +24,13 @@ export type ColumnValue = SQLInputValue;
 
 /** Every change outside a transaction is on disk when the call returns. */
 export class SealedDatabase {
-  readonly key: Buffer;
+  readonly key: KeyObject;
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
 
   constructor(connection: DatabaseSync, key: Buffer) {
     this.#connection = connection;
-    this.key = key;
+    this.key = createSecretKey(key);
   }
 
   all<Row>(sql: string, ...values: ColumnValue[]): Row[] {

@@ -1,5 +1,5 @@
 // Real stores in temporary folders, for tests.
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
@@ -39,4 +39,23 @@ export function openTestStore(t: TestContext, options: Partial<StoreOptions> = {
   store.initialize();
   t.after(() => store.close());
   return { store, folder, baseDir, databasePath: path.join(baseDir, 'state.sqlite'), clock };
+}
+
+/** An open store with one workspace, which lies in a folder of its own. */
+export function openTestWorkspace(t: TestContext, options: Partial<StoreOptions> = {}) {
+  const opened = openTestStore(t, options);
+  const root = path.join(opened.folder, 'workspace');
+  mkdirSync(root);
+  const ownerScope = 'vokt-customer:7';
+  const { id } = opened.store.createWorkspace({ ownerScope, name: '', rootPath: root });
+  /** Puts a file into the folder as another program would, by default an hour ago. */
+  const addFile = (relativePath: string, content: string | Uint8Array = relativePath, ageMs = 3_600_000) => {
+    const target = path.join(root, relativePath);
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSync(target, content);
+    const seconds = (opened.clock.now - ageMs) / 1000;
+    utimesSync(target, seconds, seconds);
+    return target;
+  };
+  return { ...opened, root, addFile, scope: { ownerScope, workspaceId: id } };
 }

@@ -27,6 +27,7 @@ export interface RecordedRun {
 
 /** The services behind the shell have tests of their own, and would outlive the host that a test starts. */
 const NO_SERVICES = {
+  initLocalWorkspace: () => {},
   initDshSidecar: () => null as never,
   startGrayscalePolicySync: () => {},
 } satisfies Partial<Subsystems>;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createDshMessageProjection } from '../../../src/services/dsh/messageProjection.ts';
 import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { parseWireSnapshot } from './adapter.ts';
@@ -54,18 +55,11 @@ function snapshotOf(events: readonly object[], stream: readonly object[] = [], m
   };
 }
 
-/** What a page makes of the records: the text of each turn, its tools and its end. */
+/** What a page makes of the records, none of which it may refuse. */
 function viewOf(events: readonly DshProjectedEventDto[]) {
-  const view: Record<string, unknown>[] = [];
-  for (const { seq, sessionId, type, ...fields } of events) {
-    const turn = view.at(-1) ?? {};
-    const [subject, change] = type.split('.');
-    if (type === 'turn.started') view.push({ ...fields, answer: '', thinking: '', tools: [] });
-    else if (subject === 'turn') turn.end = { type, ...fields };
-    else if (subject === 'tool') (turn.tools as unknown[]).push({ type, ...fields });
-    else turn[subject] = change === 'delta' ? `${turn[subject]}${fields.text}` : fields.text;
-  }
-  return view;
+  const projection = createDshMessageProjection({ sessionId: SESSION, traceClock: () => 0 });
+  assert.equal(projection.applyAll(events), events.length);
+  return projection.views();
 }
 
 /** A turn of two steps, the first of which needs a second attempt, as the engine streams it. */
@@ -121,7 +115,9 @@ test('a turn looks the same watched live, read again, and followed anew at any m
   const readAgain = subscribe();
   readAgain.onSnapshot(snapshotOf(recordsBefore(script.length)));
   const expected = viewOf(readAgain.events);
-  assert.partialDeepStrictEqual(expected, [{ answer: '违约金过高。', thinking: '先查再查据此' }]);
+  assert.partialDeepStrictEqual(expected, [
+    { status: 'completed', answerText: '违约金过高。', thinkingText: '先查再查据此' },
+  ]);
   assert.deepEqual(readAgain.replayed, readAgain.events);
   assert.deepEqual(readAgain.runningCounts, [1, 0]);
 
@@ -136,8 +132,8 @@ test('a turn looks the same watched live, read again, and followed anew at any m
     const opened = subscribe();
     opened.onSnapshot(snapshot);
     const [shown, fresh] = [live, opened].map(({ events }) => viewOf(events).at(0));
-    assert.equal(shown?.thinking, fresh?.thinking);
-    if (baseline.length > 0 && fresh?.answer) assert.equal(shown?.answer, fresh.answer);
+    assert.equal(shown?.thinkingText, fresh?.thinkingText);
+    if (baseline.length > 0 && fresh?.answerText) assert.equal(shown?.answerText, fresh.answerText);
     play(live, cut);
     assert.deepEqual(viewOf(live.events), expected, `followed anew after ${cut} items`);
     assert.deepEqual(live.replayed, []);
@@ -154,7 +150,7 @@ test('a second attempt within a step is held back until the next step', () => {
   for (const attemptId of ['b', 'a', undefined]) say(attemptId, 'held back');
   onEvent(durable(2, 'tool/result'));
   say('b', '丙');
-  assert.equal(viewOf(events)[0].answer, '甲乙丙');
+  assert.equal(viewOf(events)[0].answerText, '甲乙丙');
   assert.deepEqual(log, [
     'projection live attempt switched; live delta suppressed until turn terminal',
     'projection live attempt context released at tool/result (agent loop step boundary)',
@@ -168,7 +164,7 @@ test('an answer of a given-up attempt makes way when the stream is followed anew
   onSnapshot(snapshotOf(start, [chunk('text-delta', '旧')]));
   onSnapshot(snapshotOf(start, [chunk('reasoning-delta', '想')]));
   onAssistantStream(chunk('text-delta', '新'));
-  assert.partialDeepStrictEqual(viewOf(events), [{ answer: '新', thinking: '想' }]);
+  assert.partialDeepStrictEqual(viewOf(events), [{ answerText: '新', thinkingText: '想' }]);
 });
 
 test('turns keep the numbers of the whole session however much of it is read', () => {
@@ -184,7 +180,7 @@ test('turns keep the numbers of the whole session however much of it is read', (
     onEvent(durable(90, 'turn/start'));
     onSnapshot(snapshot, 1);
     onEvent(durable(91, 'turn/start'));
-    return viewOf(events).map((turn) => Number(String(turn.turnId).split(':').at(-1)));
+    return viewOf(events).map((turn) => Number(turn.turnId.split(':').at(-1)));
   };
   assert.deepEqual(started(snapshotOf(turns), 1000), [1, 2, 3, 4, 5]);
   assert.deepEqual(started(snapshotOf(turns), 3), [3, 4, 5]);
@@ -243,6 +239,19 @@ test('silence after the last retry fails the running turns, and any sign of an a
     message: '模型网关暂时不可达，本轮回答未完成',
   });
   assert.equal(pipeline.runningTurns, 0);
+});
+
+test('the retries of a turn that has ended fail no other when they are read again', () => {
+  const { onSnapshot, onEvent, timers } = subscribe();
+  const failedTurn = [
+    durable(1, 'turn/start'),
+    durable(2, 'llm/retry', { mode: 'normal', retry: 3, maxRetries: 3 }),
+    durable(3, 'turn/end', { reason: { kind: 'error' } }),
+  ];
+  onSnapshot(snapshotOf(failedTurn));
+  onEvent(durable(4, 'turn/start'));
+  onSnapshot(snapshotOf([...failedTurn, durable(4, 'turn/start')]));
+  assert.equal(timers.size, 0);
 });
 
 test('a retry within its budget, without a turn or without a limit arms nothing', () => {

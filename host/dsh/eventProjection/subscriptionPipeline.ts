@@ -50,14 +50,17 @@ export interface PresentedDeliverables {
   readonly files: readonly PresentedFile[];
 }
 
+export interface Delivery {
+  /** Tells records of the past from what happens while the stream is followed. */
+  readonly replayed: boolean;
+  /** When the engine wrote the record behind the events, in milliseconds since the epoch. */
+  readonly recordedAt?: number;
+}
+
 export interface SubscriptionPipelineOptions {
   readonly sessionId: string;
   readonly logger?: PipelineLogger;
-  /** `replayed` tells records of the past from what happens while the stream is followed. */
-  readonly onEvents: (
-    events: readonly DshProjectedEventDto[],
-    delivery: { readonly replayed: boolean },
-  ) => void;
+  readonly onEvents: (events: readonly DshProjectedEventDto[], delivery: Delivery) => void;
   readonly onPresented?: (presented: PresentedDeliverables) => void;
   readonly onRunningTurnsChange?: (count: number) => void;
   readonly maxSnapshotRecords?: number;
@@ -148,8 +151,10 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     if (event?.type === 'tool/result' && liveAttempt.clear())
       logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
     const batch = projector.applyDurableEvent(raw);
+    // The retries read again before an old end were those of its turn, not of one that runs now.
+    if (event?.type === 'turn/end' && batch.duplicateSourceKey !== undefined) watchdog.disarm();
     trackTurns(batch.events);
-    deliver(batch.events, replayed);
+    deliver(batch.events, replayed, event?.time ?? undefined);
     if (event?.type === 'deliverables/presented' && batch.duplicateSourceKey === undefined)
       reportPresented(event.data, event.seq);
   }
@@ -215,7 +220,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     if (changed) onRunningTurnsChange?.(runningTurns.size);
   }
 
-  function deliver(events: readonly ProjectedEvent[], replayed: boolean): void {
+  function deliver(events: readonly ProjectedEvent[], replayed: boolean, recordedAt?: number): void {
     const records: DshProjectedEventDto[] = [];
     for (const event of events) {
       const record = toProjectedEventDto(event, maxTextLength, reportDtoRejection);
@@ -227,7 +232,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     }
     // Whoever receives a slice may dispose the pipeline.
     for (let start = 0; start < records.length && !disposed; start += maxEventsPerDelivery)
-      onEvents(records.slice(start, start + maxEventsPerDelivery), { replayed });
+      onEvents(records.slice(start, start + maxEventsPerDelivery), { replayed, recordedAt });
   }
 
   function reportDtoRejection({ type, codeShape, policyRevision }: DtoRejectionRecord): void {

@@ -1,27 +1,19 @@
 // Reads tool calls and their results. Of a call's arguments only a short summary leaves this file, and only
 // for tools whose question the user may see.
-import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { DSH_TOOL_FAILURE_COPY } from '../../../src/services/dsh/safeTraceProjection.ts';
 import {
-  cutCodePoints,
-  isRecord,
-  MOBILE_NUMBER,
-  TOKEN_LIKE_RUN,
-  uriSchemeStart,
-} from '../../../src/services/dsh/text.ts';
+  CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN,
+  CLOUD_DELEGATE_CAPABILITY_ID_PATTERN,
+  DSH_CLOUD_DELEGATE_TOOL_ID,
+  DSH_TOOL_FAILURE_COPY,
+  DSH_TRACE_MASKED,
+  RETRIEVAL_TOOL_IDS,
+  truncateTraceText,
+} from '../../../src/services/dsh/safeTraceProjection.ts';
+import { isRecord, MOBILE_NUMBER, pathOrUriStart, TOKEN_LIKE_RUN } from '../../../src/services/dsh/text.ts';
 import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
-export const RETRIEVAL_TOOL_IDS: readonly string[] = Object.freeze([
-  'legal_retrieval',
-  'web_search',
-  'kb_search',
-  'workspace_search',
-]);
 export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;
-export const TOOL_SUMMARY_MASKED = '〈已脱敏〉';
-export const TOOL_SUMMARY_ELLIPSIS = '…';
-export const CLOUD_DELEGATE_CAPABILITY_ID_PATTERN = DELEGATION_CAPABILITY_ID_PATTERN;
-export const CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN = 64;
+export const TOOL_SUMMARY_MASKED = DSH_TRACE_MASKED;
 /** The failures for which the user reads a cause, in the order in which they are looked for. */
 export const TOOL_RESULT_FAILURE_COPY_CODES: readonly string[] = Object.freeze(
   Object.keys(DSH_TOOL_FAILURE_COPY),
@@ -101,13 +93,12 @@ function detectFailureCopyCode(texts: readonly string[]): string | null {
 }
 
 export function safeToolCallSummary(toolId: string, callArguments: unknown): string {
-  if (toolId === 'cloud_delegate') return safeCloudDelegateSummary(callArguments);
+  if (toolId === DSH_CLOUD_DELEGATE_TOOL_ID) return safeCloudDelegateSummary(callArguments);
   if (!RETRIEVAL_TOOL_IDS.includes(toolId)) return '';
   const parsed = parseMaybeJson(callArguments);
   const query = isRecord(parsed) && typeof parsed.query === 'string' ? parsed.query : '';
   const summary = TOOL_SUMMARY_SENSITIVE_SHAPES.reduce((text, mask) => mask(text), query).trim();
-  const shown = cutCodePoints(summary, TOOL_SUMMARY_MAX_CODEPOINTS);
-  return shown === summary ? summary : shown + TOOL_SUMMARY_ELLIPSIS;
+  return truncateTraceText(summary, TOOL_SUMMARY_MAX_CODEPOINTS);
 }
 
 export function safeCloudDelegateSummary(callArguments: unknown): string {
@@ -121,10 +112,7 @@ export function safeCloudDelegateSummary(callArguments: unknown): string {
 /** Masks from where a path or an address begins to the next white space. */
 function maskPathsAndAddresses(text: string): string {
   return text.replace(/\S+/g, (word) => {
-    const sign = /~\/|[A-Za-z]:\\|\\\\|\//.exec(word);
-    if (sign === null) return word;
-    const colon = sign.index - 1;
-    const scheme = word.startsWith('://', colon) ? uriSchemeStart(word, colon) : colon;
-    return word.slice(0, scheme < colon ? scheme : sign.index) + TOOL_SUMMARY_MASKED;
+    const start = pathOrUriStart(word);
+    return start === -1 ? word : word.slice(0, start) + TOOL_SUMMARY_MASKED;
   });
 }

@@ -79,7 +79,8 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       keepAnswer(input.requestId, summary);
       return { ok: true, summary };
     } catch (error) {
-      const failure = failureOf(error);
+      // A user who has gone is not told to sign in again.
+      const failure = failureOf(session.isCurrent(signIn) ? error : null);
       deps.logger.warn(`gateway bootstrap failed: ${failure.kind}`);
       return { ok: false, failure };
     }

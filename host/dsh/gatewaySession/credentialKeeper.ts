@@ -41,6 +41,8 @@ export function createCredentialKeeper(
   /** The credential whose replacement keeps new turns out. */
   let closedFor: GatewayCredential | null = null;
   let lastFailure: string | null = null;
+  /** The credential as the last refresh left it. */
+  let refreshed: GatewayCredential | null = null;
 
   async function issue(
     voktToken: string,
@@ -77,7 +79,12 @@ export function createCredentialKeeper(
   function delayOfNextCheck(credential: GatewayCredential): number {
     if (RECHECKED_STATES.includes(session.state)) return timings.idleRecheckIntervalMs;
     const remaining = credential.expiresAt - clock.now();
-    return remaining <= 0 ? 0 : Math.max(remaining - timings.renewThresholdMs + 1, 1);
+    if (remaining <= 0) return 0;
+    const untilDue = remaining - timings.renewThresholdMs + 1;
+    // Where a fresh credential is due at once, by a short lifetime or a clock ahead, renewing would never pause.
+    if (untilDue < 1 && credential === refreshed && session.consecutiveFailures === 0)
+      return Math.min(timings.idleRecheckIntervalMs, remaining / 2);
+    return Math.max(untilDue, 1);
   }
 
   /** One step at a time for a credential; what comes next is scheduled at its end. */
@@ -123,6 +130,7 @@ export function createCredentialKeeper(
 
   function holdRefreshed(credential: GatewayCredential): void {
     session.record = { ...session.record, credential };
+    refreshed = credential;
     session.consecutiveFailures = 0;
     session.rest(null);
   }

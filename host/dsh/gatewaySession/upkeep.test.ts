@@ -115,6 +115,17 @@ test('a machine whose clock is ahead does not restart its engine for ever', asyn
   );
 });
 
+test('credentials that last less than the last half hour are not renewed without a pause', async () => {
+  const { session, signIn, gateway, clock, takeEvents } = createTestSession();
+  gateway.issueLifetimeMs = 10 * MINUTE;
+  gateway.renewLifetimeMs = 10 * MINUTE;
+  await signIn('anna');
+  takeEvents();
+  await clock.advance(HOUR);
+  assert.deepEqual(takeEvents(), Array(12).fill('renew c1 for anna'));
+  assert.equal(session.canStartNewTurn(), true);
+});
+
 test('an engine that cannot be given the credential gets no turns until a later restart helps', async () => {
   const { session, engine, signIn, takeEvents } = await signedIn();
   engine.token = 'an older one';

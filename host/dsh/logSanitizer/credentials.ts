@@ -49,8 +49,10 @@ const PAIR = new RegExp(
   `((?:^|[\\s"'([{<,;?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
   'gi',
 );
-const OPENING_QUOTE = /(\[\s*)?(\\*)(["'])/y;
-const NEXT_IN_LIST = new RegExp(`${QUOTE}\\s*,\\s*${QUOTE}`, 'y');
+/** Between the entries of a list. In JSON inside JSON a line break stands as "\n". */
+const LIST_SPACE = `(?:\\s|\\\\+[nrt])*`;
+const OPENING_QUOTE = new RegExp(`(\\[${LIST_SPACE})?(\\\\*)(["'])`, 'y');
+const NEXT_IN_LIST = new RegExp(`${QUOTE}${LIST_SPACE},${LIST_SPACE}${QUOTE}`, 'y');
 const BARE_VALUE = /[^\s"',;&<)]+/y;
 
 export function maskCredentialPairs(text: string): string {

@@ -26,6 +26,8 @@ const ENTRIES = `\
   name: '@deepseek-ai/dsh-persona'
   config:
     prefix: You are a coding agent powered by the {{model}} model.
+# about the suffix
+    suffix: ''
 
 # Shell
 - id: tool-bash

@@ -12,7 +12,7 @@ import {
   readFingerprintFile,
   readText,
 } from '../profileLayer.ts';
-import { pluginNames, pruneUnsafeBuiltInPresetEntries } from './presetEntries.ts';
+import { entryEnd, pluginNames, pruneUnsafeBuiltInPresetEntries } from './presetEntries.ts';
 
 export const DSH_USER_PRESET_DIR = '.agent-presets';
 export const HOLLARVINE_PRESET_ID = 'hollarvine';
@@ -121,7 +121,8 @@ export function personaPresetComposition(
   const isPersona = (line: string) => /^- id: persona\s*$/.test(line);
   const start = lines.findIndex(isPersona);
   if (start === -1 || lines.findLastIndex(isPersona) !== start) return null;
-  const next = lines.findIndex((line, index) => index > start && /^\S/.test(line));
+  const behind = entryEnd(lines, start);
+  const next = lines.findIndex((line, index) => index >= behind && /^\S/.test(line));
   const end = next === -1 ? lines.length : next;
   const persona = lines.slice(start, end);
   const isExpected = pluginNames(persona).includes(DSH_PERSONA_PLUGIN_NAME);

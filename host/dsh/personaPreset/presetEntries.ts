@@ -50,7 +50,7 @@ export function pruneEntries(
  * The line after the entry's last one. The entry goes on as long as lines are indented deeper; blank lines and
  * comments between those belong to it, whatever their indent.
  */
-function entryEnd(lines: readonly string[], start: number): number {
+export function entryEnd(lines: readonly string[], start: number): number {
   const indent = indentOf(lines[start]);
   let end = start + 1;
   for (let index = end; index < lines.length; index += 1) {

@@ -1,5 +1,6 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
+import { MOBILE_NUMBER } from '../../../src/services/dsh/text.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
   email: '[已脱敏:邮箱]',
@@ -28,9 +29,8 @@ type Detector = (text: string, mask: () => string) => string;
 
 const ID_CARD =
   /(?<![\dXx])[1-9]\d{5}(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])\d{3}[\dXx](?![\dXx])/g;
-const MOBILE = /(?<!\d)1[3-9]\d{9}(?!\d)/g;
 /** Sixteen digits before a date ("… 2024年", "… 2024-05"), whose year would otherwise pass for a fifth group. */
-const CARD_BEFORE_DATE = /\d{4}(?:[ -]\d{4}){3}(?=[ -](?:19|20)\d{2}(?:年|[-/](?:0?[1-9]|1[0-2])(?!\d)))/;
+const CARD_BEFORE_DATE = /\d{4}(?:[ -]\d{4}){3}(?=[ -](?:19|20)\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\d)))/;
 const CARD_GROUPS = /\d{4}(?:[ -]\d{4}){2,4}(?:[ -]\d{1,7})?(?!\d)/;
 const BANK_CARD = new RegExp(`(?<!\\d)(?:${CARD_BEFORE_DATE.source}|${CARD_GROUPS.source})`, 'g');
 
@@ -39,7 +39,7 @@ const DETECTORS: readonly (readonly [RedactionKind, Detector])[] = [
   ['email', maskEmailAddresses],
   ['id-card', (text, mask) => text.replace(ID_CARD, mask)],
   ['bank-card', (text, mask) => text.replace(BANK_CARD, (match) => (isCardNumber(match) ? mask() : match))],
-  ['mobile', (text, mask) => text.replace(MOBILE, mask)],
+  ['mobile', (text, mask) => text.replace(MOBILE_NUMBER, mask)],
 ];
 
 function isCardNumber(groups: string): boolean {

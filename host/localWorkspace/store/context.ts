@@ -1,5 +1,6 @@
 // What the operations of the workspace store share: its open database and keys, its limits, its locks and its
 // clock. Every operation is a function that takes this context first.
+import { createSecretKey, type KeyObject } from 'node:crypto';
 import { chmodSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { deriveIndexKey, type KeyProtector } from '../local-agent-crypto.ts';
@@ -38,7 +39,7 @@ export interface StoreOptions extends Partial<StoreLimits> {
 interface OpenStore {
   readonly database: SealedDatabase;
   /** `data` seals whole files; the database seals its columns itself. `index` makes the search tokens. */
-  readonly keys: { readonly data: Buffer; readonly index: Buffer };
+  readonly keys: { readonly data: KeyObject; readonly index: KeyObject };
 }
 
 export class StoreContext {
@@ -48,6 +49,8 @@ export class StoreContext {
   /** The last waiting write of each path that is being written. */
   readonly targetLocks = new Map<string, Promise<unknown>>();
   auditWriteCount = 0;
+  /** Versions of files that were hashed so late that no older content can share them. */
+  readonly settledVersions = new Set<string>();
   readonly #baseDir: string;
   readonly #keyProtector: KeyProtector | null;
   #openStore: OpenStore | null = null;
@@ -72,7 +75,10 @@ export class StoreContext {
         chmodSync(this.backupDir, 0o700);
       },
     });
-    this.#openStore = { database, keys: { data: database.key, index: deriveIndexKey(database.key) } };
+    this.#openStore = {
+      database,
+      keys: { data: database.key, index: createSecretKey(deriveIndexKey(database.key)) },
+    };
   }
 
   close(): void {
@@ -96,9 +102,9 @@ export class StoreContext {
     return path.join(this.backupDir, `${backupId}.enc`);
   }
 
-  /** The current time as the tables hold it; such texts sort like the instants they name. */
-  timestamp(): string {
-    return new Date(this.now()).toISOString();
+  /** The current time, or one that long ago, as the tables hold it; such texts sort like the instants they name. */
+  timestamp(msAgo = 0): string {
+    return new Date(Math.max(0, this.now() - msAgo)).toISOString();
   }
 
   #requireOpen(): OpenStore {

@@ -32,3 +32,14 @@ export function findRecordedFolder(recordedRoot: string, identity: string): stri
 export function versionForStat({ dev, ino, size, mtimeNs }: BigIntStats): string {
   return createHash('sha256').update([dev, ino, size, mtimeNs].join(':')).digest('hex');
 }
+
+/** The version of what is there now, or null where nothing is. */
+export function versionAt(target: string): string | null {
+  const stat = statSync(target, { bigint: true, throwIfNoEntry: false });
+  return stat ? versionForStat(stat) : null;
+}
+
+/** Fails unless what is there is still what the caller saw, be it nothing. */
+export function assertVersion(target: string, seen: string | null | undefined): void {
+  if (versionAt(target) !== seen) throw storeError('VERSION_CONFLICT');
+}

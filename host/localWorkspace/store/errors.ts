@@ -56,8 +56,8 @@ export function storeError(code: LocalWorkspaceErrorCode): Error {
 
 const ERROR_CODE_PATTERN = /^[A-Z][A-Z0-9_]{2,40}$/;
 
-/** The error's code, or "INTERNAL_ERROR" for any other failure, whose message may name a path. */
-export function sanitizeErrorCode(error: unknown): string {
+/** The error's code, or the given one for any other failure, whose message may name a path. */
+export function sanitizeErrorCode(error: unknown, otherwise = 'INTERNAL_ERROR'): string {
   const message = error instanceof Error ? error.message : '';
-  return ERROR_CODE_PATTERN.test(message) ? message : 'INTERNAL_ERROR';
+  return ERROR_CODE_PATTERN.test(message) ? message : otherwise;
 }

@@ -54,6 +54,8 @@ const KINDS: ReadonlyMap<string, FileKind> = new Map(
 
 /** What the store imports, indexes, lists and exports. */
 export const SUPPORTED_EXTENSIONS: ReadonlySet<string> = new Set(KINDS.keys());
+/** Supported files that the system may run when it opens them. */
+export const CODE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(CODE.split(' '));
 /** What is created and replaced as text. */
 export const EDITABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(['.txt', '.md', '.markdown']);
 /** What is created from bytes, by the application and by the agent. */

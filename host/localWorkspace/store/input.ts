@@ -4,6 +4,9 @@ import { storeError } from './errors.ts';
 export const WORKSPACE_ID_PATTERN = /^lws_[a-f0-9]{32}$/;
 export const FILE_ID_PATTERN = /^lf_[a-f0-9]{32}$/;
 export const BACKUP_ID_PATTERN = /^lfb_[a-f0-9]{32}$/;
+export const CANDIDATE_ID_PATTERN = /^ac_[a-f0-9]{32}$/;
+/** The chat sessions of the engine that can hold attachments. */
+export const ATTACHMENT_SESSION_ID_PATTERN = /^dshs_[a-zA-Z0-9]{8,128}$/;
 /** A UUID of version 1 to 5, compared as exact text. */
 export const CONVERSATION_WORKSPACE_ID_PATTERN =
   /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
@@ -24,7 +27,12 @@ export function binaryBuffer(value: unknown): Buffer {
   return Buffer.from(value.buffer, value.byteOffset, value.byteLength);
 }
 
+/** Whether the text names an entry of a folder, and no way to another one. */
+export function isBareName(name: string): boolean {
+  return !['', '.', '..'].includes(name) && !/[\\/]/.test(name);
+}
+
 /** A caller's limit: 0 or what is no number gives the default; then whole and between 1 and the maximum. */
-export function clampLimit(value: unknown, byDefault: number, maximum: number): number {
+export function clampLimit(value: unknown, byDefault: number, maximum = Number.POSITIVE_INFINITY): number {
   return Math.floor(Math.min(Math.max(Number(value) || byDefault, 1), maximum));
 }

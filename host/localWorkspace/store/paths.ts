@@ -8,6 +8,7 @@ import { storeError } from './errors.ts';
 export interface PathOptions {
   /** Whether the empty text and "." may stand for the workspace's folder itself. */
   readonly allowRoot?: boolean;
+  readonly mustExist?: boolean;
 }
 
 /** What a path is resolved against: the real path of the workspace's folder. */
@@ -25,7 +26,10 @@ const DRIVE_PATTERN = /^[A-Za-z]:[\\/]/;
 const HIGHEST_COPY_NUMBER = 999;
 
 /** The path with the platform's separators. Doubtful forms are refused, never repaired. */
-export function safeRelativePath(value: unknown, { allowRoot = false }: PathOptions = {}): string {
+export function safeRelativePath(
+  value: unknown,
+  { allowRoot = false }: Pick<PathOptions, 'allowRoot'> = {},
+): string {
   const text = textForm(value);
   if (allowRoot && (text === '' || text === '.')) return '';
   const segments = text.split(/[\\/]/);
@@ -45,7 +49,7 @@ export function safeRelativePath(value: unknown, { allowRoot = false }: PathOpti
 export function resolve(
   { root }: WorkspaceRoot,
   relativePath: unknown,
-  { allowRoot = false, mustExist = false }: PathOptions & { readonly mustExist?: boolean } = {},
+  { allowRoot = false, mustExist = false }: PathOptions = {},
 ): ResolvedPath {
   const relative = safeRelativePath(relativePath, { allowRoot });
   if (leadsOutside(relative)) throw storeError('PATH_OUTSIDE_WORKSPACE');
@@ -103,6 +107,6 @@ function leadsOutside(relative: string): boolean {
   return relative.startsWith('..') || path.isAbsolute(relative);
 }
 
-function withSlashes(relative: string): string {
+export function withSlashes(relative: string): string {
   return relative.replaceAll(path.sep, '/');
 }

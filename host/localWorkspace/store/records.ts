@@ -15,7 +15,10 @@ export type WorkspaceSource = (typeof WORKSPACE_SOURCES)[number];
 export type WorkspaceStatus = 'available' | 'degraded';
 
 export const SESSION_ATTACHMENT_AREA = 'session_attachment';
-export type FileArea = 'my_file' | 'output_file' | typeof SESSION_ATTACHMENT_AREA;
+const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
+/** The areas that a caller may choose: the user's own files, and what the application and the agent wrote. */
+export type UserFileArea = (typeof USER_FILE_AREAS)[number];
+export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
 
 export interface OwnerRequest {
   readonly ownerScope: string;
@@ -169,25 +172,39 @@ export function publicWorkspace(workspace: DecodedWorkspace): PublicWorkspace {
   };
 }
 
+export function assertUserFileArea(area: unknown): UserFileArea {
+  const known = USER_FILE_AREAS.find((userArea) => userArea === area);
+  if (!known) throw storeError('FILE_AREA_INVALID');
+  return known;
+}
+
 /** An indexed file of the workspace, in any area. */
-export function requireFile({ database }: StoreContext, workspaceId: string, fileId: string): FileRow {
-  const row = database.get<FileRow>(
+export function findFileRow(
+  { database }: StoreContext,
+  workspaceId: string,
+  fileId: string,
+): FileRow | undefined {
+  return database.get<FileRow>(
     'SELECT * FROM linked_files WHERE id = ? AND workspace_id = ?',
     assertId(fileId, FILE_ID_PATTERN, 'file id'),
     workspaceId,
   );
+}
+
+export function requireFile(context: StoreContext, workspaceId: string, fileId: string): FileRow {
+  const row = findFileRow(context, workspaceId, fileId);
   if (!row) throw storeError('FILE_NOT_FOUND');
   return row;
 }
 
-export function publicFile({ database }: StoreContext, row: FileRow): PublicFile {
-  const relativePath = database.unseal(row.relative_path_enc);
+export function publicFile(context: StoreContext, row: FileRow): PublicFile {
+  const relativePath = context.database.unseal(row.relative_path_enc);
   return {
     id: row.id,
     workspace_id: row.workspace_id,
     relative_path: relativePath,
-    name: database.unseal(row.name_enc),
-    summary: database.unseal(row.summary_enc),
+    name: path.posix.basename(relativePath),
+    summary: context.database.unseal(row.summary_enc),
     content_hash: row.content_hash,
     version: row.version,
     size: row.size,

@@ -1,6 +1,9 @@
 // Writes to one path run one after the other, in the order in which they were asked for.
 import type { StoreContext } from './context.ts';
 
+/** No promise: what runs under a lock must do all its work at once. */
+type AtOnce<T> = T extends PromiseLike<unknown> ? never : T;
+
 /**
  * Waits for the earlier writes to the same absolute path, then runs the operation. An operation must do all its
  * work at once, without waiting: so nothing else of the store can run between its checks and its changes.
@@ -8,7 +11,7 @@ import type { StoreContext } from './context.ts';
 export function withTargetLock<T>(
   { targetLocks }: StoreContext,
   target: string,
-  operation: () => T extends PromiseLike<unknown> ? never : T,
+  operation: () => AtOnce<T>,
 ): Promise<T> {
   const result = Promise.resolve(targetLocks.get(target)).then<T>(operation);
   const settled = result.then(
@@ -20,4 +23,16 @@ export function withTargetLock<T>(
     if (targetLocks.get(target) === settled) targetLocks.delete(target);
   });
   return result;
+}
+
+/**
+ * Finds the place to write to, waits for its turn there and finds the place again: meanwhile the workspace may have
+ * been deleted or the file renamed. What the search refuses is refused both times.
+ */
+export async function writeInTurn<Place extends { readonly target: string }, T>(
+  context: StoreContext,
+  find: () => Place,
+  write: (place: Place) => AtOnce<T>,
+): Promise<T> {
+  return withTargetLock<T>(context, find().target, () => write(find()));
 }

@@ -6,6 +6,7 @@ import {
   removeAttachmentFile,
   SESSION_ATTACHMENT_DIR_NAME,
 } from './attachment-files.ts';
+import { removeBackupFiles } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { dropBoundConversationCache } from './conversation-cache.ts';
 import { storeError } from './errors.ts';
@@ -36,7 +37,7 @@ export function deleteWorkspace(context: StoreContext, request: WorkspaceRequest
       workspace.id,
     );
   });
-  for (const { id } of backups) quietly(() => rmSync(context.backupPath(id), { force: true }));
+  removeBackupFiles(context, backups);
   quietly(() => removeAttachments(context, workspace, attachments));
 }
 

@@ -26,12 +26,13 @@ export const DSH_TRACE_SUPPRESSED_QUOTA_ERROR_CODES: readonly string[] = Object.
   'LEGAL_RETRIEVAL_TURN_LIMIT',
 ]);
 
-const RETRIEVAL_TOOL_IDS: readonly string[] = [
+/** The tools whose question the user may see. */
+export const RETRIEVAL_TOOL_IDS: readonly string[] = Object.freeze([
   'legal_retrieval',
   'web_search',
   'kb_search',
   'workspace_search',
-];
+]);
 
 export const DSH_TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = Object.freeze({
   workspace_list: '查看文件清单',

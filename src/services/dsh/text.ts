@@ -126,8 +126,11 @@ export function measureUtf8(text: string, maxBytes: number): { length: number; s
   return { length, size };
 }
 
-/** A signed web token, or one dot-separated segment of it. */
-export const TOKEN_LIKE_RUN = /eyJ[A-Za-z0-9_-]{10,}/g;
+/**
+ * A signed web token, or one dot-separated segment of it. "{10}" and "*" stand apart because "{10,}" overflows the
+ * engine's stack on a run of some million letters.
+ */
+export const TOKEN_LIKE_RUN = /eyJ[A-Za-z0-9_-]{10}[A-Za-z0-9_-]*/g;
 /** A mobile telephone number that stands free of other digits. */
 export const MOBILE_NUMBER = /(?<![0-9])1[3-9][0-9]{9}(?![0-9])/g;
 

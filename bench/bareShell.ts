@@ -1,0 +1,24 @@
+// The least that a desktop shell does to show the application's page: what the start of the real host is measured
+// beside.
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { app, BrowserWindow, protocol } from 'electron';
+
+const ROOT = path.resolve(import.meta.dirname, '..');
+const TYPES: Record<string, string> = { '.css': 'text/css', '.js': 'text/javascript', '.html': 'text/html' };
+
+protocol.registerSchemesAsPrivileged([{ scheme: 'tqxapp', privileges: { standard: true, secure: true } }]);
+await app.whenReady();
+protocol.handle('tqxapp', async ({ url }) => {
+  const { pathname } = new URL(url);
+  const headers = { 'content-type': TYPES[path.extname(pathname)] ?? 'application/octet-stream' };
+  return new Response(await readFile(path.join(ROOT, 'dist', pathname)), { headers });
+});
+const window = new BrowserWindow({
+  width: 1440,
+  height: 900,
+  show: false,
+  webPreferences: { preload: path.join(ROOT, 'build/host/preload.cjs'), sandbox: false },
+});
+window.once('ready-to-show', () => window.show());
+await window.loadURL('tqxapp://bundle/index.html');

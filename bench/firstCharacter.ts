@@ -1,0 +1,78 @@
+// How much later the first character of an answer is on the page than somebody has it who asks the engine himself,
+// of what the host may add on its whole way: the question, the model call through the proxy, and the stream.
+import { randomUUID } from 'node:crypto';
+import { openBridge } from '../dev/bridgeHarness.ts';
+import { engineHome, startEngine } from '../dev/engine/harness.ts';
+import { report } from './compare.ts';
+
+const ROUNDS = 15;
+const MAY_ADD_MS = 30;
+const QUESTION = '违约金过高怎么办？';
+
+await using cleanups = new AsyncDisposableStack();
+const cleanup = {
+  after: (clean: () => unknown) =>
+    cleanups.defer(async () => {
+      await clean();
+    }),
+};
+
+const host = await openBridge(cleanup);
+await host.start();
+const askHost = await throughHost();
+const askEngine = await withoutHost();
+let [withHost, alone] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+for (let round = 0; round < ROUNDS; round += 1) {
+  withHost = Math.min(withHost, await askHost());
+  alone = Math.min(alone, await askEngine());
+}
+report(
+  `first character of an answer: delay by the host, of the ${MAY_ADD_MS} ms that it may take`,
+  1,
+  withHost - alone,
+  MAY_ADD_MS,
+);
+
+/** Both ask a question and give the milliseconds until the first character, once the answer is complete. */
+async function throughHost(): Promise<() => Promise<number>> {
+  const { ask, subscribe, page, ended, endsOf } = host;
+  const sessionId = (await ask('dsh.createSession'))?.sessionId;
+  await subscribe(sessionId);
+  return async () => {
+    const turns = endsOf().length;
+    const shown = page.events().length;
+    const start = performance.now();
+    await ask('dsh.prompt', { sessionId, text: QUESTION });
+    await page.until(() =>
+      page
+        .events()
+        .slice(shown)
+        .some(({ type }) => type.endsWith('.delta')),
+    );
+    const time = performance.now() - start;
+    await page.until(ended(turns + 1));
+    return time;
+  };
+}
+
+async function withoutHost(): Promise<() => Promise<number>> {
+  const { client, token } = await startEngine(cleanup, engineHome(cleanup, host.model.baseURL));
+  await client.exchangeToken(token);
+  const { sessionId } = await client.sessionCreate({});
+  let first = Promise.withResolvers<number>();
+  let end = Promise.withResolvers<void>();
+  await client.followSession(sessionId, {
+    onAssistantStream: () => first.resolve(performance.now()),
+    onEvent: ({ type }) => type === 'turn/end' && end.resolve(),
+  });
+  return async () => {
+    first = Promise.withResolvers();
+    end = Promise.withResolvers();
+    const start = performance.now();
+    const content = [{ type: 'text', text: QUESTION }];
+    await client.sessionPrompt({ requestId: randomUUID(), sessionId, mode: 'queue', content });
+    const time = (await first.promise) - start;
+    await end.promise;
+    return time;
+  };
+}

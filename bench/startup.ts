@@ -1,0 +1,28 @@
+// From the start of the process to a visible window, beside a bare shell that opens the same page.
+import path from 'node:path';
+import { launchHost, type StartOptions } from '../dev/application.ts';
+import type { Shell } from '../dev/shell/remote.ts';
+import { report } from './compare.ts';
+
+const WORST_RATIO = 1.3;
+const ROUNDS = 7;
+const bareShell = path.join(import.meta.dirname, 'bareShell.ts');
+
+let hostTime = Number.POSITIVE_INFINITY;
+let bareTime = Number.POSITIVE_INFINITY;
+for (let round = 0; round < ROUNDS; round += 1) {
+  bareTime = Math.min(bareTime, await timeToWindow({ mainScript: bareShell }));
+  hostTime = Math.min(hostTime, await timeToWindow());
+}
+report('start to a visible window against the bare shell', WORST_RATIO, hostTime, bareTime);
+
+async function timeToWindow(options?: StartOptions): Promise<number> {
+  const start = performance.now();
+  await using host = launchHost(options);
+  await host.run(waitUntilVisible);
+  return performance.now() - start;
+}
+
+async function waitUntilVisible({ BrowserWindow }: Shell): Promise<void> {
+  while (!BrowserWindow.getFocusedWindow()) await new Promise((resolve) => setTimeout(resolve, 1));
+}

@@ -1,0 +1,128 @@
+// The built application as a user meets it, from its start to its end. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { type Application, launchHost, startApplication } from './application.ts';
+
+describe('a running application', () => {
+  let application: Application;
+  const backend = createServer((request, response) => {
+    if (request.url === '/morvelin/events') openStream(response);
+    else nextEvent(response);
+  });
+  let stream: ServerResponse;
+
+  function openStream(response: ServerResponse) {
+    stream = response.writeHead(200, { 'content-type': 'text/event-stream' });
+    stream.write('data: 一\n\n');
+  }
+  /** The page asks for the second event once it has the first, so a host that gathers them up never gets on. */
+  function nextEvent(response: ServerResponse) {
+    stream.end('data: 二\n\n');
+    response.end();
+  }
+
+  before(async () => {
+    await new Promise<void>((resolve) => backend.listen(0, '127.0.0.1', resolve));
+    const { port } = backend.address() as AddressInfo;
+    application = await startApplication({ env: { MORVELIN_PROXY_MORVELIN: `http://127.0.0.1:${port}` } });
+  });
+  after(async () => {
+    await application[Symbol.asyncDispose]();
+    backend.close();
+  });
+
+  test('shows its version to the user', async () => {
+    const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
+    await application.page.getByRole('definition').filter({ hasText: version }).waitFor({ timeout: 5000 });
+  });
+
+  test('answers the page, and refuses a frame inside it', async () => {
+    const { page } = application;
+    const call = 'shellSide.invoke("desktop:getVersion")';
+    assert.equal(await page.evaluate(call), await page.evaluate('desktop.getVersion()'));
+
+    await page.evaluate(
+      'document.body.append(Object.assign(document.createElement("iframe"), { src: "/inner" }))',
+    );
+    const inner = await page.waitForSelector('iframe').then((element) => element.contentFrame());
+    await inner!.waitForLoadState();
+    await assert.rejects(inner!.evaluate(call), /Untrusted window chrome caller/);
+  });
+
+  test('gives the page answers and pushes in the order in which the host sent them', async () => {
+    const channel = 'local-workspace:artifacts-written';
+    await application.run(({ ipcMain }, channel) => {
+      ipcMain.handle('test:order', ({ sender }) => {
+        sender.send(channel, 'before');
+        // Sent while the answer is on its way.
+        setImmediate(() => sender.send(channel, 'after'));
+        return 'answer';
+      });
+    }, channel);
+    const order = await application.page.evaluate(`new Promise(async (resolve) => {
+      const order = [];
+      hollarvineDesktop.onArtifactsWritten((text) => {
+        order.push(text);
+        if (text === 'after') resolve(order);
+      });
+      order.push(await shellSide.invoke('test:order'));
+    })`);
+    assert.deepEqual(order, ['before', 'answer', 'after']);
+  });
+
+  test("answers the page's own routes with the page", async () => {
+    const { page } = application;
+    const read = (url: string) =>
+      page.evaluate(`fetch('${url}').then(async (r) => [r.status, await r.text()])`);
+    assert.deepEqual(await read('/cases/123/edit'), await read('/index.html'));
+    assert.deepEqual(await read('/assets/missing.png'), [404, 'Not found']);
+  });
+
+  test('hands on an event stream of the backend as it comes', async () => {
+    const events = await application.page.evaluate(`(async () => {
+      const response = await fetch('/morvelin/events');
+      const events = [];
+      for await (const chunk of response.body.pipeThrough(new TextDecoderStream())) {
+        events.push(chunk);
+        if (events.length === 1) await fetch('/morvelin/next');
+      }
+      return events;
+    })()`);
+    assert.deepEqual(events, ['data: 一\n\n', 'data: 二\n\n']);
+  });
+});
+
+test('ends once, however often it is asked to', async () => {
+  await using application = await startApplication();
+  await application.run(({ app }) => {
+    app.on('quit', () => process.stdout.write('the end\n'));
+    app.quit();
+    app.quit();
+  });
+  assert.equal(await application.exited, 0);
+  assert.equal(application.output().split('the end').length - 1, 1, application.output());
+});
+
+test('an installed application with a damaged file says which, and ends', async (t) => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const digest = createHash('sha256').update('as packed').digest('hex');
+  mkdirSync(path.join(folder, 'dsh'));
+  writeFileSync(path.join(folder, 'dsh/engine.js'), 'damaged');
+  writeFileSync(path.join(folder, 'manifest.sha256'), `${digest}  dsh/engine.js\n`);
+
+  // An installed application keeps its data in the system's place for it.
+  const env = { MORVELIN_ELECTRON_DEV: '', SHELL_RESOURCES: folder, XDG_CONFIG_HOME: folder };
+  await using host = launchHost({ env });
+  assert.equal(await host.exited, 1);
+  assert.match(
+    host.output(),
+    /^Hollarvine 无法启动\n安装包关键资源完整性校验失败（共 1 项）：\nhash-mismatch: .*engine\.js\n/m,
+  );
+});

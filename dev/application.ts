@@ -1,0 +1,125 @@
+// Runs the built application for a test: as a process of its own on the stand-in shell, without a screen, with fresh
+// user data. The test sees the window's page, and can look into the shell.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { standInCommand } from './hostCommand.ts';
+import type { Answer, Shell } from './shell/remote.ts';
+
+export interface Application {
+  /** The page in the main window. */
+  page: Page;
+  userDataDir: string;
+  /** Runs a function in the application's process. It can't see the test's variables; hand it what it needs. */
+  run<Result, Argument = undefined>(
+    action: (shell: Shell, argument: Argument) => Result,
+    argument?: Argument,
+  ): Promise<Awaited<Result>>;
+  /** Settles with the exit code. */
+  exited: Promise<number | null>;
+  /** What it has written so far. */
+  output(): string;
+  /** Ends it, whatever state it is in. */
+  [Symbol.asyncDispose](): Promise<void>;
+}
+
+export interface StartOptions {
+  env?: Record<string, string>;
+  /** To start again with what an earlier run has left. It stays then. */
+  userDataDir?: string;
+  mainScript?: string;
+}
+
+/** Settles when the window shows its page. */
+export async function startApplication(options: StartOptions = {}): Promise<Application> {
+  const host = launchHost(options);
+  const shown = host.run(waitForWindow);
+  const endedEarly = host.exited.then((code) => {
+    throw new Error(`The application ended with code ${code}:\n${host.output()}`);
+  });
+  endedEarly.catch(() => {});
+  await Promise.race([shown, endedEarly]);
+  const browser = await connect(host.userDataDir);
+  const page = browser.contexts()[0]!.pages()[0]!;
+  return {
+    ...host,
+    page,
+    async [Symbol.asyncDispose]() {
+      await browser.close().catch(() => {});
+      await host[Symbol.asyncDispose]();
+    },
+  };
+}
+
+/** Starts the process without waiting for a window, for starts that are meant to fail. */
+export function launchHost({
+  env = {},
+  userDataDir,
+  mainScript,
+}: StartOptions = {}): Omit<Application, 'page'> {
+  const dataDir = userDataDir ?? mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  const { program, args } = standInCommand(mainScript);
+  const child = spawn(program, args, {
+    cwd: path.resolve(import.meta.dirname, '..'),
+    env: {
+      ...process.env,
+      SHELL_HEADLESS: '1',
+      MORVELIN_ELECTRON_DEV: '1',
+      MORVELIN_USER_DATA_DIR: dataDir,
+      ...env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    serialization: 'advanced',
+  });
+  let output = '';
+  for (const stream of [child.stdout!, child.stderr!]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+  }
+  const exited = new Promise<number | null>((resolve) => child.on('close', resolve));
+  const run = createRemote(child) as Application['run'];
+  return {
+    userDataDir: dataDir,
+    run,
+    exited,
+    output: () => output,
+    async [Symbol.asyncDispose]() {
+      if (child.connected) run(({ app }) => app.exit()).catch(() => {});
+      await exited;
+      if (!userDataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
+    },
+  };
+}
+
+function createRemote(child: ChildProcess) {
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  let calls = 0;
+  child.on('message', (answer: Answer) => {
+    const call = waiting.get(answer.id);
+    waiting.delete(answer.id);
+    if ('error' in answer) call?.reject(new Error(answer.error));
+    else call?.resolve(answer.value);
+  });
+  return (action: (...args: never[]) => unknown, argument?: unknown) => {
+    const id = ++calls;
+    const call = Promise.withResolvers<unknown>();
+    waiting.set(id, call);
+    child.send({ id, source: action.toString(), argument });
+    return call.promise;
+  };
+}
+
+async function waitForWindow({ app, BrowserWindow }: Shell): Promise<void> {
+  await app.whenReady();
+  while (BrowserWindow.getFocusedWindow()?.webContents.isLoading() !== false) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+}
+
+function connect(userDataDir: string): Promise<Browser> {
+  const [port] = readFileSync(path.join(userDataDir, 'shell-browser/DevToolsActivePort'), 'utf8').split('\n');
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true, isLocal: true });
+}

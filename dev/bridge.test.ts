@@ -1,0 +1,92 @@
+// The agent bridge between a page and the stand-in engine.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DshProjectedEventDto } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { openBridge } from './bridgeHarness.ts';
+
+const answerIn = (events: readonly DshProjectedEventDto[]) =>
+  events
+    .filter(({ type }) => type === 'answer.delta')
+    .map(({ text }) => text)
+    .join('');
+
+test('a question is answered as it is written, and read again later', async (t) => {
+  const { start, ask, subscribe, page, ended, endsOf } = await openBridge(t);
+  await start();
+  const sessionId = (await ask('dsh.createSession'))?.sessionId;
+  const first = await subscribe(sessionId);
+  assert.equal(await ask('dsh.prompt', { sessionId, text: '违约金过高怎么办？' }), null);
+  await page.until(ended(1));
+  const answer = answerIn(page.events(first));
+  assert.match(answer, /^关于“违约金过高怎么办？”/);
+  assert.ok(page.events(first).filter(({ type }) => type === 'answer.delta').length > 10);
+
+  const again = await subscribe(sessionId);
+  await page.until(ended(2, again));
+  assert.equal(answerIn(page.events(again)), answer);
+  const [end, thinking] = endsOf(again);
+  assert.equal(end.type, 'turn.completed');
+  assert.match(String(thinking.thinkingText), /^先看用户问的是什么/);
+});
+
+test('stopping a turn lets the prompt that waits behind it run', async (t) => {
+  const { model, start, ask, subscribe, page, ended, endsOf } = await openBridge(t);
+  await start();
+  const sessionId = (await ask('dsh.createSession'))?.sessionId;
+  await subscribe(sessionId);
+  model.options.paceMs = 20;
+  await ask('dsh.prompt', { sessionId, text: '第一问' });
+  await ask('dsh.prompt', { sessionId, text: '第二问' });
+  await page.until(() => page.events().some(({ type }) => type === 'answer.delta'));
+  model.options.paceMs = 0;
+  assert.deepEqual(await ask('dsh.cancel', { sessionId }), { accepted: true });
+  await page.until(ended(2));
+  assert.deepEqual(
+    endsOf().map(({ type }) => type),
+    ['turn.cancelled', 'turn.completed'],
+  );
+  assert.match(answerIn(page.events()), /关于“第二问”/);
+});
+
+test('an engine killed in the middle of an answer ends the turn, and the next question works', async (t) => {
+  const { model, start, become, ask, subscribe, page, ended, endsOf } = await openBridge(t);
+  const engine = await start();
+  const sessionId = (await ask('dsh.createSession'))?.sessionId;
+  await subscribe(sessionId);
+  model.options.paceMs = 20;
+  await ask('dsh.prompt', { sessionId, text: '讲一讲' });
+  await page.until(() => page.events().some(({ type }) => type === 'answer.delta'));
+  const gone = engine.stop();
+  become('starting');
+  const interrupted = {
+    type: 'turn.failed',
+    code: 'DSH_RUNTIME_UNAVAILABLE',
+    message: '本轮回答中断，可点击重新生成重试',
+  };
+  assert.partialDeepStrictEqual(endsOf(), [interrupted]);
+  assert.deepEqual(page.lastEvent(), {
+    kind: 'stream-error',
+    code: 'runtime-unavailable',
+    message: 'sidecar runtime left ready state',
+  });
+
+  await gone;
+  model.options.paceMs = 0;
+  await start();
+  const next = await subscribe(sessionId);
+  await ask('dsh.prompt', { sessionId, text: '再问一次' });
+  await page.until(() => endsOf(next).some(({ type }) => type === 'turn.completed'));
+  assert.partialDeepStrictEqual(endsOf(next)[0], interrupted);
+  assert.ok(ended(2, next)());
+});
+
+test('64 subscriptions succeed and the 65th is refused', async (t) => {
+  const { start, ask, subscribe } = await openBridge(t);
+  await start();
+  const sessionId = (await ask('dsh.createSession'))?.sessionId;
+  const ids = await Promise.all(Array.from({ length: 64 }, () => subscribe(sessionId)));
+  assert.equal(new Set(ids).size, 64);
+  await assert.rejects(subscribe(sessionId), /field-limit-exceeded.*subscription count exceeds limit/);
+  await ask('dsh.subscribe', { op: 'unsubscribe', subscriptionId: ids[0] });
+  await subscribe(sessionId);
+});

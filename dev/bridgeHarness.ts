@@ -1,0 +1,94 @@
+// For tests and measurements: the agent bridge between a page that keeps what it is shown and the stand-in engine, a
+// process of its own that asks a scripted model through the host's proxy.
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
+import { createTestManager, signedInGateway } from '../host/dsh/ipcBridge/testBridge.ts';
+import { createDshIpcBridge } from '../host/dsh/ipcBridge.ts';
+import { createDshLoopbackProxy } from '../host/dsh/resourceContext/index.ts';
+import type {
+  DshBridgeEventEnvelope,
+  DshProjectedEventDto,
+} from '../src/services/dsh/protocol/bridgeTables.ts';
+import { engineHome, startEngine, startModel } from './engine/harness.ts';
+
+type Cleanup = Parameters<typeof startEngine>[0];
+
+/** Lets whoever looks at it wait for what it is shown. */
+function createPage() {
+  const envelopes: DshBridgeEventEnvelope[] = [];
+  let wake = () => {};
+  return {
+    mainFrame: { url: 'tqxapp://bundle/' },
+    isDestroyed: () => false,
+    on() {},
+    removeListener() {},
+    send(_channel: string, envelope: unknown) {
+      envelopes.push(envelope as DshBridgeEventEnvelope);
+      wake();
+    },
+    events(subscriptionId?: string): DshProjectedEventDto[] {
+      const own = envelopes.filter(
+        (envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId,
+      );
+      return own.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
+    },
+    lastEvent: () => envelopes.at(-1)?.event,
+    async until(condition: () => boolean): Promise<void> {
+      while (!condition())
+        await new Promise<void>((resolve) => {
+          wake = resolve;
+        });
+    },
+  };
+}
+
+export async function openBridge(t: Cleanup) {
+  const model = await startModel(t);
+  const { manager, become } = createTestManager();
+  const page = createPage();
+  const logger = createBoundedLogger();
+  const proxy = createDshLoopbackProxy({ targetBaseUrl: model.baseURL, logger });
+  t.after(() => proxy.stop());
+  const home = engineHome(t, await proxy.start());
+  const { dispatch, dispose } = createDshIpcBridge({
+    handle() {},
+    getMainWindowWebContents: () => page,
+    getTrustedRendererOrigin: () => 'tqxapp://bundle',
+    getManager: () => manager,
+    getGatewaySession: () => signedInGateway,
+    logger,
+    env: {},
+  });
+  t.after(dispose);
+
+  async function start() {
+    const engine = await startEngine(t, home);
+    await engine.client.exchangeToken(engine.token);
+    become('ready', engine.client);
+    return engine;
+  }
+  async function ask(channel: string, payload: object = {}): Promise<Record<string, unknown> | null> {
+    const caller = { sender: page, senderFrame: page.mainFrame };
+    const answer = await dispatch(channel, caller, {
+      protocolVersion: 0,
+      requestId: randomUUID(),
+      ...payload,
+    });
+    assert.ok(answer.ok, `${channel}: ${JSON.stringify(answer)} ${logger.snapshot().at(-1)?.message}`);
+    return answer.value as Record<string, unknown> | null;
+  }
+  const endsOf = (subscriptionId?: string) =>
+    page.events(subscriptionId).filter(({ type }) => /^turn\.(?!started)/.test(type));
+  return {
+    model,
+    page,
+    become,
+    start,
+    ask,
+    endsOf,
+    subscribe: async (sessionId: unknown) =>
+      (await ask('dsh.subscribe', { sessionId }))?.subscriptionId as string,
+    ended: (count: number, subscriptionId?: string) => () => endsOf(subscriptionId).length >= count,
+  };
+}

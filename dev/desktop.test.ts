@@ -1,0 +1,73 @@
+// The application on the desktop: its window, tray, downloads and menus. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { test } from 'node:test';
+import { startApplication } from './application.ts';
+
+function createFolder(t: test.TestContext): string {
+  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  t.after(() => rmSync(folder, { recursive: true, maxRetries: 3 }));
+  return folder;
+}
+
+test('the window comes back where it was, and fits a smaller screen', async (t) => {
+  const userDataDir = createFolder(t);
+  const bounds = { x: 500, y: 200, width: 1100, height: 700 };
+  {
+    await using application = await startApplication({ userDataDir });
+    await application.run(({ BrowserWindow }, bounds) => {
+      BrowserWindow.getFocusedWindow()!.setBounds(bounds);
+    }, bounds);
+    // Quitting closes no window.
+    await application.run(({ app }) => app.quit());
+    assert.equal(await application.exited, 0);
+  }
+  for (const [workArea, expected] of [
+    ['1920x1040', bounds],
+    ['1000x600', { x: 500, y: 200, width: 1000, height: 600 }],
+  ] as const) {
+    await using application = await startApplication({ userDataDir, env: { SHELL_WORK_AREA: workArea } });
+    const restored = await application.run(({ BrowserWindow }) =>
+      BrowserWindow.getFocusedWindow()!.getBounds(),
+    );
+    assert.deepEqual(restored, expected);
+  }
+});
+
+test('on Windows the closed window waits in the tray, which also ends the application', async () => {
+  await using application = await startApplication({ env: { SHELL_PLATFORM: 'win32' } });
+  const { page } = application;
+  const answer = await page.evaluate('desktop.closeBehavior.get()');
+  assert.deepEqual(answer, { supported: true, closeBehavior: 'tray' });
+
+  const isVisible = await application.run(({ BrowserWindow, desk }) => {
+    const [window] = BrowserWindow.getAllWindows();
+    const [tray] = desk.trays;
+    window!.close();
+    const afterClosing = window!.isVisible();
+    tray!.menu!.choose('打开 Hollarvine');
+    return [afterClosing, window!.isVisible()];
+  });
+  assert.deepEqual(isVisible, [false, true]);
+  await application.run(({ desk }) => [...desk.trays][0]!.menu!.choose('退出 Hollarvine'));
+  assert.equal(await application.exited, 0);
+});
+
+test('a download asks where to save, and the page hears of it', async (t) => {
+  const file = path.join(createFolder(t), '判决书.pdf');
+  await using application = await startApplication();
+  await application.run(({ desk }, filePath) => {
+    desk.answers.push({ canceled: false, filePath });
+  }, file);
+  const saved = await application.page.evaluate(`new Promise((resolve) => {
+    hollarvineDesktop.onDownloadSaved(resolve);
+    const href = URL.createObjectURL(new Blob(['本院认为']));
+    Object.assign(document.createElement('a'), { href, download: '草稿.pdf' }).click();
+  })`);
+  assert.deepEqual(saved, { filename: '草稿.pdf', path: file });
+  assert.equal(readFileSync(file, 'utf8'), '本院认为');
+  const [dialog] = await application.run(({ desk }) => desk.dialogs);
+  assert.equal(dialog!.kind, 'save');
+});

@@ -1,0 +1,30 @@
+// How the built host is started: on Electron where its program is installed, else on the stand-in shell.
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+
+const ROOT = path.resolve(import.meta.dirname, '..');
+const ELECTRON = path.join(ROOT, 'node_modules/electron');
+
+export interface HostCommand {
+  program: string;
+  args: string[];
+  isStandIn: boolean;
+}
+
+export function standInCommand(mainScript = path.join(ROOT, 'build/host/main.cjs')): HostCommand {
+  const args = ['--enable-source-maps', '--import', path.join(ROOT, 'dev/shell/register.ts'), mainScript];
+  return { program: process.execPath, args, isStandIn: true };
+}
+
+export function hostCommand(): HostCommand {
+  const program = electronProgram();
+  return program ? { program, args: [ROOT], isStandIn: false } : standInCommand();
+}
+
+/** The npm package comes without the program; `npx install-electron` fetches it and notes its place. */
+function electronProgram(): string | null {
+  const note = path.join(ELECTRON, 'path.txt');
+  if (!existsSync(note)) return null;
+  const program = path.join(ELECTRON, 'dist', readFileSync(note, 'utf8').trim());
+  return existsSync(program) ? program : null;
+}

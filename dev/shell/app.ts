@@ -1,0 +1,197 @@
+// The application as a whole: its names and folders, its one instance, and its life from ready to exit.
+import { EventEmitter } from 'node:events';
+import { mkdirSync, readFileSync, watch, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import type { App, CommandLine } from 'electron';
+import { closeBrowser } from './browser.ts';
+import { heldBack } from './events.ts';
+import { nativeImage } from './images.ts';
+import { settings } from './settings.ts';
+
+type Folder = Parameters<App['getPath']>[0];
+type Used =
+  | 'name'
+  | 'isPackaged'
+  | 'getName'
+  | 'setName'
+  | 'getVersion'
+  | 'getAppPath'
+  | 'getPath'
+  | 'setPath'
+  | 'disableHardwareAcceleration'
+  | 'requestSingleInstanceLock'
+  | 'releaseSingleInstanceLock'
+  | 'isReady'
+  | 'whenReady'
+  | 'quit'
+  | 'exit'
+  | 'userAgentFallback'
+  | 'setAboutPanelOptions'
+  | 'showAboutPanel'
+  | 'setAppUserModelId'
+  | 'getFileIcon';
+
+/** What the application needs of a window to end it. */
+export interface Closable {
+  /** Closes it as the user would; a listener may hold that back. */
+  close(): void;
+  destroy(): void;
+}
+
+/** The windows that are open. The last one to go ends the application unless somebody listens for that. */
+export const openWindows = new Set<Closable>();
+
+const APPLICATION_FOLDER = process.cwd();
+const { productName, version } = JSON.parse(
+  readFileSync(path.join(APPLICATION_FOLDER, 'package.json'), 'utf8'),
+);
+
+class StandInApp extends EventEmitter implements Pick<App, Used> {
+  name: string = productName;
+  readonly isPackaged = settings.resources !== null;
+  readonly commandLine = new Switches();
+  userAgentFallback =
+    'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Electron/45.0.0 Safari/537.36';
+  aboutPanel: Parameters<App['setAboutPanelOptions']>[0] = {};
+
+  #folders = new Map<Folder, string>();
+  #lock: DatabaseSync | null = null;
+  #ready = Promise.withResolvers<void>();
+  #isReady = false;
+  #quitting = false;
+  #exiting = false;
+
+  getName = () => this.name;
+  setName = (name: string) => {
+    this.name = name;
+  };
+  getVersion = () => version as string;
+  getAppPath = () => APPLICATION_FOLDER;
+  disableHardwareAcceleration() {}
+  setAppUserModelId() {}
+  setAboutPanelOptions(options: typeof this.aboutPanel) {
+    this.aboutPanel = options;
+  }
+  showAboutPanel() {}
+  getFileIcon = async () => nativeImage.createEmpty();
+
+  getPath(name: Folder): string {
+    const chosen = this.#folders.get(name);
+    if (chosen) return chosen;
+    if (name === 'userData') return path.join(this.getPath('appData'), this.name);
+    return usualFolder(name);
+  }
+
+  setPath(name: Folder, folder: string) {
+    if (!path.isAbsolute(folder)) throw new Error('Path must be absolute');
+    this.#folders.set(name, folder);
+  }
+
+  /** An open transaction is the lock: the system lets go of it with the process, however that ends. */
+  requestSingleInstanceLock(): boolean {
+    if (this.#lock) return true;
+    const folder = this.getPath('userData');
+    const secondStart = path.join(folder, 'shell-second-start');
+    mkdirSync(folder, { recursive: true });
+    const lock = new DatabaseSync(path.join(folder, 'shell-instance.sqlite'));
+    try {
+      lock.exec('BEGIN EXCLUSIVE');
+    } catch {
+      lock.close();
+      writeFileSync(secondStart, `${process.pid}`);
+      return false;
+    }
+    this.#lock = lock;
+    writeFileSync(secondStart, '');
+    watch(secondStart, { persistent: false }, () => {
+      // Writing empties the file first, and each half is reported.
+      if (readFileSync(secondStart, 'utf8') === '') return;
+      writeFileSync(secondStart, '');
+      this.emit('second-instance', {}, [], '', null);
+    });
+    return true;
+  }
+
+  releaseSingleInstanceLock() {
+    this.#lock?.close();
+    this.#lock = null;
+  }
+
+  isReady = () => this.#isReady;
+  whenReady = () => this.#ready.promise;
+
+  becomeReady() {
+    if (this.#quitting) return;
+    mkdirSync(this.getPath('userData'), { recursive: true });
+    this.#isReady = true;
+    this.emit('ready', {}, {});
+    this.#ready.resolve();
+  }
+
+  quit() {
+    if (this.#quitting || heldBack(this, 'before-quit')) return;
+    this.#quitting = true;
+    for (const window of [...openWindows]) window.close();
+    // A window that held its closing back has kept the application alive.
+    if (openWindows.size > 0) this.#quitting = false;
+    else this.#leave();
+  }
+
+  /** Told by a window that has just gone. */
+  windowClosed() {
+    if (openWindows.size > 0 || this.#quitting || this.#exiting) return;
+    if (!this.emit('window-all-closed')) this.quit();
+  }
+
+  exit(code = 0) {
+    // Before it is ready the real shell ends the process on the spot, too.
+    if (!this.#isReady) process.exit(code);
+    if (this.#exiting) return;
+    this.#exiting = true;
+    for (const window of [...openWindows]) window.destroy();
+    this.emit('quit', {}, code);
+    closeBrowser().finally(() => process.exit(code));
+  }
+
+  #leave() {
+    if (heldBack(this, 'will-quit')) this.#quitting = false;
+    else if (this.#isReady) this.exit();
+    else setImmediate(() => process.exit());
+  }
+}
+
+class Switches implements Pick<CommandLine, 'appendSwitch' | 'hasSwitch' | 'getSwitchValue'> {
+  #values = new Map<string, string>();
+  appendSwitch = (name: string, value = '') => void this.#values.set(name, value);
+  hasSwitch = (name: string) => this.#values.has(name);
+  getSwitchValue = (name: string) => this.#values.get(name) ?? '';
+}
+
+function usualFolder(name: Folder): string {
+  const home = homedir();
+  const { env } = process;
+  const applicationData = {
+    darwin: path.join(home, 'Library/Application Support'),
+    win32: env.APPDATA ?? path.join(home, 'AppData/Roaming'),
+  }[process.platform as string];
+  const folders: Partial<Record<Folder, string>> = {
+    home,
+    appData: applicationData ?? env.XDG_CONFIG_HOME ?? path.join(home, '.config'),
+    temp: tmpdir(),
+    exe: process.execPath,
+    downloads: path.join(home, 'Downloads'),
+    documents: path.join(home, 'Documents'),
+    desktop: path.join(home, 'Desktop'),
+  };
+  const folder = folders[name];
+  if (!folder) throw new Error(`Failed to get '${name}' path`);
+  return folder;
+}
+
+export const app = new StandInApp();
+
+// The main script runs to its end first.
+setImmediate(() => app.becomeReady());
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());

@@ -1,0 +1,70 @@
+// The Chromium behind the windows: started with the first one, each window is one of its pages.
+import path from 'node:path';
+import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { browserProgram } from '../../scripts/browser.ts';
+import { app } from './app.ts';
+import { fromBrowserUrl, SCHEME_HOSTS, schemeServerPort } from './schemes.ts';
+import type { StandInSession } from './sessions.ts';
+import { settings } from './settings.ts';
+
+let running: Promise<BrowserContext> | null = null;
+const taken = new WeakSet<Page>();
+const partitions = new WeakMap<StandInSession, Promise<BrowserContext>>();
+
+/** A page of its own for a window, or for a guest, whose session shares nothing with the others. */
+export async function openPage(session: StandInSession): Promise<Page> {
+  running ??= launch();
+  const browser = await running;
+  if (session.partition) return (await partitionContext(browser, session)).newPage();
+  const page = browser.pages().find((candidate) => !taken.has(candidate)) ?? (await browser.newPage());
+  taken.add(page);
+  return page;
+}
+
+function partitionContext(browser: BrowserContext, session: StandInSession): Promise<BrowserContext> {
+  const context = partitions.get(session) ?? openPartition(browser, session);
+  partitions.set(session, context);
+  return context;
+}
+
+async function openPartition(browser: BrowserContext, session: StandInSession): Promise<BrowserContext> {
+  const context = await browser.browser()!.newContext();
+  await context.route('**', async (route) => {
+    const isCancelled = await session.cancels(fromBrowserUrl(route.request().url()));
+    await (isCancelled ? route.abort('blockedbyclient') : route.fallback());
+  });
+  return context;
+}
+
+export async function closeBrowser(): Promise<void> {
+  const browser = await running?.catch(() => null);
+  await browser?.close();
+}
+
+async function launch(): Promise<BrowserContext> {
+  const [width, height] = settings.workArea.split('x').map(Number) as [number, number];
+  const browser = await chromium.launchPersistentContext(
+    path.join(app.getPath('userData'), 'shell-browser'),
+    {
+      executablePath: browserProgram(),
+      headless: settings.headless,
+      viewport: settings.headless ? { width, height } : null,
+      locale: app.commandLine.getSwitchValue('lang') || undefined,
+      // The host decides what a signal means.
+      handleSIGINT: false,
+      handleSIGTERM: false,
+      handleSIGHUP: false,
+      args: [
+        `--host-resolver-rules=MAP ${SCHEME_HOSTS}:80 127.0.0.1:${await schemeServerPort()}`,
+        // A window without address bar or tabs.
+        `--app=data:text/html,<title>${encodeURIComponent(app.name)}</title>`,
+        // Tests look at the page through this port; the browser writes its number into the profile folder.
+        ...(process.send ? ['--remote-debugging-port=0'] : []),
+      ],
+    },
+  );
+  browser.on('close', () => {
+    running = null;
+  });
+  return browser;
+}

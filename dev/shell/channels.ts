@@ -1,0 +1,66 @@
+// The channels between host and page. Requests come in through a page's binding; answers and pushes go out in one
+// line, so that the page gets them in the order in which the host sent them.
+import type { IpcMain, IpcMainInvokeEvent } from 'electron';
+import type { Frame } from 'playwright-core';
+import { markBuffers, restoreBuffers } from './buffers.ts';
+
+type Listener = Parameters<IpcMain['handle']>[1];
+
+export type ToPage =
+  | { kind: 'push'; channel: string; args: unknown[] }
+  | { kind: 'answer'; id: string; value?: unknown; error?: string }
+  | { kind: 'guest'; id: number };
+
+const listeners = new Map<string, Listener>();
+
+export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
+  handle(channel, listener) {
+    if (listeners.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
+    listeners.set(channel, listener);
+  },
+  removeHandler: (channel) => void listeners.delete(channel),
+};
+
+/** Answers one request of a page, worded like the real shell's answers. */
+export async function answerRequest(
+  event: IpcMainInvokeEvent,
+  { id, channel, args }: { id: string; channel: string; args: unknown[] },
+): Promise<ToPage> {
+  try {
+    const listener = listeners.get(channel);
+    if (!listener) throw new Error(`No handler registered for '${channel}'`);
+    const value = await listener(event, ...args.map(restoreBuffers));
+    return { kind: 'answer', id, value: markBuffers(structuredClone(value)) };
+  } catch (error) {
+    return { kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` };
+  }
+}
+
+/** The line to one page. While a message is on its way, those that follow gather and then travel together. */
+export function createOutbox(): (frame: Frame, message: ToPage) => void {
+  const waiting: { frame: Frame; message: ToPage }[] = [];
+  let sending = false;
+
+  async function sendAll(): Promise<void> {
+    sending = true;
+    while (waiting.length > 0) {
+      const { frame } = waiting[0]!;
+      const end = waiting.findIndex((entry) => entry.frame !== frame);
+      const batch = waiting.splice(0, end === -1 ? waiting.length : end).map((entry) => entry.message);
+      // A document that has gone in the meantime misses its messages, as it would in the real shell.
+      await frame
+        .evaluate((messages) => (globalThis as never as PageSide).shellSide.receive(messages), batch)
+        .catch(() => {});
+    }
+    sending = false;
+  }
+
+  return (frame, message) => {
+    waiting.push({ frame, message });
+    if (!sending) void sendAll();
+  };
+}
+
+interface PageSide {
+  shellSide: { receive(messages: ToPage[]): void };
+}

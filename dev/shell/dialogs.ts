@@ -1,0 +1,63 @@
+// The system's dialogs. A test has prepared the answers; in a real browser window the user types them; anywhere else
+// a dialog counts as cancelled.
+import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { type DialogKind, desk } from './desk.ts';
+import { settings } from './settings.ts';
+import { BrowserWindow } from './windows.ts';
+
+export const dialog = {
+  async showOpenDialog(...args: unknown[]) {
+    const options = shown<OpenDialogOptions>('open', args);
+    const prepared = desk.answers.shift() ?? (await askForPath(options));
+    return { canceled: true as boolean, filePaths: [] as string[], ...prepared };
+  },
+  async showSaveDialog(...args: unknown[]) {
+    const options = shown<SaveDialogOptions>('save', args);
+    const prepared = desk.answers.shift() ?? (await askForPath(options));
+    return { canceled: true as boolean, filePath: '', ...prepared };
+  },
+  async showMessageBox(...args: unknown[]) {
+    const options = shown<MessageBoxOptions>('message', args);
+    const prepared = desk.answers.shift() ?? (await askForButton(options));
+    return { response: options.cancelId ?? 0, checkboxChecked: false as boolean, ...prepared };
+  },
+  showErrorBox(title, content) {
+    shown('error', [{ title, content }]);
+    process.stderr.write(`${title}\n${content}\n`);
+  },
+} satisfies Partial<Dialog>;
+
+/** The window to which a dialog belongs may stand before its options. */
+function shown<Options extends object>(kind: DialogKind, args: unknown[]): Options {
+  const options = args.at(-1) as Options;
+  desk.dialogs.push({ kind, options });
+  return options;
+}
+
+async function askForPath({
+  title = '',
+  defaultPath = '',
+}: {
+  title?: string;
+  defaultPath?: string;
+}): Promise<object> {
+  const path = await askInWindow('prompt', title, defaultPath);
+  return path ? { canceled: false, filePath: path, filePaths: [path] } : {};
+}
+
+async function askForButton({ message, detail = '', defaultId = 0 }: MessageBoxOptions): Promise<object> {
+  return (await askInWindow('confirm', `${message}\n${detail}`)) ? { response: defaultId } : {};
+}
+
+async function askInWindow(kind: 'prompt' | 'confirm', ...texts: string[]): Promise<unknown> {
+  const page = BrowserWindow.getFocusedWindow()?.webContents.browserPage;
+  if (settings.headless || !page) return null;
+  // Somebody who listens keeps the browser's dialog from being dismissed at once.
+  const leaveOpen = () => {};
+  page.on('dialog', leaveOpen);
+  const answer = await page
+    .evaluate(`${kind}(${texts.map((text) => JSON.stringify(text)).join()})`)
+    .catch(() => null);
+  page.off('dialog', leaveOpen);
+  return answer;
+}

@@ -1,0 +1,44 @@
+// The frames of a page as the host sees them: one object for each, so that they can be compared.
+import type { WebFrameMain } from 'electron';
+import type { Frame } from 'playwright-core';
+import { fromBrowserUrl } from './schemes.ts';
+
+type StandInFrame = Pick<
+  WebFrameMain,
+  'url' | 'origin' | 'parent' | 'top' | 'name' | 'isDestroyed' | 'detached'
+>;
+
+const known = new WeakMap<Frame, WebFrameMain>();
+
+export function frameOf(frame: Frame): WebFrameMain {
+  const before = known.get(frame);
+  if (before) return before;
+  const made = createFrame(frame) as WebFrameMain;
+  known.set(frame, made);
+  return made;
+}
+
+function createFrame(frame: Frame): StandInFrame {
+  return {
+    get url() {
+      return fromBrowserUrl(frame.url());
+    },
+    get origin() {
+      return /^[^:]+:\/\/[^/?#]*/.exec(fromBrowserUrl(frame.url()))?.[0] ?? 'null';
+    },
+    get parent() {
+      const parent = frame.parentFrame();
+      return parent && frameOf(parent);
+    },
+    get top() {
+      return frameOf(frame.page().mainFrame());
+    },
+    get name() {
+      return frame.name();
+    },
+    get detached() {
+      return frame.isDetached();
+    },
+    isDestroyed: () => frame.isDetached(),
+  };
+}

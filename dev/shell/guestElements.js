@@ -1,0 +1,45 @@
+// Gives the page's <webview> elements the part of their life that the application uses. The embedded page itself runs
+// elsewhere in the browser; the element shows pictures of it.
+// biome-ignore lint/correctness/noUnusedVariables: used by the script that follows this one.
+function watchGuestElements(toShell) {
+  const elements = new Map();
+  let elementsSeen = 0;
+
+  function adopt(element) {
+    const id = ++elementsSeen;
+    const tell = (action, url) => toShell({ kind: 'guest', id, action, url });
+    const address = element.src ?? element.getAttribute('src') ?? '';
+    const attributes = {
+      partition: element.partition ?? element.getAttribute('partition') ?? '',
+      src: address,
+    };
+    const { width, height } = element.getBoundingClientRect();
+    elements.set(id, element);
+    Object.defineProperty(element, 'src', { get: () => address, set: (url) => tell('load', url) });
+    element.loadURL = (url) => tell('load', url);
+    element.reload = () => tell('reload');
+    element.goBack = () => tell('back');
+    element.goForward = () => tell('forward');
+    toShell({ kind: 'guest', id, action: 'attach', attributes, size: { width, height } });
+  }
+
+  function lookAround() {
+    for (const element of document.querySelectorAll('webview')) {
+      if (![...elements.values()].includes(element)) adopt(element);
+    }
+    for (const [id, element] of elements) {
+      if (element.isConnected) continue;
+      elements.delete(id);
+      toShell({ kind: 'guest', id, action: 'detach' });
+    }
+  }
+  new MutationObserver(lookAround).observe(document, { childList: true, subtree: true });
+
+  /** Takes what the shell tells about an element's page. */
+  return ({ id, event, detail, picture }) => {
+    const element = elements.get(id);
+    if (!element) return;
+    if (picture) element.style.background = `url(${picture}) top left / 100% no-repeat`;
+    else element.dispatchEvent(Object.assign(new Event(event), detail));
+  };
+}

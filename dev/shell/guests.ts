@@ -1,0 +1,57 @@
+// Guest pages: what a <webview> element embeds. Each is a page of its own in the browser, in the session that the host
+// has chosen for it.
+import type { Size, WebPreferences } from 'electron';
+import { heldBack } from './events.ts';
+import { StandInPage } from './pages.ts';
+import { session } from './sessions.ts';
+
+export type FromGuestElement = { kind: 'guest'; id: number } & (
+  | { action: 'attach'; attributes: Record<string, string>; size: Size }
+  | { action: 'load'; url: string }
+  | { action: 'reload' | 'back' | 'forward' | 'detach' }
+);
+
+/** By the number that the owner's document has given the element. */
+const guestsOf = new WeakMap<StandInPage, Map<number, StandInPage>>();
+
+export function handleGuestElement(owner: StandInPage, message: FromGuestElement): void {
+  if (message.action === 'attach') {
+    attach(owner, message.id, message.attributes, message.size);
+    return;
+  }
+  const guest = guestsOf.get(owner)?.get(message.id);
+  if (message.action === 'load') guest?.loadURL(message.url).catch(() => {});
+  else if (message.action === 'reload') guest?.reload();
+  else if (message.action === 'back') guest?.browserPage?.goBack().catch(() => {});
+  else if (message.action === 'forward') guest?.browserPage?.goForward().catch(() => {});
+  else guest?.close();
+}
+
+function attach(owner: StandInPage, id: number, attributes: Record<string, string>, size: Size): void {
+  const preferences: WebPreferences = { partition: attributes['partition'] ?? '' };
+  if (heldBack(owner, 'will-attach-webview', {}, preferences, attributes)) return;
+
+  const guest = new StandInPage({ size, guestSession: session.fromPartition(preferences.partition ?? '') });
+  const guests = guestsOf.get(owner) ?? new Map<number, StandInPage>();
+  guestsOf.set(owner, guests.set(id, guest));
+  const tell = (content: object) => {
+    if (owner.browserPage) owner.post(owner.browserPage.mainFrame(), { kind: 'guest', id, ...content });
+  };
+  guest.on('dom-ready', () => tell({ event: 'dom-ready' }));
+  guest.on('did-navigate', (_event, url) => tell({ event: 'did-navigate', detail: { url } }));
+  guest.on('did-finish-load', async () => {
+    const picture = await guest.browserPage?.screenshot({ type: 'jpeg' }).catch(() => null);
+    if (picture) tell({ picture: `data:image/jpeg;base64,${picture.toString('base64')}` });
+    tell({ event: 'did-stop-loading' });
+  });
+  guest.once('destroyed', () => {
+    guests.delete(id);
+    tell({ event: 'close' });
+  });
+  owner.emit('did-attach-webview', {}, guest);
+  const address = attributes['src'] || 'about:blank';
+  const loaded = guest.loadURL(address);
+  // The browser's first page is blank already, so it tells of no new one.
+  if (address.startsWith('about:blank')) loaded.then(() => guest.emit('dom-ready', {}));
+  loaded.catch(() => {});
+}

@@ -1,0 +1,90 @@
+// Where a page goes on its own account: each new document waits until the host has agreed to it, and a new window is
+// only ever a question to the host.
+import type { HandlerDetails } from 'electron';
+import type { CDPSession, Page } from 'playwright-core';
+import { heldBack } from './events.ts';
+import type { StandInPage } from './pages.ts';
+import { say } from './say.ts';
+import { fromBrowserUrl } from './schemes.ts';
+
+/** Codes of the failures that tests and developers meet; the others count as the general one. */
+const LOAD_ERRORS: Record<string, number> = {
+  ERR_ABORTED: -3,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_EMPTY_RESPONSE: -324,
+};
+const GENERAL_LOAD_ERROR = -2;
+
+/** The name and code in the browser's own words for a failure. */
+export function loadError(text: string): { name: string; code: number } {
+  const name = /ERR_[A-Z_]+/.exec(text)?.[0] ?? 'ERR_FAILED';
+  return { name, code: LOAD_ERRORS[name] ?? GENERAL_LOAD_ERROR };
+}
+
+export async function watchNavigation(page: StandInPage, browserPage: Page, cdp: CDPSession): Promise<void> {
+  const { frameTree } = await cdp.send('Page.getFrameTree');
+  const mainFrameId = frameTree.frame.id;
+
+  cdp.on('Fetch.requestPaused', ({ requestId, request, frameId, redirectedRequestId }) => {
+    const url = fromBrowserUrl(request.url);
+    const isMainFrame = frameId === mainFrameId;
+    const refused = isMainFrame && refuses(page, url, redirectedRequestId !== undefined);
+    if (!refused) tellStart(page, { url, isMainFrame, isSameDocument: false });
+    // An aborted navigation would leave an error page behind; this answer leaves the old page as it is.
+    const reply = refused
+      ? cdp.send('Fetch.fulfillRequest', { requestId, responseCode: 204 })
+      : cdp.send('Fetch.continueRequest', { requestId });
+    reply.catch(() => {});
+  });
+  cdp.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
+    tellStart(page, { url: fromBrowserUrl(url), isMainFrame: frameId === mainFrameId, isSameDocument: true }),
+  );
+  cdp.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.id === mainFrameId) page.emit('did-navigate', {}, fromBrowserUrl(frame.url), 200, 'OK');
+  });
+  cdp.on('Page.windowOpen', ({ url, windowName }) => askForWindow(page, fromBrowserUrl(url), windowName));
+  // The host has said what to do instead.
+  browserPage.on('popup', (popup) => popup.close().catch(() => {}));
+
+  browserPage.on('domcontentloaded', () => page.emit('dom-ready', {}));
+  browserPage.on('requestfailed', (request) => {
+    if (!request.isNavigationRequest()) return;
+    const { name, code } = loadError(request.failure()?.errorText ?? '');
+    const isMainFrame = request.frame() === browserPage.mainFrame();
+    page.emit('did-fail-load', {}, code, name, fromBrowserUrl(request.url()), isMainFrame, 0, 0);
+  });
+
+  await cdp.send('Page.enable');
+  await cdp.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] });
+}
+
+function refuses(page: StandInPage, url: string, isRedirect: boolean): boolean {
+  const details = { url, isMainFrame: true, isSameDocument: false };
+  if (isRedirect) return heldBack(page, 'will-redirect', details, url, false, true, 0, 0);
+  const { isLoadedByHost } = page;
+  page.isLoadedByHost = false;
+  return !isLoadedByHost && heldBack(page, 'will-navigate', details, url, false, true, 0, 0);
+}
+
+interface NavigationStart {
+  url: string;
+  isMainFrame: boolean;
+  isSameDocument: boolean;
+}
+
+function tellStart(page: StandInPage, details: NavigationStart): void {
+  const { url, isMainFrame, isSameDocument } = details;
+  page.emit('did-start-navigation', details, url, isSameDocument, isMainFrame, 0, 0);
+}
+
+function askForWindow(page: StandInPage, url: string, frameName: string): void {
+  const details: HandlerDetails = {
+    url,
+    frameName,
+    features: '',
+    disposition: 'foreground-tab',
+    referrer: { url: '', policy: 'default' },
+  };
+  if (page.openHandler(details).action === 'allow') say(`no second window for ${url}`);
+}

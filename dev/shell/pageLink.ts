@@ -1,0 +1,68 @@
+// Connects a window's page with the host: its end of the channels and the application's page script run in it before
+// anything else, and what they send arrives here.
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import type { IpcMainInvokeEvent } from 'electron';
+import type { CDPSession, Frame, Page } from 'playwright-core';
+import { markBuffers, restoreBuffers } from './buffers.ts';
+import { answerRequest } from './channels.ts';
+import { frameOf } from './frames.ts';
+import { type FromGuestElement, handleGuestElement } from './guests.ts';
+import type { StandInPage } from './pages.ts';
+
+type FromPage =
+  | { kind: 'request'; id: string; channel: string; args: unknown[] }
+  | { kind: 'context-menu'; params: object }
+  | { kind: 'file-paths'; count: number }
+  | { kind: 'painted' }
+  | FromGuestElement;
+
+const scriptText = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
+const PAGE_SIDE = [
+  markBuffers,
+  restoreBuffers,
+  scriptText('guestElements.js'),
+  scriptText('pageSide.js'),
+].join('\n');
+
+export async function connectToHost(
+  page: StandInPage,
+  browserPage: Page,
+  cdp: CDPSession,
+  preload: string | undefined,
+): Promise<void> {
+  const pageScript = preload ? readFileSync(preload, 'utf8') : '';
+  const runPageScript = `(require, module, exports, process) => {\n${pageScript}\n}`;
+  const start = `pageSide(${JSON.stringify(process.platform)}, ${runPageScript});`;
+  await browserPage.exposeBinding('toShell', ({ frame }, message: FromPage) =>
+    hear(page, cdp, frame, message),
+  );
+  await browserPage.addInitScript({ content: `(() => {\n${PAGE_SIDE}\n${start}\n})();` });
+}
+
+function hear(page: StandInPage, cdp: CDPSession, frame: Frame, message: FromPage): unknown {
+  switch (message.kind) {
+    case 'request': {
+      const event = { type: 'frame', sender: page, senderFrame: frameOf(frame), frameId: 0, processId: 0 };
+      const answer = answerRequest(event as unknown as IpcMainInvokeEvent, message);
+      return void answer.then((sent) => page.post(frame, sent));
+    }
+    case 'context-menu':
+      return void page.emit('context-menu', {}, message.params);
+    case 'painted':
+      return void page.emit('painted');
+    case 'file-paths':
+      return filePaths(cdp, message.count);
+    case 'guest':
+      return handleGuestElement(page, message);
+  }
+}
+
+/** The browser tells them only to somebody who holds the file objects. */
+function filePaths(cdp: CDPSession, count: number): Promise<string[]> {
+  const paths = Array.from({ length: count }, async (_, index) => {
+    const { result } = await cdp.send('Runtime.evaluate', { expression: `shellSide.pickedFiles[${index}]` });
+    return (await cdp.send('DOM.getFileInfo', { objectId: result.objectId! })).path;
+  });
+  return Promise.all(paths);
+}

@@ -1,0 +1,119 @@
+// Runs in every document before its own scripts: the page's end of the channels. In the top document it then runs the
+// application's page script, with a `require('electron')` of its own.
+// biome-ignore lint/correctness/noUnusedVariables: the shell adds the call to it.
+function pageSide(platform, runPageScript) {
+  const toShell = window.toShell;
+  const documentId = Math.random();
+  let requestsMade = 0;
+  const requests = new Map();
+  const listeners = new Map();
+  const filePaths = new WeakMap();
+  // Each message gets a turn of its own: what awaits an answer has gone on before the next message is heard.
+  const inbox = new MessageChannel();
+  inbox.port1.onmessage = ({ data }) => take(data);
+
+  const ipcRenderer = { invoke, on: addListener, off: removeListener, removeListener };
+  const contextBridge = { exposeInMainWorld };
+  const webUtils = { getPathForFile: (file) => filePaths.get(file) ?? '' };
+
+  // The shell's way in, and that of tests that call a channel past the page script.
+  const shellSide = { invoke, receive, pickedFiles: [] };
+  Object.defineProperty(window, 'shellSide', { value: shellSide });
+
+  let tellGuestElement = null;
+  if (window === window.top) {
+    tellGuestElement = watchGuestElements(toShell);
+    window.addEventListener('contextmenu', reportContextMenu);
+    window.addEventListener('change', learnFilePaths, true);
+    window.addEventListener('DOMContentLoaded', reportFirstPicture);
+    const module = { exports: {} };
+    runPageScript(() => ({ ipcRenderer, contextBridge, webUtils }), module, module.exports, { platform });
+  }
+
+  function invoke(channel, ...args) {
+    const id = `${documentId}:${requestsMade++}`;
+    return new Promise((resolve, reject) => {
+      // What can't be copied fails here, as it does in the real shell.
+      const copies = structuredClone(args).map(markBuffers);
+      requests.set(id, { resolve, reject });
+      toShell({ kind: 'request', id, channel, args: copies });
+    });
+  }
+
+  function addListener(channel, listener) {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+  }
+
+  function removeListener(channel, listener) {
+    const others = (listeners.get(channel) ?? []).filter((other) => other !== listener);
+    listeners.set(channel, others);
+  }
+
+  function receive(messages) {
+    for (const message of messages) inbox.port2.postMessage(message);
+  }
+
+  function take(message) {
+    if (message.kind === 'guest') {
+      tellGuestElement?.(message);
+      return;
+    }
+    if (message.kind === 'push') {
+      const args = message.args.map(restoreBuffers);
+      for (const listener of listeners.get(message.channel) ?? []) listener({}, ...args);
+      return;
+    }
+    const request = requests.get(message.id);
+    requests.delete(message.id);
+    if (message.error === undefined) request?.resolve(restoreBuffers(message.value));
+    else request?.reject(new Error(message.error));
+  }
+
+  function exposeInMainWorld(name, api) {
+    Object.defineProperty(window, name, { value: frozenCopy(api), enumerable: true });
+  }
+
+  function frozenCopy(value) {
+    if (typeof value !== 'object' || value === null) return value;
+    const members = Object.entries(value).map(([key, member]) => [key, frozenCopy(member)]);
+    return Object.freeze(
+      Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members),
+    );
+  }
+
+  function reportFirstPicture() {
+    requestAnimationFrame(() => setTimeout(() => toShell({ kind: 'painted' })));
+  }
+
+  function reportContextMenu(event) {
+    const { target, clientX, clientY } = event;
+    const can = (command) => document.queryCommandEnabled(command);
+    const editFlags = {
+      canUndo: can('undo'),
+      canRedo: can('redo'),
+      canCut: can('cut'),
+      canCopy: can('copy'),
+      canPaste: true,
+      canDelete: can('delete'),
+      canSelectAll: true,
+    };
+    const isEditable = target.isContentEditable || target.matches('input, textarea');
+    const selectionText = String(getSelection());
+    toShell({
+      kind: 'context-menu',
+      params: { x: clientX, y: clientY, isEditable, selectionText, editFlags },
+    });
+  }
+
+  /** A script asks for a picked file's path and gets it at once. So the event waits here until the shell has told. */
+  async function learnFilePaths(event) {
+    const input = event.target;
+    if (!event.isTrusted || !(input instanceof HTMLInputElement) || input.type !== 'file') return;
+    event.stopImmediatePropagation();
+    const files = [...input.files];
+    shellSide.pickedFiles = files;
+    const paths = await toShell({ kind: 'file-paths', count: files.length });
+    for (const [index, file] of files.entries()) filePaths.set(file, paths[index]);
+    input.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+}

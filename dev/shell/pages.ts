@@ -1,0 +1,177 @@
+// Web pages as the host sees them, the window's own and the guests embedded in it: loading, size and zoom, messages,
+// edit actions. What a page may do on its own account lies in navigation.ts.
+import { EventEmitter } from 'node:events';
+import type { Size, WebContents, WebFrameMain } from 'electron';
+import type { CDPSession, Page } from 'playwright-core';
+import { app } from './app.ts';
+import { openPage } from './browser.ts';
+import { markBuffers } from './buffers.ts';
+import { createOutbox } from './channels.ts';
+import { receiveDownload } from './downloads.ts';
+import { frameOf } from './frames.ts';
+import { loadError, watchNavigation } from './navigation.ts';
+import { connectToHost } from './pageLink.ts';
+import { fromBrowserUrl, toBrowserUrl } from './schemes.ts';
+import { type StandInSession, session } from './sessions.ts';
+
+type Editing = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
+type Loading = 'getURL' | 'loadURL' | 'reload' | 'isLoading' | 'setWindowOpenHandler';
+type Looks = 'userAgent' | 'getUserAgent' | 'setUserAgent' | 'zoomFactor' | 'getZoomFactor' | 'setZoomFactor';
+type Used = Editing | Loading | Looks | 'id' | 'isDestroyed' | 'send' | 'toggleDevTools';
+
+export interface PageOptions {
+  size: Size;
+  /** The page script's file. */
+  preload?: string | undefined;
+  /** A guest lives in a session of its own and has no way to the host. */
+  guestSession?: StandInSession;
+}
+
+let pagesMade = 0;
+
+export class StandInPage extends EventEmitter implements Pick<WebContents, Used> {
+  readonly id = ++pagesMade;
+  readonly session: StandInSession;
+  /** The page in the browser, once it is there. */
+  browserPage: Page | null = null;
+  /** Messages for the page and its frames, in order. */
+  readonly post = createOutbox();
+  /** The next document is the host's choice, not the page's. */
+  isLoadedByHost = false;
+  openHandler: Parameters<WebContents['setWindowOpenHandler']>[0] = () => ({ action: 'allow' });
+
+  #opened: Promise<Page>;
+  #cdp: CDPSession | null = null;
+  #destroyed = false;
+  #loading = true;
+  #userAgent = app.userAgentFallback;
+  #zoom = 1;
+  #size: Size;
+
+  constructor({ size, preload, guestSession }: PageOptions) {
+    super();
+    this.session = guestSession ?? session.defaultSession;
+    this.#size = size;
+    this.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) this.#loading = true;
+    });
+    this.#opened = this.#open(preload);
+    // Whoever loads a page hears of it; until then nobody does.
+    this.#opened.catch(() => {});
+  }
+
+  get mainFrame(): WebFrameMain {
+    if (!this.browserPage) throw new Error('The page has no frame yet');
+    return frameOf(this.browserPage.mainFrame());
+  }
+  isDestroyed = () => this.#destroyed;
+  isLoading = () => this.#loading;
+  getURL = () => fromBrowserUrl(this.browserPage?.url() ?? '');
+
+  /** Settles when the page has loaded; the guards of navigation are for the page's own moves. */
+  async loadURL(url: string): Promise<void> {
+    const page = await this.#opened;
+    this.isLoadedByHost = true;
+    try {
+      await page.goto(toBrowserUrl(url), { timeout: 0 });
+    } catch (error) {
+      const { name, code } = loadError(`${error}`);
+      throw Object.assign(new Error(`${name} (${code}) loading '${url}'`), { errno: code, code: name, url });
+    }
+  }
+
+  reload() {
+    this.isLoadedByHost = true;
+    this.browserPage?.reload({ timeout: 0 }).catch(() => {});
+  }
+
+  setWindowOpenHandler(handler: typeof this.openHandler) {
+    this.openHandler = handler;
+  }
+
+  send(channel: string, ...args: unknown[]) {
+    // Copied now, like in the real shell: what can't be copied fails here, and later changes don't travel.
+    const message = { kind: 'push' as const, channel, args: structuredClone(args).map(markBuffers) };
+    if (this.browserPage && !this.#destroyed) this.post(this.browserPage.mainFrame(), message);
+  }
+
+  get userAgent() {
+    return this.#userAgent;
+  }
+  set userAgent(userAgent: string) {
+    this.#userAgent = userAgent;
+    this.#cdp?.send('Emulation.setUserAgentOverride', { userAgent }).catch(() => {});
+  }
+  getUserAgent = () => this.#userAgent;
+  setUserAgent = (userAgent: string) => {
+    this.userAgent = userAgent;
+  };
+
+  get zoomFactor() {
+    return this.#zoom;
+  }
+  set zoomFactor(factor: number) {
+    this.#zoom = factor;
+    void this.#applySize();
+  }
+  getZoomFactor = () => this.#zoom;
+  setZoomFactor = (factor: number) => {
+    this.zoomFactor = factor;
+  };
+
+  resize(size: Size) {
+    this.#size = size;
+    void this.#applySize();
+  }
+
+  toggleDevTools() {}
+  undo = () => this.#press('ControlOrMeta+z');
+  redo = () => this.#press('ControlOrMeta+Shift+z');
+  cut = () => this.#press('ControlOrMeta+x');
+  copy = () => this.#press('ControlOrMeta+c');
+  paste = () => this.#press('ControlOrMeta+v');
+  pasteAndMatchStyle = () => this.#press('ControlOrMeta+Shift+v');
+  delete = () => this.#press('Delete');
+  selectAll = () => this.#press('ControlOrMeta+a');
+
+  close() {
+    this.#end();
+    // One that is still being opened goes as soon as it is there.
+    this.#opened.then((page) => page.close()).catch(() => {});
+  }
+
+  async #open(preload: string | undefined): Promise<Page> {
+    const page = await openPage(this.session);
+    this.#cdp = await page.context().newCDPSession(page);
+    this.browserPage = page;
+    if (this.session === session.defaultSession) await connectToHost(this, page, this.#cdp, preload);
+    await Promise.all([this.#applySize(), watchNavigation(this, page, this.#cdp)]);
+    this.userAgent = this.#userAgent;
+    page.on('load', () => {
+      this.#loading = false;
+      void this.session.applyPermissions(this, page);
+      this.emit('did-finish-load', {});
+    });
+    page.on('download', (download) => receiveDownload(this, download));
+    page.on('crash', () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }));
+    page.on('close', () => this.#end());
+    return page;
+  }
+
+  /** The window is this large; a page zoomed out has more room in it. */
+  async #applySize() {
+    const { width, height } = this.#size;
+    const room = { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom) };
+    if (this.browserPage?.viewportSize()) await this.browserPage.setViewportSize(room).catch(() => {});
+  }
+
+  #press(keys: string) {
+    this.browserPage?.keyboard.press(keys).catch(() => {});
+  }
+
+  #end() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.emit('destroyed');
+  }
+}

@@ -1,0 +1,82 @@
+// Schemes of the application's own, such as app://host/path. A browser knows none of them, so a loopback server answers
+// in their place under http://host.app.localhost/path, which is a secure origin too, and URLs are translated both ways.
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { Protocol } from 'electron';
+
+type Handler = Parameters<Protocol['handle']>[1];
+
+const handlers = new Map<string, Handler>();
+const schemes: string[] = [];
+
+/** The pattern of all host names that stand for such a scheme. */
+export const SCHEME_HOSTS = '*.scheme.localhost';
+
+export const protocol: Pick<
+  Protocol,
+  'registerSchemesAsPrivileged' | 'handle' | 'unhandle' | 'isProtocolHandled'
+> = {
+  registerSchemesAsPrivileged: (custom) => void schemes.push(...custom.map(({ scheme }) => scheme)),
+  handle(scheme, handler) {
+    if (handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`);
+    handlers.set(scheme, handler);
+  },
+  unhandle: (scheme) => void handlers.delete(scheme),
+  isProtocolHandled: (scheme) => handlers.has(scheme),
+};
+
+/** tqxapp://bundle/a → http://bundle.tqxapp.scheme.localhost/a; every other URL stays. */
+export function toBrowserUrl(url: string): string {
+  const [, scheme, host, rest] = /^([a-z][a-z0-9+.-]*):\/\/([^/?#]+)(.*)$/is.exec(url) ?? [];
+  return scheme && schemes.includes(scheme) ? `http://${host}.${scheme}.scheme.localhost${rest || '/'}` : url;
+}
+
+export function fromBrowserUrl(url: string): string {
+  return url.replace(/^http:\/\/([^/?#]+)\.([a-z0-9+-]+)\.scheme\.localhost(?=[/?#]|$)/, '$2://$1');
+}
+
+let listening: Promise<number> | null = null;
+
+export function schemeServerPort(): Promise<number> {
+  listening ??= listen();
+  return listening;
+}
+
+async function listen(): Promise<number> {
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => response.destroy());
+  });
+  server.listen(0, '127.0.0.1').unref();
+  await once(server, 'listening');
+  return (server.address() as AddressInfo).port;
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const url = fromBrowserUrl(`http://${request.headers.host}${request.url}`);
+  const handler = handlers.get(new URL(url).protocol.slice(0, -1));
+  if (!handler) throw new Error(`No handler for ${url}`);
+
+  const gone = new AbortController();
+  response.on('close', () => gone.abort());
+  const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
+  const answered = await handler(
+    new Request(url, {
+      method: request.method,
+      headers: Object.entries(request.headersDistinct).flatMap(([name, values]) =>
+        values!.map((value): [string, string] => [name, fromBrowserUrl(value)]),
+      ),
+      body: hasBody ? (Readable.toWeb(request) as ReadableStream) : null,
+      duplex: 'half',
+      signal: gone.signal,
+    }),
+  );
+
+  response.statusCode = answered.status;
+  response.setHeaders(answered.headers);
+  response.flushHeaders();
+  if (answered.body) await pipeline(Readable.fromWeb(answered.body as never), response);
+  else response.end();
+}

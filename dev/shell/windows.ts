@@ -1,0 +1,177 @@
+// Windows: size and place, shown or hidden, and the events on the way from creation to closing.
+import { EventEmitter } from 'node:events';
+import path from 'node:path';
+import type {
+  BrowserWindowConstructorOptions,
+  BrowserWindow as ElectronWindow,
+  Rectangle,
+  TitleBarOverlayOptions,
+} from 'electron';
+import { app, type Closable, openWindows } from './app.ts';
+import { heldBack } from './events.ts';
+import { StandInPage } from './pages.ts';
+import { say } from './say.ts';
+import { settings } from './settings.ts';
+import { screen } from './system.ts';
+
+type Used =
+  | 'id'
+  | 'close'
+  | 'destroy'
+  | 'isDestroyed'
+  | 'show'
+  | 'hide'
+  | 'isVisible'
+  | 'focus'
+  | 'isFocused'
+  | 'minimize'
+  | 'restore'
+  | 'isMinimized'
+  | 'maximize'
+  | 'unmaximize'
+  | 'isMaximized'
+  | 'getBounds'
+  | 'setBounds'
+  | 'getContentSize'
+  | 'setTitle'
+  | 'getTitle'
+  | 'setBackgroundColor'
+  | 'getBackgroundColor'
+  | 'setTitleBarOverlay'
+  | 'loadURL';
+
+export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, Used>, Closable {
+  static #made = 0;
+  static getAllWindows = () => [...openWindows] as BrowserWindow[];
+  static getFocusedWindow = () => BrowserWindow.getAllWindows().find((window) => window.isVisible()) ?? null;
+  static fromWebContents = (page: StandInPage) =>
+    BrowserWindow.getAllWindows().find((window) => window.webContents === page) ?? null;
+
+  readonly id = ++BrowserWindow.#made;
+  readonly webContents: StandInPage;
+  /** As the host last set it. */
+  titleBarOverlay: TitleBarOverlayOptions | null;
+
+  #bounds: Rectangle;
+  #state: 'normal' | 'minimized' | 'maximized' = 'normal';
+  #visible: boolean;
+  #destroyed = false;
+  #title: string;
+  #backgroundColor: string;
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super();
+    const { workArea } = screen.getPrimaryDisplay();
+    const { width = 800, height = 600, titleBarOverlay, webPreferences } = options;
+    const { x = Math.round((workArea.width - width) / 2), y = Math.round((workArea.height - height) / 2) } =
+      options;
+    this.#bounds = { x, y, width, height };
+    this.#visible = options.show ?? true;
+    this.#title = options.title ?? app.name;
+    this.#backgroundColor = options.backgroundColor ?? '#FFFFFF';
+    this.titleBarOverlay = typeof titleBarOverlay === 'object' ? titleBarOverlay : null;
+    this.webContents = new StandInPage({ preload: webPreferences?.preload, size: { width, height } });
+    openWindows.add(this);
+
+    this.webContents.once('painted', () => this.emit('ready-to-show', {}));
+    this.webContents.on('dom-ready', () => void this.#followTitle());
+    // The user has closed the browser's window, which can't be held back any more.
+    this.webContents.on('destroyed', () => {
+      if (!this.#destroyed) this.emit('close', { preventDefault() {}, defaultPrevented: false });
+      this.destroy();
+    });
+    if (settings.headless && settings.picture)
+      this.webContents.once('did-finish-load', () => void this.#savePicture());
+  }
+
+  loadURL = (url: string) => this.webContents.loadURL(url);
+
+  close() {
+    if (!this.#destroyed && !heldBack(this, 'close')) this.destroy();
+  }
+  destroy() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    openWindows.delete(this);
+    this.webContents.close();
+    this.emit('closed');
+    app.windowClosed();
+  }
+  isDestroyed = () => this.#destroyed;
+
+  show() {
+    this.#visible = true;
+    this.emit('show');
+  }
+  hide() {
+    this.#visible = false;
+    this.emit('hide');
+  }
+  isVisible = () => this.#visible && !this.#destroyed;
+  focus() {
+    if (!settings.headless) this.webContents.browserPage?.bringToFront().catch(() => {});
+    this.emit('focus');
+  }
+  isFocused = () => this.isVisible();
+
+  minimize() {
+    this.#state = 'minimized';
+    this.emit('minimize');
+  }
+  restore() {
+    if (this.#state === 'minimized') this.#state = 'normal';
+    this.emit('restore');
+  }
+  isMinimized = () => this.#state === 'minimized';
+  maximize() {
+    this.#state = 'maximized';
+    this.#resized();
+  }
+  unmaximize() {
+    this.#state = 'normal';
+    this.#resized();
+  }
+  isMaximized = () => this.#state === 'maximized';
+
+  getBounds = () => (this.isMaximized() ? screen.getPrimaryDisplay().workArea : { ...this.#bounds });
+  setBounds(bounds: Partial<Rectangle>) {
+    this.#bounds = { ...this.#bounds, ...bounds };
+    this.#resized();
+  }
+  getContentSize() {
+    const { width, height } = this.getBounds();
+    return [width, height];
+  }
+
+  getTitle = () => this.#title;
+  setTitle = (title: string) => {
+    this.#title = title;
+  };
+  getBackgroundColor = () => this.#backgroundColor;
+  setBackgroundColor = (color: string) => {
+    this.#backgroundColor = color;
+  };
+  setTitleBarOverlay(overlay: TitleBarOverlayOptions) {
+    this.titleBarOverlay = overlay;
+  }
+
+  #resized() {
+    const [width = 0, height = 0] = this.getContentSize();
+    this.webContents.resize({ width, height });
+    this.emit('resize');
+  }
+
+  async #followTitle() {
+    const title = (await this.webContents.browserPage?.title().catch(() => '')) ?? '';
+    if (!heldBack(this, 'page-title-updated', {}, title, true)) this.#title = title;
+  }
+
+  async #savePicture() {
+    const file = path.resolve(settings.picture!);
+    const page = this.webContents.browserPage!;
+    // Give what the page asks of the host a moment to arrive.
+    await page.waitForTimeout(500);
+    await page.screenshot({ path: file });
+    say(`No display here, so the window is on no screen. A picture of it: ${file}`);
+  }
+}

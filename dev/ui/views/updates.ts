@@ -1,0 +1,52 @@
+// How the application's own update stands, with the one step that the user can take from there.
+import type { UpdaterCommandResult } from '../../../host/updaterController.ts';
+import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
+import { h } from '../dom.ts';
+import { desktop } from '../host.ts';
+
+const CHECK = ['检查更新', desktop.updates.check] as const;
+const DOWNLOAD = ['下载', desktop.updates.download] as const;
+const INSTALL = ['安装更新', desktop.updates.install] as const;
+
+export function updateRow(): HTMLElement[] {
+  const text = h('span');
+  const button = h('button', { type: 'button' });
+
+  function show(state: DesktopUpdaterState): void {
+    text.textContent = describe(state);
+    const [label, command] = nextStep(state) ?? [];
+    button.hidden = command === undefined;
+    button.textContent = label ?? '';
+    button.onclick = async () => {
+      const answer = (await command?.()) as UpdaterCommandResult;
+      if (!answer.ok) text.textContent = answer.error;
+    };
+  }
+
+  desktop.updates.onState((state) => show(state as DesktopUpdaterState));
+  desktop.updates.getState().then(
+    (state) => show(state as DesktopUpdaterState),
+    () => {},
+  );
+  return [h('dt', {}, '更新'), h('dd', {}, text, button)];
+}
+
+function describe({ status, availableVersion, progress, error }: DesktopUpdaterState): string {
+  return {
+    idle: '',
+    disabled: '当前环境未启用',
+    checking: '正在检查…',
+    available: `发现新版本 ${availableVersion}`,
+    'not-available': '已是最新版本',
+    downloading: `正在下载 ${Math.round(progress?.percent ?? 0)}%`,
+    downloaded: `${availableVersion} 已下载`,
+    error: error ?? '',
+  }[status];
+}
+
+function nextStep({ status, availableVersion }: DesktopUpdaterState) {
+  if (status === 'available') return DOWNLOAD;
+  if (status === 'downloaded') return INSTALL;
+  if (status === 'error') return availableVersion ? DOWNLOAD : CHECK;
+  return status === 'idle' || status === 'not-available' ? CHECK : null;
+}

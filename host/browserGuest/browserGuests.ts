@@ -1,0 +1,177 @@
+// The pages of the sidebar browser. The UI acquires a lease for each one and embeds a page with it; a page without
+// a lease of its own is not let in. Pages of one workspace share cookies and storage, which live in memory only.
+import { randomUUID } from 'node:crypto';
+import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
+import { trustedWindow } from '../callerCheck.ts';
+import type { Shell } from '../desktopHost.ts';
+import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
+import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
+
+const BROWSER_GUEST_ACQUIRE_CHANNEL = 'morvelin:browser-guest-acquire';
+const BROWSER_GUEST_RELEASE_CHANNEL = 'morvelin:browser-guest-release';
+const BROWSER_GUEST_OPEN_REQUESTED_CHANNEL = 'morvelin:browser-open-requested';
+const MAX_WORKSPACE_KEY_LENGTH = 4096;
+/** Without the prefix that would have the shell keep it on disk. */
+const PARTITION_PREFIX = 'morvelin-sidebar-browser-';
+
+export interface BrowserGuestLease {
+  readonly lease: string;
+  readonly partition: string;
+}
+
+interface BrowserGuestLeaseRecord {
+  /** The page that acquired it. */
+  readonly owner: WebContents;
+  readonly partition: string;
+  /** Once a guest has been let in with it. */
+  attached: boolean;
+  guest: WebContents | null;
+}
+
+/** Gives the function that lets guests into a window. The service and its channels begin with the first one. */
+export function createBrowserGuestHost(
+  shell: Shell,
+  getApplicationOrigin: ApplicationOriginSource,
+): (window: BrowserWindow) => void {
+  let guests: BrowserGuests | null = null;
+  return (window) => {
+    if (guests === null) {
+      guests = new BrowserGuests(shell, getApplicationOrigin);
+      guests.registerIpc();
+    }
+    guests.bind(window);
+  };
+}
+
+export class BrowserGuests {
+  readonly #shell: Shell;
+  readonly #getApplicationOrigin: ApplicationOriginSource;
+  readonly #leases = new Map<string, BrowserGuestLeaseRecord>();
+  readonly #partitions = new Map<string, string>();
+  #window: BrowserWindow | null = null;
+
+  constructor(shell: Shell, getApplicationOrigin: ApplicationOriginSource) {
+    this.#shell = shell;
+    this.#getApplicationOrigin = getApplicationOrigin;
+  }
+
+  registerIpc(): void {
+    const { ipcMain } = this.#shell;
+    ipcMain.handle(BROWSER_GUEST_ACQUIRE_CHANNEL, (event, workspaceKey) => {
+      if (event.sender.isDestroyed()) throw new Error('browser guest: owner destroyed');
+      this.#checkCaller(event);
+      return this.acquire(event.sender, workspaceKey);
+    });
+    ipcMain.handle(BROWSER_GUEST_RELEASE_CHANNEL, (event, lease) => {
+      this.#checkCaller(event);
+      return this.release(event.sender, lease);
+    });
+  }
+
+  #checkCaller(event: IpcMainInvokeEvent): void {
+    trustedWindow(event, this.#window, this.#getApplicationOrigin() ?? '');
+  }
+
+  acquire(owner: WebContents, workspaceKey: unknown): BrowserGuestLease {
+    if (
+      typeof workspaceKey !== 'string' ||
+      workspaceKey === '' ||
+      workspaceKey.length > MAX_WORKSPACE_KEY_LENGTH
+    ) {
+      throw new Error('browser guest: a workspace identity is required');
+    }
+    const partition = this.#partitions.get(workspaceKey) ?? this.#makePartition(workspaceKey);
+    const lease = randomUUID();
+    this.#leases.set(lease, { owner, partition, attached: false, guest: null });
+    return { lease, partition };
+  }
+
+  #makePartition(workspaceKey: string): string {
+    const partition = `${PARTITION_PREFIX}${randomUUID()}`;
+    this.configureSession(this.#shell.session.fromPartition(partition));
+    this.#partitions.set(workspaceKey, partition);
+    return partition;
+  }
+
+  configureSession(session: Session): void {
+    hardenSession(session, this.#getApplicationOrigin);
+  }
+
+  /** Settles when the lease's guest is gone. */
+  async release(owner: WebContents, lease: unknown): Promise<void> {
+    if (typeof lease !== 'string') throw new Error('browser guest: invalid lease');
+    const record = this.#leases.get(lease);
+    if (!record) return;
+    if (record.owner !== owner) throw new Error('browser guest: lease belongs to another window');
+    this.#leases.delete(lease);
+    const { guest } = record;
+    if (guest === null || guest.isDestroyed()) return;
+    await new Promise<void>((resolve) => {
+      guest.once('destroyed', resolve);
+      guest.close();
+    });
+  }
+
+  bind(window: BrowserWindow): void {
+    this.#window = window;
+    const owner = window.webContents;
+    owner.on('will-attach-webview', (event, webPreferences, attributes) => {
+      if (!this.#admit(owner, webPreferences, attributes)) event.preventDefault();
+    });
+    owner.on('did-attach-webview', (_event, guest) => this.#receive(owner, guest));
+
+    const releaseAll = () => this.#releaseAllOf(owner);
+    // Not when a navigation starts: it may turn out to be a download or a link for the system's browser.
+    owner.on('did-navigate', releaseAll);
+    owner.on('render-process-gone', releaseAll);
+    owner.once('destroyed', releaseAll);
+  }
+
+  /** Lets a guest in with a free lease of its owner, and replaces what the page asked for by what guests get. */
+  #admit(owner: WebContents, webPreferences: WebPreferences, attributes: Record<string, string>): boolean {
+    const record = this.#leases.get(parseGuestBootstrapSrc(attributes['src'] ?? '') ?? '');
+    if (record?.owner !== owner || record.attached || attributes['partition'] !== record.partition)
+      return false;
+    record.attached = true;
+
+    const { disablePopups } = webPreferences as { disablePopups?: boolean };
+    for (const name of Object.keys(webPreferences)) delete webPreferences[name as keyof WebPreferences];
+    Object.assign(webPreferences, hardenedGuestWebPreferences(this.#shell.app.isPackaged), {
+      partition: record.partition,
+      disablePopups,
+    });
+    delete attributes['httpreferrer'];
+    return true;
+  }
+
+  /** Watches the guest from the start; which lease it belongs to shows once its first document is there. */
+  #receive(owner: WebContents, guest: WebContents): void {
+    let lease: string | null = null;
+
+    guardGuest(guest, this.#getApplicationOrigin, (url) => {
+      if (lease === null || this.#leases.get(lease)?.guest !== guest || owner.isDestroyed()) return;
+      owner.send(BROWSER_GUEST_OPEN_REQUESTED_CHANNEL, { lease, url });
+    });
+
+    guest.once('dom-ready', () => {
+      const id = parseGuestBootstrapSrc(guest.getURL());
+      const record = id === null ? undefined : this.#leases.get(id);
+      if (id === null || record?.owner !== owner || record.guest !== null) {
+        guest.close();
+        return;
+      }
+      lease = id;
+      record.guest = guest;
+      guest.once('destroyed', () => this.#leases.delete(id));
+    });
+  }
+
+  #releaseAllOf(owner: WebContents): void {
+    for (const [lease, record] of this.#leases) {
+      if (record.owner !== owner) continue;
+      this.release(owner, lease).catch((error) =>
+        console.error('[browser-guest] lease not released:', error),
+      );
+    }
+  }
+}

@@ -1,0 +1,36 @@
+// The agent bridge: answers the page's requests to the local agent, starts its turns, and streams to the page what
+// comes of them. Built once by the shell, it lives as long as the process.
+import { DSH_BRIDGE_CHANNELS, type DshBridgeResult } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import type { Caller } from '../callerCheck.ts';
+import { createBridge } from './ipcBridge/assembly.ts';
+import type { DshIpcBridgeDeps } from './ipcBridge/deps.ts';
+import { dispatch } from './ipcBridge/dispatch.ts';
+import type { MakeBridgeParts } from './ipcBridge/parts.ts';
+import { stopWatching } from './ipcBridge/runtimeWatcher.ts';
+import { clearSessionState } from './ipcBridge/sessionState.ts';
+
+export { originOf as urlOriginOf } from '../callerCheck.ts';
+export { isCitationGatePartialWaived } from './ipcBridge/citationGate.ts';
+export type { DshIpcBridgeDeps, ShellBridgeDeps } from './ipcBridge/deps.ts';
+export * from './ipcBridge/localWorkspace.ts';
+export { checkPayload, verifySender, withinObjectDepth } from './ipcBridge/payloadCheck.ts';
+export { err, notImplemented, sanitizeCode } from './ipcBridge/results.ts';
+
+export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridgeParts) {
+  const bridge = createBridge(deps, makeParts);
+  const answer = (channel: string, caller: Caller, input: unknown): Promise<DshBridgeResult> =>
+    dispatch(bridge, channel, caller, input);
+  for (const channel of DSH_BRIDGE_CHANNELS)
+    deps.handle(channel, (caller, input) => answer(channel, caller, input));
+  return {
+    dispatch: answer,
+    registry: bridge.registry,
+    /** Ends what is live. Requests are still answered afterwards and may begin anew. */
+    dispose(): void {
+      stopWatching(bridge);
+      bridge.parts.decisions?.teardownEventsStream();
+      bridge.registry.disposeAll();
+      clearSessionState(bridge, 'disposal');
+    },
+  };
+}

@@ -1,0 +1,89 @@
+// Builds a bridge: the few things that must exist from the start, and the places for the rest. Nothing is read,
+// started or asked for here; that happens at the first use.
+import { DSH_BRIDGE_EVENT_CHANNEL } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { documentFiles } from '../../smallDocument.ts';
+import { consoleSink, createBoundedLogger } from '../boundedLog.ts';
+import { realClock } from '../clock.ts';
+import { createCloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
+import { createAccessModeFileStore, createDshAccessModeAuthority } from '../permissionBroker/index.ts';
+import { createRedactor } from '../redaction.ts';
+import {
+  getSharedDshResourceContextStore,
+  registerSharedWorkspaceAiReadSource,
+} from '../resourceContext/index.ts';
+import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
+import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
+import { aiReadOf, type Bridge } from './bridge.ts';
+import type { DshIpcBridgeDeps } from './deps.ts';
+import { createGateInputs } from './gateInputs.ts';
+import { createHangWatch } from './hangWatchdog.ts';
+import type { MakeBridgeParts } from './parts.ts';
+import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
+import { endSubscription } from './subscriptions.ts';
+
+export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts = () => ({})): Bridge {
+  const { clock = realClock } = deps;
+  const logger = createBridgeLogger(deps);
+  const bridge: Bridge = {
+    deps,
+    parts: {},
+    clock,
+    env: deps.env ?? process.env,
+    logger,
+    registry: createSubscriptionRegistry({
+      eventChannel: DSH_BRIDGE_EVENT_CHANNEL,
+      onDispose: (subscriptionId) => endSubscription(bridge, subscriptionId),
+    }),
+    subscriptions: new Map(),
+    turnsBySession: new Map(),
+    handovers: new Set(),
+    contextStore: deps.resourceContextStore ?? getSharedDshResourceContextStore(),
+    accessMode: createAccessMode(deps, logger),
+    turnContexts: deps.turnContextRegistry ?? createDshTurnContextRegistry({ logger }),
+    delegatedConversations: createDelegatedConversations(deps),
+    gateInputs: createGateInputs(),
+    engineWatch: createEngineWatch(),
+    hangWatch: createHangWatch(deps, clock),
+  };
+  Object.assign(bridge.parts, makeParts(bridge));
+  registerSharedWorkspaceAiReadSource({
+    aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
+  });
+  ensureManagerWatcher(bridge);
+  return bridge;
+}
+
+function createBridgeLogger({
+  logger: sink,
+  redactor = createRedactor(),
+}: DshIpcBridgeDeps): Bridge['logger'] {
+  const logger = sink ?? createBoundedLogger({ sink: consoleSink, tag: 'dsh-bridge' });
+  return {
+    info: (message) => logger.info(redactor.redact(message)),
+    warn: (message) => logger.warn(redactor.redact(message)),
+    error: (message) => logger.error(redactor.redact(message)),
+  };
+}
+
+/** Without a file the settings last as long as the process. */
+function createAccessMode(deps: DshIpcBridgeDeps, logger: Bridge['logger']) {
+  const filePath = pathOf(deps.getAccessModeFilePath);
+  return createDshAccessModeAuthority({
+    ...(filePath && { store: createAccessModeFileStore({ filePath, ...documentFiles }) }),
+    scope: deps.getAccessModeScope,
+    logger,
+  });
+}
+
+function createDelegatedConversations({ getCloudDelegateConversationsFilePath }: DshIpcBridgeDeps) {
+  const filePath = pathOf(getCloudDelegateConversationsFilePath);
+  return filePath ? createCloudDelegateConversationRegistry({ filePath, ...documentFiles }) : null;
+}
+
+function pathOf(getPath: (() => string | null) | undefined): string | null {
+  try {
+    return getPath?.() || null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,97 @@
+// What the bridge is given: by the shell, which passes all of its own, and by whoever wants another effect than the
+// usual one.
+import type { DshBridgeChannel, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { Caller, CallerPage } from '../../callerCheck.ts';
+import type { PendingUserActionKind } from '../../trayLifecycle.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import type { Clock, TimerHandle } from '../clock.ts';
+import type { GatewaySessionManager } from '../gatewaySession/index.ts';
+import type { AccessModeScope } from '../permissionBroker/index.ts';
+import type { Redactor } from '../redaction.ts';
+import type { ResourceContextStore } from '../resourceContext/index.ts';
+import type { SidecarClient } from '../sidecarClient.ts';
+import type { SidecarManager } from '../sidecarManager.ts';
+import type { DshTurnContextRegistry } from '../turnContext/turnContext.ts';
+import type { ApprovalGrantStore, ApprovalWorkspaceContext } from './localWorkspace.ts';
+
+/** The running engine's commands. An older engine cannot select models. */
+export type EngineClient = Pick<
+  SidecarClient,
+  | 'sessionCreate'
+  | 'sessionCancel'
+  | 'sessionPrompt'
+  | 'followSession'
+  | 'openEventsStream'
+  | 'commandsExecute'
+  | 'postEventResult'
+  | 'postUserQuestionAnswer'
+> &
+  Partial<Pick<SidecarClient, 'sessionSelectModel'>>;
+
+export interface EngineManager
+  extends Pick<
+    SidecarManager,
+    'health' | 'onStateChange' | 'setOnSessionCreatedHook' | 'currentStartSequence' | 'dshHome'
+  > {
+  /** Null unless the engine is ready. */
+  getClient(): EngineClient | null;
+}
+
+export type BridgeGatewaySession = Pick<GatewaySessionManager, 'canStartNewTurn' | 'bootstrap'> &
+  Partial<Pick<GatewaySessionManager, 'health' | 'trackInFlight' | 'noteObservedActiveTurns'>>;
+
+/** The main window's page. */
+export interface BridgePage extends CallerPage {
+  send(channel: string, payload: unknown): void;
+}
+
+export interface ShellBridgeDeps {
+  handle(
+    channel: DshBridgeChannel,
+    listener: (caller: Caller, input: unknown) => Promise<DshBridgeResult>,
+  ): void;
+  getMainWindowWebContents(): BridgePage | null;
+  /** Empty until the window exists. */
+  getTrustedRendererOrigin(): string;
+  getManager(): EngineManager | null;
+  getGatewaySession(): BridgeGatewaySession | null;
+  /** How long a request waits for the engine to become usable, and how often it looks. */
+  readonly promptReadinessWaitMs: number;
+  readonly promptReadinessPollMs: number;
+  readonly createSessionReadinessWaitMs: number;
+  readonly createSessionReadinessPollMs: number;
+  onPendingUserAction(kind: PendingUserActionKind): void;
+  readonly cloudAgentConfig: {
+    readonly baseUrl: string;
+    readonly datacenterBaseUrl: string;
+    voktTokenProvider(): string | null;
+  };
+  legalRetrievalToolFaceEnabled(): boolean;
+  dshFsToolsAssembled(): boolean;
+  documentWorkerRootDir(): string;
+  documentWorkerLaunch(): unknown;
+  getPdfOcrCacheFilePath(): string | null;
+  getAccessModeFilePath(): string | null;
+  getCloudDelegateConversationsFilePath(): string | null;
+  getAccessModeScope(): AccessModeScope;
+}
+
+type NeededOfShell = 'handle' | 'getMainWindowWebContents' | 'getTrustedRendererOrigin' | 'getManager';
+
+export interface DshIpcBridgeDeps
+  extends Pick<ShellBridgeDeps, NeededOfShell>,
+    Partial<Omit<ShellBridgeDeps, NeededOfShell>> {
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
+  readonly redactor?: Redactor;
+  readonly clock?: Clock;
+  readonly env?: NodeJS.ProcessEnv;
+  readonly measureBytes?: (text: string) => number;
+  readonly resourceContextStore?: ResourceContextStore;
+  readonly turnContextRegistry?: DshTurnContextRegistry;
+  readonly getApprovalGrantStore?: () => Promise<ApprovalGrantStore | null>;
+  readonly getApprovalWorkspaceContext?: () => Promise<ApprovalWorkspaceContext | null>;
+  /** How long a running turn may be silent; 0 for ever. */
+  readonly turnHangWatchdogMs?: number;
+  readonly hangWatchdogSetTimer?: (delayMs: number, handler: () => void) => TimerHandle;
+  readonly hangWatchdogClearTimer?: (handle: TimerHandle) => void;
+}

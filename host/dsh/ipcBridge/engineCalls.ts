@@ -1,0 +1,58 @@
+// The bridge's way to the engine: its client of the moment, and calls whose failures become answers.
+import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { errorText } from '../../errorText.ts';
+import { SidecarAuthError, SidecarRpcError } from '../sidecarProtocol.ts';
+import type { Bridge } from './bridge.ts';
+import type { EngineClient } from './deps.ts';
+import { err, sanitizeCode } from './results.ts';
+import { ensureManagerWatcher } from './runtimeWatcher.ts';
+
+const MIN_POLL_MS = 50;
+const DEFAULT_POLL_MS = 400;
+
+/** Null unless the engine is ready. Every start of the engine has a client of its own, so none is kept. */
+export function requireClient(bridge: Bridge): EngineClient | null {
+  ensureManagerWatcher(bridge);
+  return bridge.deps.getManager()?.getClient() ?? null;
+}
+
+/** Looks until something is found or the time is up; gives null then. */
+export async function waitFor<T>(
+  { clock }: Bridge,
+  look: () => T | null,
+  waitMs = 0,
+  pollMs = DEFAULT_POLL_MS,
+): Promise<T | null> {
+  const deadline = clock.now() + Math.max(0, waitMs);
+  for (;;) {
+    const found = look();
+    if (found !== null || clock.now() >= deadline) return found;
+    await new Promise<void>((resolve) => clock.setTimeout(resolve, Math.max(MIN_POLL_MS, pollMs)));
+  }
+}
+
+export async function callSidecar<T>(
+  { logger }: Bridge,
+  label: string,
+  operation: () => Promise<T>,
+): Promise<DshBridgeResult<T>> {
+  try {
+    return { ok: true, value: await operation() };
+  } catch (error) {
+    if (error instanceof SidecarAuthError)
+      return err('runtime-unavailable', 'sidecar authentication unavailable', true);
+    if (error instanceof SidecarRpcError) {
+      const code = sanitizeCode(error.code);
+      logger.warn(`dsh.${label} rpc failed: ${code}`);
+      return err('sidecar-rpc-failed', `sidecar rpc failed (${code})`, false);
+    }
+    logger.error(`dsh.${label} internal: ${errorText(error)}`);
+    return err('internal-error', 'internal error', false);
+  }
+}
+
+/** Stops the session's running turn; gives null while the engine is not ready. */
+export async function cancelAtEngine(bridge: Bridge, sessionId: string) {
+  const client = requireClient(bridge);
+  return client && callSidecar(bridge, 'cancel', () => client.sessionCancel(sessionId));
+}

@@ -1,0 +1,115 @@
+// Places for what the bridge works with but doesn't build itself. Each may be empty: then the channels that need it
+// answer that it is unavailable, and the steps that would use it pass. They are filled by the second argument of
+// `createDshIpcBridge`.
+import type { DshBridgeErrorCode, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { ResourceRef } from '../../../src/services/dsh/protocol/index.ts';
+import type { DshPromptDesensitizationSettings } from '../bridgeContract.ts';
+import type {
+  PresentedDeliverables,
+  SubscriptionEventPipeline,
+} from '../eventProjection/subscriptionPipeline.ts';
+import type { AttachedFile } from '../resourceContext/index.ts';
+import type { DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
+import type { Bridge } from './bridge.ts';
+
+export interface BridgeParts {
+  readonly promptFiles?: PromptFiles;
+  readonly decisions?: UserDecisions;
+  readonly artifacts?: Artifacts;
+  readonly toolSettings?: ToolSettings;
+  readonly purgeSession?: (input: { readonly sessionId: string }) => Promise<DshBridgeResult>;
+  readonly exportConversation?: ConversationExport;
+}
+
+/** What it makes may use the bridge from the first request on, not before. */
+export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
+
+/** Reads the workspace files that are attached to a prompt. */
+export interface PromptFiles {
+  resolve(refs: readonly ResourceRef[]): Promise<PromptFileResolution>;
+}
+
+export interface DroppedFile {
+  readonly displayName: string;
+  /** Why the file was left out, in Chinese. */
+  readonly message: string;
+}
+
+export type PromptFileResolution =
+  | {
+      readonly ok: true;
+      readonly files: readonly AttachedFile[];
+      readonly droppedFiles: readonly DroppedFile[];
+    }
+  | {
+      readonly ok: false;
+      readonly code: DshBridgeErrorCode;
+      readonly message: string;
+      /** Counted from 0. */
+      readonly fileIndex: number;
+    };
+
+/** What the engine may do only after the user was asked, and the tool services that ask the same way. */
+export interface UserDecisions {
+  /** Opens the stream of the engine's requests unless it is open. */
+  ensureEventsStream(): void;
+  /** Closes it, and everything that waits for a decision with it. */
+  teardownEventsStream(): void;
+  /** Makes the cloud delegation service unless there is one: once the other tool services stand, or at once. */
+  ensureCloudAgentService(): void;
+  loadCloudAgentService(): void;
+  /** Undefined until the tool services were assembled; null when that failed before there was one. */
+  tierApplier(): SessionTierApplier | null | undefined;
+  hasPending(sessionId: string): boolean;
+  /** Shows the cards that still wait for an answer. */
+  showPending(sessionId: string, pipeline: SubscriptionEventPipeline): void;
+  decideApproval(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
+  answerUserQuestion(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
+}
+
+/** Brings the engine's own permissions in line with the access tier. */
+export interface SessionTierApplier {
+  ensureAppliedStrict(
+    sessionId: string,
+  ): Promise<{ readonly ok: true } | { readonly ok: false; readonly reason: string }>;
+  onTierChanged(): Promise<unknown>;
+  /** Makes a change that had to wait for the end of a turn. */
+  applyDeferred(sessionId: string): Promise<unknown>;
+}
+
+/** Files that the agent presents, on their way into the workspace. */
+export interface Artifacts {
+  notePresented(presented: PresentedDeliverables): void;
+  /** Shows again what the session has saved. */
+  restore(sessionId: string): void;
+  handle(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
+}
+
+export type RuntimeSelection = DshTurnContextSnapshot['selectedRuntime'];
+
+/** What the user chose with a prompt and the tools read by session. */
+export interface ToolSettings {
+  registerRuntimeSession(sessionId: string, runtime: RuntimeSelection): unknown;
+  runtimeForSession(sessionId: string): RuntimeSelection | null;
+  registerMountedKnowledgeBases(sessionId: string, ids: readonly string[]): unknown;
+  /** Null takes the settings back. */
+  setDesensitization(sessionId: string, settings: DshPromptDesensitizationSettings | null): void;
+}
+
+export interface ExportMessage {
+  readonly role: 'user' | 'assistant';
+  readonly content: string;
+  readonly createdAt?: string;
+}
+
+/** Fails with an error whose `kind` tells why. */
+export type ConversationExport = (conversation: {
+  readonly title: string;
+  readonly format: 'word' | 'pdf';
+  readonly messages: readonly ExportMessage[];
+}) => Promise<{
+  readonly filename: string;
+  readonly mediaType: string;
+  readonly sizeBytes: number;
+  readonly contentB64: string;
+}>;

@@ -1,0 +1,30 @@
+// How the bridge answers: successes, failures in their one form, and the only way in which an outside text gets
+// into a message.
+import {
+  DSH_BRIDGE_ERROR_CODES,
+  type DshBridgeErrorCode,
+  type DshBridgeResult,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+
+export type BridgeFailure = Extract<DshBridgeResult, { readonly ok: false }>;
+
+export function ok<T>(value: T): DshBridgeResult<T> {
+  return { ok: true, value };
+}
+
+export function err(code: DshBridgeErrorCode, message: string, retryable: boolean): BridgeFailure {
+  return { ok: false, error: Object.freeze({ code, message, retryable }) };
+}
+
+export function notImplemented(): BridgeFailure {
+  return err(DSH_BRIDGE_ERROR_CODES.NOT_IMPLEMENTED, 'channel is a reserved interface slot (S1-02)', false);
+}
+
+export function runtimeUnavailable(): BridgeFailure {
+  return err(DSH_BRIDGE_ERROR_CODES.RUNTIME_UNAVAILABLE, 'dsh sidecar runtime unavailable', true);
+}
+
+/** An outside text as it may be shown or logged: a plain word of up to 64 characters, else "unknown". */
+export function sanitizeCode(text: unknown): string {
+  return typeof text === 'string' && /^[\w./-]{1,64}$/.test(text) ? text : 'unknown';
+}

@@ -1,0 +1,197 @@
+// For tests: a bridge between a page that keeps what it is sent and an engine whose turns the test writes itself.
+import type {
+  DshBridgeResult,
+  DshBridgeStreamEvent,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { createDshIpcBridge } from '../ipcBridge.ts';
+import { createResourceContextStore } from '../resourceContext/index.ts';
+import type { SidecarState } from '../sidecarManager.ts';
+import type { SidecarFollowHandlers } from '../sidecarStreams.ts';
+import { createTestClock } from '../testClock.ts';
+import type { BridgeGatewaySession, DshIpcBridgeDeps, EngineClient, EngineManager } from './deps.ts';
+import type { MakeBridgeParts, UserDecisions } from './parts.ts';
+import { ok } from './results.ts';
+
+export const SESSION = 'dshs_1';
+
+export const signedInGateway: BridgeGatewaySession = {
+  canStartNewTurn: () => true,
+  bootstrap: async () => ({ ok: true, summary: { expiresAt: 0, runtimeStatus: 'active' } }),
+};
+
+/** Stands for the engine's supervisor: the test says in which state the engine is. */
+export function createTestManager() {
+  const listeners = new Set<Parameters<EngineManager['onStateChange']>[0]>();
+  let status: SidecarState = 'stopped';
+  let client: EngineClient | null = null;
+  const manager: EngineManager = {
+    health: () => ({ status, protocolVersion: 0 }),
+    getClient: () => (status === 'ready' ? client : null),
+    onStateChange(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    setOnSessionCreatedHook() {},
+    currentStartSequence: 1,
+    dshHome: '',
+  };
+  function become(next: SidecarState, nextClient: EngineClient | null = null): void {
+    status = next;
+    client = nextClient;
+    for (const listener of listeners) listener(status, manager.health());
+  }
+  return { manager, become };
+}
+
+/** Nothing waits for the user. */
+export const noDecisions: UserDecisions = {
+  ensureEventsStream() {},
+  teardownEventsStream() {},
+  ensureCloudAgentService() {},
+  loadCloudAgentService() {},
+  tierApplier: () => undefined,
+  hasPending: () => false,
+  showPending() {},
+  decideApproval: async () => ok(null),
+  answerUserQuestion: async () => ok(null),
+};
+
+type Handlers = Required<SidecarFollowHandlers>;
+
+export interface TestStream {
+  readonly handlers: Handlers;
+  isClosed: boolean;
+}
+
+/** One session of the engine: the test says what happens, and everybody who follows hears of it. */
+function createTestSession(now: () => number) {
+  const records: { event: { type: string; seq: number; time: number; data: unknown } }[] = [];
+  const streams: TestStream[] = [];
+  const hearing = () => streams.filter(({ isClosed }) => !isClosed);
+  function record(type: string, data: object = {}): void {
+    const event = { type, seq: records.length, time: now(), data };
+    records.push({ event });
+    for (const { handlers } of hearing()) handlers.onEvent(event);
+  }
+  return {
+    streams,
+    record,
+    start: () => record('turn/start'),
+    answer: (text: string) => record('assistant/message', { content: [{ type: 'text', text }] }),
+    end: (kind = 'completed') => record('turn/end', { reason: { kind } }),
+    follow(handlers: SidecarFollowHandlers) {
+      const stream: TestStream = { handlers: handlers as Handlers, isClosed: false };
+      streams.push(stream);
+      stream.handlers.onSnapshot({ type: 'snapshot', cursor: records.length, records: [...records] });
+      return {
+        close() {
+          if (stream.isClosed) return;
+          stream.isClosed = true;
+          stream.handlers.onStreamEnd();
+        },
+      };
+    },
+    /** The connection is gone; the engine goes on. */
+    dropStreams(): void {
+      for (const stream of hearing()) {
+        stream.handlers.onStreamError({ code: 'ws-error', message: 'reset' });
+        stream.isClosed = true;
+        stream.handlers.onStreamEnd();
+      }
+    },
+  };
+}
+
+export function createTestBridge(
+  given: { deps?: Partial<DshIpcBridgeDeps>; parts?: MakeBridgeParts; client?: Partial<EngineClient> } = {},
+) {
+  // Starts now, because the shared stores of tool texts go by the real time.
+  const clock = createTestClock(Date.now());
+  const session = createTestSession(clock.now);
+  const log: string[] = [];
+  const calls: string[] = [];
+  const sent: { readonly subscriptionId: string; readonly event: DshBridgeStreamEvent }[] = [];
+  const page = {
+    isDestroyed: () => false,
+    mainFrame: { url: 'tqxapp://bundle/index.html' },
+    send: (_channel: string, envelope: unknown) => void sent.push(envelope as (typeof sent)[number]),
+    on() {},
+    removeListener() {},
+  };
+
+  const client = {
+    async sessionPrompt({ requestId }: { requestId: string }) {
+      calls.push(`prompt ${requestId}`);
+      return { accepted: true };
+    },
+    async sessionCancel(sessionId: string) {
+      calls.push(`cancel ${sessionId}`);
+      return { accepted: true };
+    },
+    followSession: async (_sessionId: string, handlers: SidecarFollowHandlers) => session.follow(handlers),
+    ...given.client,
+  } as EngineClient;
+
+  const { manager, become } = createTestManager();
+  become('ready', client);
+
+  const contextStore = createResourceContextStore({ now: clock.now });
+  const write = (level: string) => (message: unknown) => void log.push(`${level} ${message}`);
+  const bridge = createDshIpcBridge(
+    {
+      handle() {},
+      getMainWindowWebContents: () => page,
+      getTrustedRendererOrigin: () => 'tqxapp://bundle',
+      getManager: () => manager,
+      getGatewaySession: () => signedInGateway,
+      logger: { info: write('info'), warn: write('warn'), error: write('error') },
+      clock,
+      env: {},
+      resourceContextStore: contextStore,
+      getAccessModeScope: () => ({ ownerScope: 'user', deviceId: 'device' }),
+      ...given.deps,
+    },
+    given.parts,
+  );
+  const caller = { sender: page, senderFrame: page.mainFrame };
+  const request = (channel: string, payload: object = {}): Promise<DshBridgeResult> =>
+    bridge.dispatch(channel, caller, { protocolVersion: 0, requestId: 'r0', ...payload });
+
+  return {
+    bridge,
+    clock,
+    session,
+    log,
+    calls,
+    sent,
+    page,
+    contextStore,
+    request,
+    prompt: (requestId: string, payload: object = {}) =>
+      request('dsh.prompt', { requestId, sessionId: SESSION, text: '问题', ...payload }),
+    async subscribe(): Promise<string> {
+      const answer = await request('dsh.subscribe', { sessionId: SESSION });
+      if (!answer.ok) throw new Error(answer.error.message);
+      return (answer.value as { subscriptionId: string }).subscriptionId;
+    },
+    unsubscribe: (subscriptionId: string) =>
+      bridge.dispatch('dsh.subscribe', caller, { protocolVersion: 0, op: 'unsubscribe', subscriptionId }),
+    engine: (state: SidecarState) => become(state, client),
+    /** What a subscription was shown: ends of turns with their reason, and the end of the stream. */
+    ends(subscriptionId?: string): string[] {
+      return sent
+        .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)
+        .flatMap(({ event }) =>
+          event.kind === 'events'
+            ? event.events
+                .filter(({ type }) => /^turn\.(?!started)/.test(type))
+                .map(({ type, turnId, code, gateNotice }) =>
+                  [`${turnId}`.split(':').at(-1), type.slice('turn.'.length), code ?? gateNotice]
+                    .filter(Boolean)
+                    .join(' '),
+                )
+            : [event.kind],
+        );
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { realFs } from './engineFiles.ts';
+import {
+  describeDshEngineBuildIdentity,
+  evaluateDshProfileInitSkip,
+  resolveDshEngineBuildIdentity,
+  stampDshProfileEngineInit,
+} from './profileInitStamp.ts';
+
+const [first, second] = ['a1'.repeat(20), 'b2'.repeat(32)];
+
+function folderWith(t: TestContext, files: Readonly<Record<string, string>>) {
+  const folder = mkdtempSync(path.join(tmpdir(), 'stamp-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const write = (name: string, content: string) => {
+    mkdirSync(path.dirname(path.join(folder, name)), { recursive: true });
+    writeFileSync(path.join(folder, name), content);
+  };
+  for (const [name, content] of Object.entries(files)) write(name, content);
+  return { folder, write, remove: (name: string) => rmSync(path.join(folder, name), { recursive: true }) };
+}
+
+test('a build is known by its manifest, else its commit, else its program', (t) => {
+  const manifest = (commit: string) =>
+    JSON.stringify({ name: 'morvelin-dsh-runtime', version: '0.2.1', dshSourceCommit: commit });
+  const { folder, write, remove } = folderWith(t, {
+    'engine/package.json': manifest(first),
+    'engine/.git': 'gitdir: ../repository/worktrees/engine\n',
+    'repository/worktrees/engine/HEAD': 'ref: refs/heads/main\n',
+    'repository/worktrees/engine/commondir': '../..\n',
+    'repository/packed-refs': `# pack-refs with: peeled\n${first} refs/tags/main\n^${first}\n${second} refs/heads/main\n`,
+    'engine/apps/cli/lib/bin.js': '12345',
+  });
+  const build = () => resolveDshEngineBuildIdentity(realFs, path.join(folder, 'engine'));
+  assert.equal(build()?.buildId, `manifest:${first}`);
+  write('engine/package.json', manifest(first.toUpperCase()));
+  assert.equal(build()?.buildId, `git:${second}`);
+  write('repository/refs/heads/main', `${first}\n`);
+  assert.equal(build()?.buildId, `git:${first}`);
+  write('repository/worktrees/engine/HEAD', second);
+  assert.equal(build()?.buildId, `git:${second}`);
+  remove('engine/.git');
+  assert.match(build()?.buildId ?? '', /^artifact:bin\.js:5:\d+$/);
+  remove('engine/apps');
+  assert.deepEqual(build(), { engineVersion: '0.2.1', buildId: null, buildIdSource: 'none' });
+  remove('engine/package.json');
+  assert.equal(build(), null);
+});
+
+test('a profile is initialised again on every doubt', (t) => {
+  const { folder, write, remove } = folderWith(t, {
+    'package.json': '{}',
+    'cordis.patch.yml': '',
+    'pnpm-workspace.yaml': '',
+  });
+  const identity = { engineVersion: '0.2.1', buildId: `git:${first}`, buildIdSource: 'git' } as const;
+  const verdict = () => {
+    const result = evaluateDshProfileInitSkip(realFs, folder, identity);
+    return result.skip ? 'skip' : `${result.reason}: ${result.detail}`;
+  };
+  assert.equal(verdict(), 'stamp-missing: ');
+  const stamp = { format: 2, ...identity };
+  for (const [content, expected] of [
+    ['0.1.8\n', /^stamp-legacy-format: v1 version-only stamp 0\.1\.8; /],
+    ['', /^stamp-corrupt: empty stamp$/],
+    ['0.1.8\n0.1.9', /^stamp-corrupt: unrecognized/],
+    ['{"format":2', /^stamp-corrupt: stamp is not valid JSON$/],
+    [JSON.stringify({ ...stamp, format: 1 }), /^stamp-corrupt: unsupported stamp format 1$/],
+    [JSON.stringify({ ...stamp, buildId: undefined }), /^stamp-corrupt: stamp buildId invalid$/],
+    [
+      JSON.stringify({ ...stamp, buildId: null }),
+      /^build-mismatch: stamped 0\.2\.1 \(build unresolved\) vs current 0\.2\.1 \(build git:a1a1a1a1a1a1\)$/,
+    ],
+  ] as const) {
+    write('.hollarvine-engine-init', content);
+    assert.match(verdict(), expected);
+  }
+  stampDshProfileEngineInit(realFs, folder, identity);
+  assert.equal(verdict(), 'skip');
+  remove('pnpm-workspace.yaml');
+  assert.equal(verdict(), 'profile-incomplete: missing pnpm-workspace.yaml');
+  const program = { engineVersion: '1.0.0', buildId: 'artifact:bin.js:12345:1700000000000' };
+  assert.equal(describeDshEngineBuildIdentity(program), '1.0.0 (build artifact:bin.js:12345:1700000000000)');
+});

@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import { createRedactor } from './redaction.ts';
+import { type EngineChild, prepareDshProfile, SidecarProcess } from './sidecarProcess.ts';
+import { createTestClock } from './testClock.ts';
+
+/** A process that does only what the test says. */
+function fakeChild() {
+  const child = Object.assign(new EventEmitter(), {
+    stdout: new EventEmitter(),
+    stderr: new EventEmitter(),
+    signals: [] as string[],
+    kill(signal: string) {
+      child.signals.push(signal);
+      return true;
+    },
+  });
+  return child;
+}
+
+const launch = (child: ReturnType<typeof fakeChild>) => ({
+  spawnFn: () => child as unknown as EngineChild,
+  command: 'engine',
+  args: [],
+  env: {},
+  clock: createTestClock(),
+});
+
+function startProcess() {
+  const child = fakeChild();
+  const log: string[] = [];
+  const reported: unknown[] = [];
+  const keep = (line: unknown) => log.push(String(line));
+  const deps = launch(child);
+  const engine = SidecarProcess.start({
+    ...deps,
+    logger: { info: keep, warn: keep, error: keep },
+    redactor: createRedactor(),
+    readinessTimeoutMs: 1_000,
+    onReadiness: ({ port }) => reported.push(port),
+    onReadinessTimeout: () => reported.push('timeout'),
+    onExit: (code, signal) => reported.push([code, signal]),
+  });
+  return { child, engine, log, reported, clock: deps.clock };
+}
+
+test('the readiness line is taken once, whole, and its token never reaches the log', async () => {
+  const { child, log, reported, clock } = startProcess();
+  const line = 'dsh web: http://127.0.0.1:4000/?token=launch-token-1\r\n';
+  const output = Buffer.from(`正在启动\n${line}${line}`);
+  // The cuts fall into a character and into the line.
+  for (const [start, end] of [
+    [0, 4],
+    [4, 50],
+    [50, output.length],
+  ])
+    child.stdout.emit('data', output.subarray(start, end));
+  child.stderr.emit('data', 'failed for launch-token-1, and no line feed');
+  child.stderr.emit('end');
+  await clock.advance(5_000);
+  assert.deepEqual(reported, [4000]);
+  assert.deepEqual(log, [
+    'sidecar stdout: 正在启动',
+    'readiness: dsh web: http://127.0.0.1:4000/?token=<redacted>',
+    'sidecar stdout: dsh web: http://127.0.0.1:4000/?token=<redacted>',
+    'sidecar stderr: failed for <redacted>, and no line feed',
+  ]);
+});
+
+test('a stop goes from asking to force, and never waits for ever', async () => {
+  for (const [exitAt, expected, signals] of [
+    [10, 'terminated', ['SIGTERM']],
+    [110, 'killed', ['SIGTERM', 'SIGKILL']],
+    [null, 'abandoned', ['SIGTERM', 'SIGKILL']],
+  ] as const) {
+    const { child, engine, clock } = startProcess();
+    if (exitAt !== null) clock.setTimeout(() => child.emit('exit', null, 'SIGTERM'), exitAt);
+    const outcome = engine.stop(100);
+    await clock.advance(200);
+    assert.equal(await outcome, expected);
+    assert.deepEqual(child.signals, signals);
+  }
+});
+
+test('whether the profile was created is judged by the exit and all of the output', async () => {
+  const run = (code: number | null, ...output: string[]) => {
+    const child = fakeChild();
+    const result = prepareDshProfile({ ...launch(child), logger: { info() {} }, timeoutMs: 1_000 });
+    // The exit comes first, the output after it, the last line without its end.
+    child.emit('exit', code, null);
+    for (const text of output) child.stderr.emit('data', text);
+    child.stdout.emit('end');
+    child.stderr.emit('end');
+    return result;
+  };
+  assert.equal(await run(0, 'already exists'), 'initialized');
+  assert.equal(await run(1, 'profile test alrea', 'dy exists'), 'already-exists');
+  await assert.rejects(run(2, 'x'.repeat(600), ' no disk \n'), {
+    message: `profile init failed with exit code 2: ${'x'.repeat(490)} no disk`,
+  });
+  await assert.rejects(run(null), { message: 'profile init failed with exit code null: ' });
+
+  const child = fakeChild();
+  const deps = launch(child);
+  const late = prepareDshProfile({ ...deps, logger: { info() {} }, timeoutMs: 1_000 });
+  const refused = assert.rejects(late, { message: 'profile init timed out' });
+  await deps.clock.advance(1_000);
+  await refused;
+  assert.deepEqual(child.signals, ['SIGKILL']);
+});

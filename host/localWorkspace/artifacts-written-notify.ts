@@ -1,0 +1,59 @@
+// Tells the page that the host wrote files into a workspace. It needs to know only where the workspace is synchronised
+// with a conversation workspace of the cloud.
+import { isRecord } from '../../src/services/dsh/text.ts';
+
+export interface ArtifactsWrittenPayload {
+  readonly localWorkspaceId: string;
+  readonly conversationWorkspaceId: string;
+  readonly ownerScope: string;
+  readonly names: string[];
+}
+
+/** Null where the workspace is not synchronised or no name is left. */
+export function buildArtifactsWrittenPayload({
+  workspace,
+  ownerScope,
+  names,
+}: {
+  readonly workspace: unknown;
+  readonly ownerScope: string;
+  readonly names: unknown;
+}): ArtifactsWrittenPayload | null {
+  if (!isRecord(workspace) || workspace.shared === false) return null;
+  const payload = {
+    localWorkspaceId: trimmed(workspace.id),
+    conversationWorkspaceId: trimmed(workspace.conversation_workspace_id),
+    ownerScope: trimmed(ownerScope),
+    names: [names].flat().map(trimmed).filter(Boolean),
+  };
+  return Object.values(payload).every((value) => value.length > 0) ? payload : null;
+}
+
+/** Tells whether a notice was sent. Never fails. */
+export function notifyArtifactsWritten({
+  findWorkspaceById,
+  ownerScope,
+  workspaceId,
+  names,
+  broadcast,
+}: {
+  readonly findWorkspaceById: (request: { ownerScope: string; workspaceId: string }) => unknown;
+  readonly ownerScope: string;
+  readonly workspaceId: string;
+  readonly names: unknown;
+  readonly broadcast: (payload: ArtifactsWrittenPayload) => void;
+}): boolean {
+  try {
+    const workspace = findWorkspaceById({ ownerScope, workspaceId: trimmed(workspaceId) });
+    const payload = buildArtifactsWrittenPayload({ workspace, ownerScope, names });
+    if (payload === null) return false;
+    broadcast(payload);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

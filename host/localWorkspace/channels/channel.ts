@@ -1,0 +1,56 @@
+// The form of the page's request channels: one record comes in, one value goes back, and a thrown error fails the
+// request with its message.
+import type { WebContents } from 'electron';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
+
+/** What the page sent, or nothing. No field is checked yet. */
+export type PageRequest = Readonly<Record<string, unknown>>;
+
+export type Channels = Readonly<Record<string, (request: PageRequest, page: WebContents) => unknown>>;
+
+export function assertWorkspaceId(value: unknown): string {
+  const id = textForm(value).trim();
+  if (!isMatch(id, WORKSPACE_ID_PATTERN)) throw new Error('WORKSPACE_ID_INVALID');
+  return id;
+}
+
+/** These fields of the request as texts; an absent one is empty. */
+export function textFields<Name extends string>(
+  request: PageRequest,
+  ...names: readonly Name[]
+): Record<Name, string> {
+  return Object.fromEntries(names.map((name) => [name, textForm(request[name])])) as Record<Name, string>;
+}
+
+/** The page's list as texts; anything else is an empty list. */
+export function textList(value: unknown): string[] {
+  return Array.isArray(value) ? value.map(textForm) : [];
+}
+
+export function trimmedText(value: unknown): string {
+  return textForm(value).trim();
+}
+
+/** What the work gives or, when it fails for whatever reason, the given answer. */
+export function attempt<Answer>(work: () => Answer, otherwise: Answer): Answer {
+  try {
+    return work();
+  } catch {
+    return otherwise;
+  }
+}
+
+/**
+ * Makes the function that asks a store for the signed-in owner, and gives the other answer while the store is missing
+ * or nobody is signed in.
+ */
+export function createAsk<Store>(store: Store | null, currentOwnerScope: () => string) {
+  return <Answer, Otherwise>(
+    question: (store: Store, ownerScope: string) => Answer,
+    otherwise: Otherwise,
+  ): Answer | Otherwise => {
+    const ownerScope = currentOwnerScope();
+    return store && ownerScope ? question(store, ownerScope) : otherwise;
+  };
+}

@@ -1,0 +1,354 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { createTestClock } from '../../dsh/testClock.ts';
+import type {
+  LocalDeviceAgentOptions,
+  MirrorInboxPullerOptions,
+  MirrorOutboxSenderOptions,
+  SyncParts,
+} from '../service/syncParts.ts';
+import { startLocalWorkspace } from '../testLocalWorkspace.ts';
+
+const OWNER = { ownerScope: 'vokt-customer:1' };
+
+/**
+ * Parts that write down what they are asked, with the answers given for "<Part>.<operation>". An error among the
+ * answers is thrown.
+ */
+function recordingParts(answers: Record<string, unknown> = {}) {
+  const calls: unknown[][] = [];
+  const made: Record<string, object> = {};
+  const part = (name: string) =>
+    class {
+      constructor(options: object) {
+        made[name] = options;
+        // biome-ignore lint/correctness/noConstructorReturn: one object that has every operation
+        return new Proxy(this, {
+          get(_part, operation: string) {
+            const answer = answers[`${name}.${operation}`];
+            if (operation === 'state' || operation === 'pendingRevoke') return answer;
+            return (...given: unknown[]) => {
+              calls.push([`${name}.${operation}`, ...given]);
+              if (answer instanceof Error) throw answer;
+              return answer;
+            };
+          },
+        });
+      }
+    };
+  const names = [
+    'MirrorOutboxStore',
+    'MirrorOutboxSender',
+    'MirrorInboxStore',
+    'MirrorInboxPuller',
+    'WorkspaceFileMirrorStore',
+    'LocalDeviceAgent',
+  ];
+  const syncParts = Object.fromEntries(names.map((name) => [name, part(name)])) as unknown as SyncParts;
+  return { syncParts, calls, made, answers };
+}
+
+test('the loops start before anybody is signed in, and follow the identity', async (t) => {
+  const { syncParts, calls } = recordingParts({ 'LocalDeviceAgent.ensureDeviceId': 'desktop_1' });
+  const { desktop, signIn } = startLocalWorkspace(t, { syncParts });
+  const names = () => calls.splice(0).map(([name]) => name);
+  assert.deepEqual(names(), [
+    'MirrorOutboxStore.initialize',
+    'MirrorOutboxSender.start',
+    'MirrorInboxStore.initialize',
+    'MirrorInboxPuller.start',
+    'WorkspaceFileMirrorStore.initialize',
+  ]);
+  await signIn('1');
+  assert.deepEqual(names(), [
+    'LocalDeviceAgent.setIdentity',
+    'MirrorOutboxSender.setIdentity',
+    'MirrorInboxPuller.setIdentity',
+    'LocalDeviceAgent.ensureDeviceId',
+  ]);
+  await desktop.localWorkspace.setIdentityToken('');
+  assert.deepEqual(names(), [
+    'LocalDeviceAgent.stop',
+    'MirrorOutboxSender.clearIdentity',
+    'MirrorInboxPuller.clearIdentity',
+  ]);
+});
+
+test('a database that fails to open takes its loop with it, and nothing else', async (t) => {
+  const lines = t.mock.method(console, 'error', () => {});
+  const failure = new Error('disk I/O error');
+  const { syncParts, made } = recordingParts({
+    'MirrorOutboxStore.initialize': failure,
+    'MirrorInboxStore.initialize': failure,
+    'WorkspaceFileMirrorStore.initialize': failure,
+  });
+  const { ask, signIn } = startLocalWorkspace(t, { syncParts });
+  await signIn('1');
+  assert.deepEqual(Object.keys(made).sort(), [
+    'LocalDeviceAgent',
+    'MirrorInboxStore',
+    'MirrorOutboxStore',
+    'WorkspaceFileMirrorStore',
+  ]);
+  assert.deepEqual(
+    lines.mock.calls.map((call) => call.arguments[0]),
+    [
+      '[mirror-outbox] 外发队列初始化失败，跨重启续投不可用（本次运行回落内存语义）：disk I/O error',
+      '[mirror-inbox] 下行缓存初始化失败，本会话下行拉取不可用：disk I/O error',
+      '[workspace-file-mirror] 文件镜像库初始化失败，文件身份映射/删除状态桥面不可用：disk I/O error',
+    ],
+  );
+  assert.deepEqual(await ask('mirrorOutboxStatus'), { available: false, state: 'stopped' });
+});
+
+test('the page reaches the stores under the name of their owner', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const { syncParts, calls } = recordingParts({
+    'MirrorOutboxStore.enqueueTurn': { outcome: 'inserted', id: 3 },
+    'MirrorOutboxStore.cancelPendingRowsByConversation': 2,
+    'MirrorOutboxStore.listTerminalRowDigests': [],
+    'MirrorOutboxSender.getStatus': { state: 'idle', sentCount: 1 },
+    'MirrorOutboxStore.watchConversation': new Error('OUTBOX_WATCH_INVALID'),
+    'MirrorInboxStore.resetConversation': 4,
+    'MirrorInboxStore.clearAllConversations': 5,
+    'WorkspaceFileMirrorStore.removeMappingsByName': 1,
+    'WorkspaceFileMirrorStore.upsertMapping': new Error('MIRROR_FILE_NAME_INVALID'),
+  });
+  const { ask, signIn } = startLocalWorkspace(t, { syncParts });
+  await signIn('1');
+  const marks = [
+    null,
+    5,
+    { dshcConversationId: ' ' },
+    { dshcConversationId: ' c1 ', cloudDeletedThroughTurnSeq: 2.5 },
+  ];
+  const mark = {
+    ...OWNER,
+    dshcConversationId: 'c1',
+    cloudDeletedAtMs: null,
+    cloudMirrorConversationId: '',
+    cloudDeletedThroughTurnSeq: null,
+    localDeletedAtMs: null,
+  };
+  const track = {
+    serverConversationId: 's1',
+    dshcConversationId: '',
+    serverWorkspaceId: '',
+    localWorkspaceId: '',
+  };
+  const turn = { turnId: 't1', kind: 'mirror_turn' };
+  const both = { dshcConversationId: 'c1', localWorkspaceId: 'w1' };
+  const keys = [{ fileName: 'a.txt', area: 'other' }, { fileName: '' }, null];
+
+  type Method = Parameters<typeof ask>[0];
+  const cases: [Method, object | undefined, unknown, ...unknown[][]][] = [
+    [
+      'mirrorOutboxEnqueue',
+      { turnId: 't1', kind: 'task_receipt' },
+      { accepted: true, outcome: 'inserted', id: 3 },
+      ['MirrorOutboxStore.enqueueTurn', { ...OWNER, entry: turn }],
+      ['MirrorOutboxSender.nudge'],
+    ],
+    [
+      'mirrorOutboxStatus',
+      undefined,
+      { available: true, state: 'idle', sentCount: 1, terminalRows: [] },
+      ['MirrorOutboxSender.getStatus'],
+      ['MirrorOutboxStore.listTerminalRowDigests', { ...OWNER, limit: 50 }],
+    ],
+    [
+      'mirrorOutboxWatchConversation',
+      { taskId: 7 },
+      { accepted: false },
+      ['MirrorOutboxStore.watchConversation', { ...OWNER, ...track, serverConversationId: '', taskId: '7' }],
+    ],
+    [
+      'mirrorOutboxCancelPending',
+      both,
+      { cancelled: 2 },
+      ['MirrorOutboxStore.cancelPendingRowsByConversation', { ...OWNER, dshcConversationId: 'c1' }],
+    ],
+    [
+      'mirrorOutboxDeletionMarksWrite',
+      { marks },
+      { accepted: true, applied: 1 },
+      ['MirrorOutboxStore.upsertDeletionMark', mark],
+    ],
+    [
+      'mirrorInboxTrack',
+      { serverConversationId: 's1' },
+      { accepted: true },
+      ['MirrorInboxStore.trackConversation', { ...OWNER, ...track, shared: true }],
+    ],
+    [
+      'mirrorInboxClear',
+      { serverConversationId: ' s1 ' },
+      { accepted: true, removed: 4 },
+      ['MirrorInboxStore.resetConversation', { ...OWNER, serverConversationId: 's1' }],
+    ],
+    [
+      'mirrorInboxClear',
+      {},
+      { accepted: true, removed: 5 },
+      ['MirrorInboxStore.clearAllConversations', OWNER],
+      ['MirrorInboxPuller.wake'],
+    ],
+    [
+      'workspaceFileMirrorRemoveFilesByName',
+      { localWorkspaceId: 'w1', keys },
+      { accepted: true, removed: 1 },
+      [
+        'WorkspaceFileMirrorStore.removeMappingsByName',
+        { ...OWNER, localWorkspaceId: 'w1', keys: [{ fileName: 'a.txt', area: 'my_file' }] },
+      ],
+    ],
+    [
+      'workspaceFileMirrorUpsert',
+      { ownerScope: 'vokt-customer:2' },
+      { accepted: false },
+      ['WorkspaceFileMirrorStore.upsertMapping', OWNER],
+    ],
+  ];
+  for (const [method, request, answer, ...expectedCalls] of cases) {
+    calls.length = 0;
+    assert.deepEqual(await ask(method, request), answer, method);
+    assert.deepEqual(calls, expectedCalls, method);
+  }
+});
+
+test('while nobody is signed in, each store answers as if it had nothing', async (t) => {
+  const lines = t.mock.method(console, 'warn', () => {});
+  const { ask } = startLocalWorkspace(t, { syncParts: recordingParts().syncParts });
+  const cases: [Parameters<typeof ask>[0], unknown][] = [
+    ['mirrorOutboxEnqueue', { accepted: false, outcome: 'rejected', id: null }],
+    ['mirrorOutboxDeletionMarksWrite', { accepted: true, applied: 0 }],
+    ['mirrorOutboxDeletionMarksRead', { available: false, marks: [] }],
+    ['mirrorInboxPull', { accepted: true }],
+    ['workspaceFileMirrorUpsert', { accepted: false }],
+    ['workspaceFileMirrorList', { available: false, mappings: [], cloudDeleted: [] }],
+  ];
+  for (const [method, answer] of cases) assert.deepEqual(await ask(method, { turnId: 't1' }), answer, method);
+  assert.deepEqual(
+    lines.mock.calls.map((call) => call.arguments[0]),
+    [
+      '[mirror-outbox] 入队被拒绝（desktop customer identity unavailable） turn_id=t1（ID 级留痕，正文不落日志）',
+      '[workspace-file-mirror] upsert 拒绝（desktop customer identity unavailable）',
+    ],
+  );
+});
+
+test('what one loop learns reaches the others and the page, for the user whom it concerns', async (t) => {
+  const { syncParts, calls, made } = recordingParts();
+  const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
+  const sender = made['MirrorOutboxSender'] as MirrorOutboxSenderOptions;
+  const puller = made['MirrorInboxPuller'] as MirrorInboxPullerOptions;
+  const agent = made['LocalDeviceAgent'] as LocalDeviceAgentOptions;
+  const receipt = { taskId: 'task', payload: { status: 'done' }, attempts: 1 };
+  const deleted = { dshcConversationId: 'c1', serverConversationId: 's1' };
+
+  agent.onReportDeadLetter(receipt);
+  puller.noteDeletionMark(deleted);
+  assert.deepEqual(
+    calls.filter(([name]) => /upsert|enqueue/.test(String(name))),
+    [],
+    'signed out',
+  );
+  await signIn('1');
+  calls.length = 0;
+  agent.onReportDeadLetter(receipt);
+  agent.onReportDelivered('task');
+  puller.noteDeletionMark({ ...deleted, ownerScope: 'vokt-customer:2' });
+  assert.deepEqual(
+    calls.map(([name, given]) => [name, (given as typeof OWNER | undefined)?.ownerScope]),
+    [
+      ['MirrorOutboxStore.enqueueTaskReceipt', OWNER.ownerScope],
+      ['MirrorOutboxSender.nudge', undefined],
+      ['MirrorOutboxStore.removeTaskReceipts', OWNER.ownerScope],
+      ['MirrorOutboxStore.upsertDeletionMark', 'vokt-customer:2'],
+    ],
+  );
+
+  const notice = {};
+  for (const hook of [
+    sender.onConversationRecreated,
+    sender.onConversationDeleted,
+    puller.onEventsAbsorbed,
+    puller.onConversationDeleted,
+    agent.onArtifactsWritten,
+    agent.onTaskClaimedExecute,
+  ]) {
+    hook(notice);
+  }
+  assert.deepEqual(
+    pushes.map(([channel]) => channel),
+    [
+      'local-workspace:mirror-conversation-recreated',
+      'local-workspace:mirror-conversation-deleted',
+      'local-workspace:mirror-inbox-updated',
+      'local-workspace:mirror-inbox-deleted',
+      'local-workspace:artifacts-written',
+      'local-workspace:task-claimed-execute',
+    ],
+  );
+});
+
+test('a loop reads null only for a workspace that the owner does not have', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const { syncParts, made } = recordingParts();
+  const { signIn, workspace } = startLocalWorkspace(t, { syncParts });
+  await signIn('1');
+  const { findWorkspace } = made['MirrorOutboxSender'] as MirrorOutboxSenderOptions;
+  const { store } = workspace.getDshLocalWorkspaceAccess()!;
+  const { id } = store.listWorkspaces(OWNER)[0]!;
+  assert.equal(findWorkspace({ ...OWNER, workspaceId: id })?.id, id);
+  assert.equal(findWorkspace({ ownerScope: 'vokt-customer:2', workspaceId: id }), null);
+  assert.equal(findWorkspace({ ...OWNER, workspaceId: 'w1' }), null);
+  store.close();
+  assert.throws(() => findWorkspace({ ...OWNER, workspaceId: id }));
+
+  const unopened = recordingParts();
+  const prepare = (userData: string) => writeFileSync(path.join(userData, 'local-agent'), '');
+  startLocalWorkspace(t, { syncParts: unopened.syncParts, prepare });
+  const withoutStore = unopened.made['MirrorOutboxSender'] as MirrorOutboxSenderOptions;
+  assert.throws(() => withoutStore.findWorkspace({ ...OWNER, workspaceId: id }), {
+    message: 'local workspace store unavailable',
+  });
+});
+
+test('the end waits for the sign-off of this PC, though not for long', async (t) => {
+  const clock = createTestClock();
+  const never = new Promise(() => {});
+  const { syncParts, calls } = recordingParts({ 'LocalDeviceAgent.pendingRevoke': never });
+  const { workspace } = startLocalWorkspace(t, { syncParts, clock });
+  calls.length = 0;
+  const ended = workspace.shutdownLocalWorkspace();
+  assert.deepEqual(
+    calls.map(([name]) => name),
+    [
+      'LocalDeviceAgent.stop',
+      'MirrorOutboxSender.stop',
+      'MirrorOutboxStore.close',
+      'MirrorInboxPuller.stop',
+      'MirrorInboxStore.close',
+      'WorkspaceFileMirrorStore.close',
+    ],
+  );
+  assert.deepEqual(clock.pending(), [1500]);
+  await clock.advance(1500);
+  await ended;
+});
+
+test('a workspace leaves the cloud through the device agent, whose failure is an answer', async (t) => {
+  const { syncParts, answers } = recordingParts();
+  const { ask } = startLocalWorkspace(t, { syncParts });
+  const unlink = (conversationWorkspaceId?: string) =>
+    ask('unlinkWorkspaceDevice', { conversationWorkspaceId });
+  assert.deepEqual(await unlink(' '), { ok: false, reason: 'conversation_workspace_id_required' });
+  answers['LocalDeviceAgent.unlinkCloudWorkspace'] = { ok: true, alreadyGone: true };
+  assert.deepEqual(await unlink('w1'), { ok: true, alreadyGone: true });
+  answers['LocalDeviceAgent.unlinkCloudWorkspace'] = new Error('device identity missing');
+  const message = 'device identity missing';
+  assert.deepEqual(await unlink('w1'), { ok: false, reason: 'request_failed', message });
+});

@@ -1,0 +1,28 @@
+// Channels for this PC as a device of the user's cloud account. The agent knows by itself who is signed in.
+import { errorText } from '../../errorText.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { type Channels, trimmedText } from './channel.ts';
+
+export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorkspaceService): Channels {
+  async function unlinkWorkspace(givenId: unknown): Promise<object> {
+    if (!deviceAgent) return { ok: false, reason: 'device_agent_unavailable' };
+    const conversationWorkspaceId = trimmedText(givenId);
+    if (conversationWorkspaceId === '') return { ok: false, reason: 'conversation_workspace_id_required' };
+    try {
+      return await deviceAgent.unlinkCloudWorkspace({ conversationWorkspaceId });
+    } catch (error) {
+      return { ok: false, reason: 'request_failed', message: errorText(error) };
+    }
+  }
+
+  return {
+    'local-workspace:device-agent-status': () => deviceAgent?.getStatus() ?? { enabled: false },
+    /** How a task ended that the page ran for the cloud. */
+    'local-workspace:task-execute-result'(receipt) {
+      if (!deviceAgent) throw new Error('device agent unavailable');
+      return { accepted: deviceAgent.resolveTaskExecuteResult(receipt) };
+    },
+    'local-workspace:unlink-workspace-device': ({ conversationWorkspaceId }) =>
+      unlinkWorkspace(conversationWorkspaceId),
+  };
+}

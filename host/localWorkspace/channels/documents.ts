@@ -1,0 +1,157 @@
+// Channels for documents that need the user or the system beside the store: imports and exports with their dialogs,
+// and opening files with other programs.
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { CODE_TEXT_EXTENSIONS, extensionOf, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
+import type { BytesSource } from '../store/imports.ts';
+import { SESSION_ATTACHMENT_AREA, type UserFileArea, type WrittenFile } from '../store/records.ts';
+import { type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';
+
+/** What the import dialog shows; the store decides what it takes. */
+const SUPPORTED_IMPORT_EXTENSIONS = [
+  'txt md markdown html htm json xml yaml yml rtf docx doc odt pdf xlsx xls xlsm csv ods pptx ppt odp',
+  'png jpg jpeg jfif webp bmp gif tif tiff',
+].flatMap((line) => line.split(' '));
+
+const KEEP_BOTH = 1;
+
+export function createDocumentChannels(service: LocalWorkspaceService): Channels {
+  const { desktop, requireOwnerScope, requireStore } = service;
+
+  /** Imports a file and, where its name is taken, asks the user; null when the user leaves it out. */
+  async function importAsking(
+    name: string,
+    importFile: (conflictAction: 'cancel' | 'rename') => Promise<WrittenFile>,
+  ): Promise<WrittenFile | null> {
+    try {
+      return await importFile('cancel');
+    } catch (error) {
+      if (!(error instanceof Error) || error.message !== 'FILE_EXISTS') throw error;
+    }
+    return (await chooseImportConflict(name)) === 'rename' ? importFile('rename') : null;
+  }
+
+  async function chooseImportConflict(name: string): Promise<'rename' | 'cancel'> {
+    const button = await desktop.ask({
+      type: 'warning',
+      title: '文件已存在',
+      message: `工作空间中已存在“${name}”`,
+      detail: '可保留两份并自动重命名，或取消本次导入。',
+      buttons: ['取消', '保留两份'],
+      noLink: true,
+      defaultId: KEEP_BOTH,
+      cancelId: 0,
+    });
+    return button === KEEP_BOTH ? 'rename' : 'cancel';
+  }
+
+  /** One after another; the first failure ends the request, and what came in before it stays. */
+  async function importFiles(request: PageRequest): Promise<WrittenFile[]> {
+    const workspace = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId') };
+    const given = textList(request.sourcePaths)
+      .map((sourcePath) => sourcePath.trim())
+      .filter(Boolean);
+    const sourcePaths = given.length > 0 ? given : await chooseSources();
+    const store = requireStore();
+    if (sourcePaths.length === 0) store.noteUserCancelled('document_import', workspace);
+    const imported: WrittenFile[] = [];
+    for (const sourcePath of sourcePaths) {
+      const file = await importAsking(path.basename(sourcePath), (conflictAction) =>
+        store.importFileFromPath({ ...workspace, sourcePath, area: areaOf(request), conflictAction }),
+      );
+      if (file) imported.push(file);
+    }
+    return imported;
+  }
+
+  function chooseSources(): Promise<string[]> {
+    return desktop.chooseToOpen({
+      title: '导入到当前本地工作空间',
+      properties: ['openFile', 'multiSelections'],
+      filters: [{ name: '支持的文档', extensions: SUPPORTED_IMPORT_EXTENSIONS }],
+    });
+  }
+
+  function importFileBytes(request: PageRequest): Promise<WrittenFile | null> {
+    const workspace = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId') };
+    const source = bytesOf(request);
+    const store = requireStore();
+    return importAsking(source.fileName.trim(), (conflictAction) =>
+      store.importFileFromBytes({ ...workspace, ...source, area: areaOf(request), conflictAction }),
+    );
+  }
+
+  function importSessionAttachment(request: PageRequest): Promise<WrittenFile> {
+    const target = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId', 'sessionId') };
+    const source = bytesOf(request);
+    if (source.bytes !== undefined && source.bytes !== null) {
+      return requireStore().importSessionAttachment({ ...target, ...source });
+    }
+    const sourcePath = trimmedText(request.sourcePath);
+    if (sourcePath === '') throw new Error('ATTACHMENT_SOURCE_INVALID');
+    const { fileName } = source;
+    return requireStore().importSessionAttachment({ ...target, fileName, sourcePath });
+  }
+
+  async function exportDocument(request: PageRequest): Promise<boolean> {
+    const ownerScope = requireOwnerScope();
+    const store = requireStore();
+    const document = { ownerScope, ...textFields(request, 'workspaceId', 'fileId') };
+    const file = store.findFileRowById(document);
+    if (!file || file.area === SESSION_ATTACHMENT_AREA) throw new Error('FILE_NOT_FOUND');
+    const destinationPath = await desktop.chooseToSave({ title: '导出文件副本', defaultPath: file.name });
+    if (destinationPath === null) {
+      store.noteUserCancelled('document_export', document);
+      return false;
+    }
+    return store.exportDocumentToPath({ ...document, destinationPath });
+  }
+
+  const rootOf = (request: PageRequest) =>
+    requireStore().resolveWorkspaceRootForSystemOpen({
+      ownerScope: requireOwnerScope(),
+      ...textFields(request, 'workspaceId'),
+    });
+  /** Any file of the folder, indexed or not. */
+  const fileByPath = (request: PageRequest) =>
+    requireStore().resolveWorkspacePathForSystemOpen({
+      ownerScope: requireOwnerScope(),
+      ...textFields(request, 'workspaceId', 'relativePath'),
+    });
+  const fileById = (request: PageRequest) =>
+    requireStore().resolveDocumentPathForSystemOpen({
+      ownerScope: requireOwnerScope(),
+      ...textFields(request, 'workspaceId', 'fileId'),
+    });
+
+  return {
+    'local-workspace:import-files': importFiles,
+    'local-workspace:import-file-bytes': importFileBytes,
+    'local-workspace:import-session-attachment': importSessionAttachment,
+    'local-workspace:export-document': exportDocument,
+    'local-workspace:open-folder': (request) => desktop.openInSystem(rootOf(request)),
+    'local-workspace:open-path': (request) => desktop.openInSystem(assertDocument(fileByPath(request))),
+    'local-workspace:open-document': (request) => desktop.openInSystem(assertDocument(fileById(request))),
+    'local-workspace:show-path-in-folder': (request) => desktop.revealInFolder(fileByPath(request)),
+    'local-workspace:show-in-folder': (request) => desktop.revealInFolder(fileById(request)),
+  };
+}
+
+/** The system runs programs and scripts when it opens them, and anything may have landed in the user's folder. */
+function assertDocument(target: string): string {
+  const extension = extensionOf(target);
+  if (!SUPPORTED_EXTENSIONS.has(extension) || CODE_TEXT_EXTENSIONS.has(extension)) {
+    throw new Error('FORMAT_UNSUPPORTED');
+  }
+  return target;
+}
+
+/** The store checks the area and the bytes. */
+function areaOf({ area }: PageRequest): UserFileArea {
+  return (area ?? 'my_file') as UserFileArea;
+}
+
+function bytesOf({ name, bytes, mimeType }: PageRequest): BytesSource {
+  return { fileName: textForm(name), bytes: bytes as Uint8Array, mimeType: textForm(mimeType) };
+}

@@ -1,0 +1,66 @@
+// Channels for what lies outside every workspace: a page of HTML that the system's browser shall show, and a file that
+// the user picked or dropped. They need no workspace store.
+import { randomUUID } from 'node:crypto';
+import { lstat, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { cutText, cutUtf8, isBlank } from '../../../src/services/dsh/text.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
+import { type Channels, trimmedText } from './channel.ts';
+
+const MAX_EXTERNAL_PREVIEW_BYTES = 100 * 1024 * 1024;
+const PREVIEW_PREFIX = 'hollarvine-preview-';
+const PREVIEW_PATTERN = /^hollarvine-preview-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}-.+\.html?$/i;
+/** File systems take 255 bytes for a name; prefix, id and a missing extension need 61 of them. */
+const MAX_NAME_BYTES = 190;
+
+export function createExternalFileChannels({
+  desktop,
+  requireOwnerScope,
+  tempDir,
+}: LocalWorkspaceService): Channels {
+  return {
+    async 'local-workspace:open-html-externally'(request) {
+      requireOwnerScope();
+      const html = typeof request.html === 'string' ? request.html : '';
+      if (isBlank(html)) throw new Error('HTML_CONTENT_REQUIRED');
+      if (html.length > MAX_EXTERNAL_PREVIEW_BYTES) throw new Error('FILE_TOO_LARGE');
+      const name = `${PREVIEW_PREFIX}${randomUUID()}-${previewName(trimmedText(request.name))}`;
+      const target = path.join(tempDir(), name);
+      await writeFile(target, html, { flag: 'wx', mode: 0o600 });
+      return desktop.openInSystem(target);
+    },
+
+    async 'local-workspace:read-external-file'(request) {
+      requireOwnerScope();
+      const givenPath = trimmedText(request.path);
+      if (givenPath === '') throw new Error('FILE_PATH_REQUIRED');
+      const target = path.resolve(givenPath);
+      const extension = extensionOf(target);
+      if (!SUPPORTED_EXTENSIONS.has(extension)) throw new Error('FORMAT_UNSUPPORTED');
+      const status = await stat(target);
+      if (!status.isFile()) throw new Error('FILE_NOT_FOUND');
+      if (status.size > MAX_EXTERNAL_PREVIEW_BYTES) throw new Error('FILE_TOO_LARGE');
+      const bytes = await readFile(target);
+      return { bytes, mime_type: mimeForExtension(extension), size: bytes.length };
+    },
+  };
+}
+
+function previewName(givenName: string): string {
+  const safeName = path.basename(givenName || 'preview.html').replace(/[^\p{L}\p{Nd}._-]+/gu, '_');
+  const name = cutUtf8(cutText(safeName, 80), MAX_NAME_BYTES) || 'preview.html';
+  return /\.html?$/i.test(name) ? name : `${name}.html`;
+}
+
+/** Previews hold what the user worked on, and the browser that showed those of an earlier run is done with them. */
+export async function removeEarlierPreviews(tempDir: string, startedAt: number): Promise<void> {
+  const names = await readdir(tempDir).catch(() => []);
+  for (const name of names.filter((name) => PREVIEW_PATTERN.test(name))) {
+    const target = path.join(tempDir, name);
+    try {
+      const status = await lstat(target);
+      if (status.isFile() && status.mtimeMs < startedAt) await rm(target);
+    } catch {}
+  }
+}

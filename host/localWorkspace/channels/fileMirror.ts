@@ -1,0 +1,81 @@
+// Channels for the ledger that says which cloud copy belongs to which local file. They need no workspace store, and any
+// failure, a missing user included, is an answer.
+import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../errorText.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import type { WorkspaceFileMirrorStore } from '../service/syncParts.ts';
+import { attempt, type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';
+
+export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorkspaceService): Channels {
+  const { fileMirrorStore: ledger } = sync;
+
+  function record(complaint: string, write: (ledger: WorkspaceFileMirrorStore) => unknown) {
+    if (!ledger) return { accepted: false };
+    try {
+      write(ledger);
+      return { accepted: true };
+    } catch (error) {
+      console.warn(`[workspace-file-mirror] ${complaint}（${errorText(error)}）`);
+      return { accepted: false };
+    }
+  }
+
+  function remove(work: (ledger: WorkspaceFileMirrorStore) => number) {
+    const failed = { accepted: false, removed: 0 };
+    return ledger ? attempt(() => ({ accepted: true, removed: work(ledger) }), failed) : failed;
+  }
+
+  const filesOf = (request: PageRequest) => ({
+    ownerScope: requireOwnerScope(),
+    ...textFields(request, 'localWorkspaceId'),
+    localFileIds: textList(request.localFileIds),
+  });
+
+  return {
+    'local-workspace:workspace-file-mirror-list'(request) {
+      const failed = { available: false, mappings: [], cloudDeleted: [] };
+      if (!ledger) return failed;
+      return attempt(() => {
+        const workspace = {
+          ownerScope: requireOwnerScope(),
+          localWorkspaceId: trimmedText(request.localWorkspaceId),
+        };
+        return {
+          available: true,
+          mappings: ledger.listMappingsByWorkspace(workspace),
+          cloudDeleted: ledger.listCloudDeletedByWorkspace(workspace),
+        };
+      }, failed);
+    },
+    'local-workspace:workspace-file-mirror-upsert': (mapping) =>
+      record('upsert 拒绝', (ledger) =>
+        ledger.upsertMapping({ ...mapping, ownerScope: requireOwnerScope() }),
+      ),
+    'local-workspace:workspace-file-mirror-record-cloud-deleted': (deleted) =>
+      record('cloud-deleted 记录拒绝', (ledger) =>
+        ledger.recordCloudDeleted({ ...deleted, ownerScope: requireOwnerScope() }),
+      ),
+    'local-workspace:workspace-file-mirror-clear-cloud-deleted': (request) =>
+      remove((ledger) => ledger.clearCloudDeleted(filesOf(request))),
+    'local-workspace:workspace-file-mirror-remove-files': (request) =>
+      remove((ledger) => ledger.removeFiles(filesOf(request))),
+    'local-workspace:workspace-file-mirror-remove-files-by-name': ({ localWorkspaceId, keys }) =>
+      remove((ledger) =>
+        ledger.removeMappingsByName({
+          ownerScope: requireOwnerScope(),
+          localWorkspaceId: textForm(localWorkspaceId),
+          keys: nameKeys(keys),
+        }),
+      ),
+  };
+}
+
+function nameKeys(keys: unknown): { fileName: string; area: string }[] {
+  return (Array.isArray(keys) ? keys : [])
+    .filter(isRecord)
+    .map(({ fileName, area }) => ({
+      fileName: textForm(fileName),
+      area: area === 'output_file' ? area : 'my_file',
+    }))
+    .filter(({ fileName }) => fileName !== '');
+}

@@ -1,0 +1,120 @@
+// Channels for the turns of local conversations that wait to be recorded in the cloud. They answer that nothing is
+// available while a store is missing or nobody is signed in.
+import { isRecord, isWholeNumber, textForm } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../errorText.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import type { MirrorOutboxStore } from '../service/syncParts.ts';
+import { attempt, type Channels, createAsk, type PageRequest, textFields, trimmedText } from './channel.ts';
+
+const SHOWN_TERMINAL_ROWS = 50;
+
+export function createMirrorOutboxChannels(service: LocalWorkspaceService): Channels {
+  const { currentOwnerScope, isStoreReady, requireOwnerScope } = service;
+  const { outboxSender: sender } = service.sync;
+  const outbox = isStoreReady ? service.sync.outboxStore : null;
+  const ask = createAsk(outbox, currentOwnerScope);
+
+  function enqueueTurn(entry: PageRequest) {
+    if (!outbox) return { accepted: false, outcome: 'unavailable', id: null };
+    try {
+      const { outcome, id = null } = outbox.enqueueTurn({
+        ownerScope: requireOwnerScope(),
+        entry: { ...entry, kind: 'mirror_turn' },
+      });
+      if (outcome === 'inserted' || outcome === 'updated') sender?.nudge();
+      return { accepted: true, outcome, id };
+    } catch (error) {
+      const turnId = textForm(entry.turnId);
+      console.warn(
+        `[mirror-outbox] 入队被拒绝（${errorText(error)}） turn_id=${turnId}（ID 级留痕，正文不落日志）`,
+      );
+      return { accepted: false, outcome: 'rejected', id: null };
+    }
+  }
+
+  function watch(request: PageRequest): boolean {
+    const ids = textFields(
+      request,
+      'dshcConversationId',
+      'serverConversationId',
+      'serverWorkspaceId',
+      'localWorkspaceId',
+      'taskId',
+    );
+    return ask((outbox, ownerScope) => {
+      outbox.watchConversation({ ownerScope, ...ids });
+      return true;
+    }, false);
+  }
+
+  function cancelPending(request: PageRequest): number {
+    const dshcConversationId = trimmedText(request.dshcConversationId);
+    const localWorkspaceId = trimmedText(request.localWorkspaceId);
+    return ask((outbox, ownerScope) => {
+      if (dshcConversationId)
+        return outbox.cancelPendingRowsByConversation({ ownerScope, dshcConversationId });
+      return localWorkspaceId ? outbox.cancelPendingRowsByWorkspace({ ownerScope, localWorkspaceId }) : 0;
+    }, 0);
+  }
+
+  function writeDeletionMarks(outbox: MirrorOutboxStore, marks: unknown): number {
+    let applied = 0;
+    for (const mark of Array.isArray(marks) ? marks : []) {
+      const dshcConversationId = isRecord(mark) ? trimmedText(mark.dshcConversationId) : '';
+      if (dshcConversationId === '') continue;
+      outbox.upsertDeletionMark({
+        ownerScope: requireOwnerScope(),
+        dshcConversationId,
+        cloudDeletedAtMs: numberOrNull(mark.cloudDeletedAtMs),
+        cloudMirrorConversationId: trimmedText(mark.cloudMirrorConversationId),
+        cloudDeletedThroughTurnSeq: isWholeNumber(mark.cloudDeletedThroughTurnSeq)
+          ? mark.cloudDeletedThroughTurnSeq
+          : null,
+        localDeletedAtMs: numberOrNull(mark.localDeletedAtMs),
+      });
+      applied += 1;
+    }
+    return applied;
+  }
+
+  return {
+    'local-workspace:mirror-outbox-enqueue': enqueueTurn,
+    'local-workspace:mirror-outbox-status': () =>
+      ask(
+        (outbox, ownerScope) => ({
+          available: true,
+          ...(sender?.getStatus() ?? { state: 'stopped' }),
+          terminalRows: outbox.listTerminalRowDigests({ ownerScope, limit: SHOWN_TERMINAL_ROWS }),
+        }),
+        { available: false, state: sender?.state ?? 'stopped' },
+      ),
+    'local-workspace:mirror-outbox-watch': (request) => ({ accepted: attempt(() => watch(request), false) }),
+    'local-workspace:mirror-outbox-list-watch': () => ({
+      conversations: ask((outbox, ownerScope) => outbox.listWatchedConversations({ ownerScope }), []),
+    }),
+    'local-workspace:mirror-outbox-turn-digests': (request) => ({
+      turns: ask(
+        (outbox, ownerScope) =>
+          outbox.listTurnDigestsByConversation({ ownerScope, ...textFields(request, 'dshcConversationId') }),
+        [],
+      ),
+    }),
+    'local-workspace:mirror-outbox-cancel-pending': (request) => ({
+      cancelled: attempt(() => cancelPending(request), 0),
+    }),
+    'local-workspace:mirror-outbox-deletion-marks-write': ({ marks }) => {
+      const refused = { accepted: false, applied: 0 };
+      if (!outbox) return refused;
+      return attempt(() => ({ accepted: true, applied: writeDeletionMarks(outbox, marks) }), refused);
+    },
+    'local-workspace:mirror-outbox-deletion-marks-read': () =>
+      ask((outbox, ownerScope) => ({ available: true, marks: outbox.listDeletionMarks({ ownerScope }) }), {
+        available: false,
+        marks: [],
+      }),
+  };
+}
+
+function numberOrNull(value: unknown): number | null {
+  return typeof value === 'number' ? value : null;
+}

@@ -1,0 +1,90 @@
+// Watches the folders that the page shows in its file tree, each one level deep, and tells the page when something in
+// them changed.
+import { type FSWatcher, watch } from 'node:fs';
+import path from 'node:path';
+import type { WebContents } from 'electron';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import type { TimerHandle } from '../../dsh/clock.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { assertWorkspaceId, type Channels } from './channel.ts';
+
+/** One change often makes many events. */
+const QUIET_MS = 300;
+
+interface TreeWatch {
+  readonly watcher: FSWatcher;
+  readonly ownerScope: string;
+  /** Waits for the folder to become quiet. */
+  timer: TimerHandle | null;
+}
+
+export function createTreeWatchChannels(service: LocalWorkspaceService): Channels {
+  const { clock, desktop, requireOwnerScope, requireStore } = service;
+  const watches = new Map<string, TreeWatch>();
+  const knownPages = new WeakSet<WebContents>();
+
+  const keyOf = (page: WebContents, workspaceId: string, relativePath: string) =>
+    [page.id, workspaceId, relativePath].join(':');
+
+  function closeTreeWatcher(key: string): void {
+    const entry = watches.get(key);
+    if (!entry) return;
+    watches.delete(key);
+    if (entry.timer !== null) clock.clearTimeout(entry.timer);
+    entry.watcher.close();
+  }
+
+  /** Once for each page: a listener for each folder would soon be too many. */
+  function closeAllWith(page: WebContents): void {
+    if (knownPages.has(page)) return;
+    knownPages.add(page);
+    const prefix = `${page.id}:`;
+    page.once('destroyed', () => {
+      for (const key of watches.keys()) if (key.startsWith(prefix)) closeTreeWatcher(key);
+    });
+  }
+
+  function watchFolder(page: WebContents, givenWorkspaceId: unknown, givenPath: unknown): void {
+    const workspaceId = assertWorkspaceId(givenWorkspaceId);
+    const ownerScope = requireOwnerScope();
+    const relativePath = textForm(givenPath);
+    const key = keyOf(page, workspaceId, relativePath);
+    if (watches.get(key)?.ownerScope === ownerScope) return;
+    // Somebody else was signed in when the folder was asked for.
+    closeTreeWatcher(key);
+
+    const store = requireStore();
+    const level = store.listWorkspaceTreeLevel({ ownerScope, workspaceId, relativePath });
+    const root = store.resolveWorkspaceRecordedRoot({ ownerScope, workspaceId });
+    if (root === '') throw new Error('WORKSPACE_UNAVAILABLE');
+    const notify = () => {
+      if (service.currentOwnerScope() !== ownerScope) return;
+      const change = { workspaceId, relativePath: level.relative_path };
+      desktop.push('morvelin:local-workspace-tree-changed', change);
+    };
+
+    const watcher = watch(path.join(root, level.relative_path), { persistent: false });
+    const entry: TreeWatch = { watcher, ownerScope, timer: null };
+    watcher.on('change', () => {
+      if (entry.timer !== null) clock.clearTimeout(entry.timer);
+      entry.timer = clock.setTimeout(notify, QUIET_MS);
+    });
+    watcher.on('error', () => {
+      closeTreeWatcher(key);
+      notify();
+    });
+    watches.set(key, entry);
+    closeAllWith(page);
+  }
+
+  return {
+    'local-workspace:tree-watch'({ workspaceId, relativePath }, page) {
+      watchFolder(page, workspaceId, relativePath);
+      return { success: true, watched: true };
+    },
+    'local-workspace:tree-unwatch'({ workspaceId, relativePath }, page) {
+      closeTreeWatcher(keyOf(page, assertWorkspaceId(workspaceId), textForm(relativePath)));
+      return { success: true, watched: false };
+    },
+  };
+}

@@ -1,0 +1,120 @@
+// Channels for whole workspaces: creating them where the user points, choosing the active one, and what the page shows
+// about each.
+import type { OpenDialogOptions } from 'electron';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import type { WorkspaceCreation } from '../store/workspace-creation.ts';
+import { emptyBootstrapState } from '../workspaceBootstrap.ts';
+import { assertWorkspaceId, attempt, type Channels, trimmedText } from './channel.ts';
+
+const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
+
+export function createWorkspaceChannels(service: LocalWorkspaceService): Channels {
+  const { bootstrap, desktop, requireOwnerScope, requireStore, sync } = service;
+
+  async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
+    const ownerScope = requireOwnerScope();
+    const [rootPath] = await desktop.chooseToOpen({
+      title: '选择或新建本地工作空间文件夹',
+      properties: ONE_FOLDER,
+    });
+    const store = requireStore();
+    if (!rootPath) {
+      store.noteUserCancelled('workspace_create', { ownerScope });
+      return null;
+    }
+    return store.createLocalWorkspace({
+      ownerScope: requireOwnerScope(),
+      name: textForm(name),
+      rootPath,
+      type: 'user-local',
+      source: 'user',
+    });
+  }
+
+  async function pickFolder(): Promise<{ path: string | null }> {
+    requireOwnerScope();
+    const [path] = await desktop.chooseToOpen({ title: '选择工作空间文件夹', properties: ONE_FOLDER });
+    return { path: path || null };
+  }
+
+  function createAt(name: unknown, givenPath: unknown): WorkspaceCreation {
+    const ownerScope = requireOwnerScope();
+    const rootPath = trimmedText(givenPath);
+    if (rootPath === '') throw new Error('WORKSPACE_ROOT_PATH_REQUIRED');
+    const store = requireStore();
+    const creation = store.createOrRestoreWorkspace({ ownerScope, name: textForm(name), rootPath });
+    const scan = () => store.scanWorkspace({ ownerScope, workspaceId: creation.workspace.id });
+    // The workspace is there in any case; the user can have it scanned again.
+    if (!creation.restored) attempt(scan, null);
+    return creation;
+  }
+
+  function bootstrapState() {
+    if (!bootstrap) {
+      return {
+        ...emptyBootstrapState('unavailable', ''),
+        initFailed: true,
+        initErrorMessage: service.storeInitFailure,
+      };
+    }
+    const state = bootstrap.getBootstrapState({ ownerScope: requireOwnerScope() });
+    return { ...state, initFailed: false, initErrorMessage: '' };
+  }
+
+  function managementDetails(workspaceId: unknown) {
+    const request = { ownerScope: requireOwnerScope(), workspaceId: assertWorkspaceId(workspaceId) };
+    const store = requireStore();
+    const workspace = store.findWorkspaceById(request);
+    if (!workspace) throw new Error('WORKSPACE_NOT_FOUND');
+    const directoryAvailable = store.isWorkspaceRootAvailable(request);
+    const { name, type, source, is_default: isDefault, status } = workspace;
+    return {
+      workspaceId: workspace.id,
+      name,
+      type,
+      source,
+      isDefault,
+      status,
+      directoryAvailable,
+      rootPath: directoryAvailable
+        ? store.resolveWorkspaceRootForSystemOpen(request)
+        : store.resolveWorkspaceRecordedRoot(request),
+    };
+  }
+
+  function setShared(workspaceId: unknown, shared: unknown) {
+    if (typeof shared !== 'boolean') throw new Error('WORKSPACE_SHARED_INVALID');
+    const workspace = requireStore().setWorkspaceShared({
+      ownerScope: requireOwnerScope(),
+      workspaceId: assertWorkspaceId(workspaceId),
+      shared,
+    });
+    sync.deviceAgent?.triggerWorkspaceRegistration();
+    sync.inboxPuller?.wake();
+    return workspace;
+  }
+
+  return {
+    'local-workspace:is-available': () => service.isStoreReady,
+    'local-workspace:set-identity-token': ({ token }) => service.setCurrentIdentity(token),
+    'local-workspace:choose-and-create': ({ name }) => chooseAndCreate(name),
+    'local-workspace:pick-workspace-folder': pickFolder,
+    'local-workspace:create-workspace-at': ({ name, rootPath }) => createAt(name, rootPath),
+    'local-workspace:get-bootstrap-state': bootstrapState,
+    'local-workspace:get-management-details': ({ workspaceId }) => managementDetails(workspaceId),
+    'local-workspace:set-workspace-shared': ({ workspaceId, shared }) => setShared(workspaceId, shared),
+    'local-workspace:set-active-workspace'({ workspaceId }) {
+      if (!bootstrap) throw new Error('local workspace store unavailable');
+      return bootstrap.setActiveWorkspace({
+        ownerScope: requireOwnerScope(),
+        workspaceId: assertWorkspaceId(workspaceId),
+      });
+    },
+    'local-workspace:reinitialize-workspace-directory': ({ workspaceId }) =>
+      requireStore().reinitializeWorkspaceDirectory({
+        ownerScope: requireOwnerScope(),
+        workspaceId: assertWorkspaceId(workspaceId),
+      }),
+  };
+}

@@ -1,0 +1,173 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { LOCAL_WORKSPACE_METHODS } from '../pageBridge/hollarvineDesktop.ts';
+import { startLocalWorkspace } from './testLocalWorkspace.ts';
+import { testKeyProtector } from './testStore.ts';
+
+type Running = ReturnType<typeof startLocalWorkspace>;
+
+const WORKSPACE_ID = `lws_${'0'.repeat(32)}`;
+
+/** Sound for every channel, so that only what is missing can refuse it. */
+const REQUEST = {
+  workspaceId: WORKSPACE_ID,
+  fileId: `lf_${'0'.repeat(32)}`,
+  sessionId: 'dshs_00000000',
+  relativePath: '',
+  sourcePaths: ['/nowhere.txt'],
+  rootPath: '/nowhere',
+  path: '/nowhere.txt',
+  html: '<p>',
+  bytes: new Uint8Array(),
+  shared: true,
+  key: 'key',
+  prefix: 'key',
+  marks: [{ dshcConversationId: 'c1' }],
+  conversationWorkspaceId: 'cloud',
+};
+
+/** What answers although the workspace store is missing. */
+const WITHOUT_STORE: Record<string, unknown> = {
+  'local-workspace:is-available': false,
+  'local-workspace:pick-workspace-folder': { path: null },
+  'local-workspace:get-bootstrap-state': {
+    state: 'unavailable',
+    ownerScope: '',
+    activeWorkspaceId: null,
+    activeWorkspaceIsDefault: false,
+    degradedWorkspaceIds: [],
+    initFailed: true,
+    initErrorMessage: 'secure storage key invalid',
+  },
+  'local-workspace:tree-unwatch': { success: true, watched: false },
+  'local-workspace:open-html-externally': true,
+  'local-workspace:read-external-file': "ENOENT: no such file or directory, stat '/nowhere.txt'",
+  'resource-cache:read': null,
+  'resource-cache:write': { size: 0 },
+  'resource-cache:invalidate': null,
+  'resource-cache:invalidate-prefix': 0,
+  'resource-cache:stats': { entryCount: 0, totalBytes: 0 },
+};
+
+/** The cloud's channels while none of its parts stands, with or without the store, signed in or not. */
+const WITHOUT_CLOUD: Record<string, unknown> = {
+  'local-workspace:device-agent-status': { enabled: false },
+  'local-workspace:task-execute-result': 'device agent unavailable',
+  'local-workspace:unlink-workspace-device': { ok: false, reason: 'device_agent_unavailable' },
+  'local-workspace:mirror-outbox-enqueue': { accepted: false, outcome: 'unavailable', id: null },
+  'local-workspace:mirror-outbox-status': { available: false, state: 'stopped' },
+  'local-workspace:mirror-outbox-watch': { accepted: false },
+  'local-workspace:mirror-outbox-list-watch': { conversations: [] },
+  'local-workspace:mirror-outbox-turn-digests': { turns: [] },
+  'local-workspace:mirror-outbox-cancel-pending': { cancelled: 0 },
+  'local-workspace:mirror-outbox-deletion-marks-write': { accepted: false, applied: 0 },
+  'local-workspace:mirror-outbox-deletion-marks-read': { available: false, marks: [] },
+  'local-workspace:mirror-inbox-track': { accepted: false },
+  'local-workspace:mirror-inbox-untrack': { accepted: false },
+  'local-workspace:mirror-inbox-untrack-batch': { untracked: 0 },
+  'local-workspace:mirror-inbox-pull': { accepted: false },
+  'local-workspace:mirror-inbox-events': { available: false, events: [] },
+  'local-workspace:mirror-inbox-clear': { accepted: false, removed: 0 },
+  'local-workspace:mirror-inbox-status': { available: false, state: 'stopped' },
+  'local-workspace:workspace-file-mirror-list': { available: false, mappings: [], cloudDeleted: [] },
+  'local-workspace:workspace-file-mirror-upsert': { accepted: false },
+  'local-workspace:workspace-file-mirror-record-cloud-deleted': { accepted: false },
+  'local-workspace:workspace-file-mirror-clear-cloud-deleted': { accepted: false, removed: 0 },
+  'local-workspace:workspace-file-mirror-remove-files': { accepted: false, removed: 0 },
+  'local-workspace:workspace-file-mirror-remove-files-by-name': { accepted: false, removed: 0 },
+};
+
+/** What answers although nobody is signed in. */
+const SIGNED_OUT: Record<string, unknown> = {
+  'local-workspace:is-available': true,
+  'local-workspace:tree-unwatch': { success: true, watched: false },
+};
+
+/** Leaves a key in the folder that no store can work with. */
+const spoil = (folder: string) => (userData: string) => {
+  mkdirSync(path.join(userData, folder));
+  writeFileSync(path.join(userData, folder, 'key.enc'), testKeyProtector.encryptString('short'));
+};
+
+/** Asks every channel; a failure stands for itself as its message. */
+async function askAll({ channels, invoke }: Running, from?: object): Promise<Record<string, unknown>> {
+  const answers: Record<string, unknown> = {};
+  for (const channel of channels()) {
+    // Its answer is the end of the identity that the others need.
+    if (channel === 'local-workspace:set-identity-token' && !from) continue;
+    answers[channel] = await invoke(channel, REQUEST, from).catch((error: Error) => error.message);
+  }
+  return answers;
+}
+
+/** The given answers, and for all other channels the one failure. */
+function answers(asked: object, exceptions: object, otherwise: string): Record<string, unknown> {
+  const others = Object.keys(asked).map((channel) => [channel, otherwise]);
+  return { ...Object.fromEntries(others), ...WITHOUT_CLOUD, ...exceptions };
+}
+
+test('each method of the page has its channel, and serves nobody but the page', async (t) => {
+  const running = startLocalWorkspace(t);
+  const { localWorkspace, conversationCache, resourceCache, reportTaskExecuteResult } = running.desktop;
+  const methods = [
+    ...LOCAL_WORKSPACE_METHODS.map((method) => localWorkspace[method]),
+    ...Object.values(conversationCache),
+    ...Object.values(resourceCache),
+    reportTaskExecuteResult,
+  ];
+  assert.equal(running.channels().length, methods.length);
+
+  const { page, caller } = running;
+  const foreign = { url: 'tqxapp://bundle.example/' };
+  const callers = [
+    { ...caller, senderFrame: { ...page.mainFrame } },
+    { ...caller, senderFrame: null },
+    { ...caller, sender: { ...page } },
+    { sender: Object.assign(page, { mainFrame: foreign }), senderFrame: foreign },
+  ];
+  for (const from of callers) {
+    const refused = Object.values(await askAll(running, from));
+    assert.deepEqual(new Set(refused), new Set(['untrusted IPC caller']));
+  }
+  for (const method of methods) await assert.rejects(method({}), { message: 'untrusted IPC caller' });
+  assert.deepEqual(running.asked, []);
+});
+
+test('without the workspace store every channel still answers, and the page learns why', async (t) => {
+  const lines = t.mock.method(console, 'error', () => {});
+  const running = startLocalWorkspace(t, { prepare: spoil('local-agent') });
+  await running.signIn('7');
+  const asked = await askAll(running);
+  assert.deepEqual(asked, answers(asked, WITHOUT_STORE, 'local workspace store unavailable'));
+  assert.equal(running.workspace.getDshLocalWorkspaceAccess(), null);
+
+  assert.match(
+    String(lines.mock.calls[0]?.arguments[0]),
+    /^\[local-workspace\] 本地工作空间初始化失败，PC 端在线状态与本地工作空间不可用：Error: secure storage key invalid\n/,
+  );
+  const record = readFileSync(path.join(running.userData, 'startup-error.log'), 'utf8');
+  assert.match(
+    record,
+    /^\S+Z local workspace store initialize failed: Error: secure storage key invalid\n(.*\n)+$/,
+  );
+  assert.doesNotMatch(record, /host\/localWorkspace/, 'no folder of this machine');
+});
+
+test('without the resource cache only its own channels fail', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const running = startLocalWorkspace(t, { prepare: spoil('resource-cache') });
+  await running.signIn('7');
+  for (const method of Object.values(running.desktop.resourceCache)) {
+    await assert.rejects(method({ key: 'a' }), { message: 'resource cache unavailable' });
+  }
+  assert.deepEqual(await running.ask('listWorkspaces').then((list) => (list as []).length), 1);
+});
+
+test('while nobody is signed in, what belongs to a user is refused before it is looked at', async (t) => {
+  const running = startLocalWorkspace(t);
+  const asked = await askAll(running);
+  assert.deepEqual(asked, answers(asked, SIGNED_OUT, 'desktop customer identity unavailable'));
+  assert.deepEqual(running.asked, [], 'no dialog was shown');
+});

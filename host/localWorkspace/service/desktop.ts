@@ -1,0 +1,63 @@
+// What the local workspace asks of the desktop: the system's dialogs, its other programs, and the main window's page.
+import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { livePageOf } from '../../callerCheck.ts';
+import type { Shell } from '../../desktopHost.ts';
+import { errorText } from '../../errorText.ts';
+import type { MainWindowSource } from '../../shellState.ts';
+
+export type Desktop = ReturnType<typeof createDesktop>;
+
+export function createDesktop(
+  { dialog, shell }: Pick<Shell, 'dialog' | 'shell'>,
+  { getMainWindow }: MainWindowSource,
+) {
+  /** Comes before a dialog's options: the window to which it belongs or, while there is none, nothing. */
+  const parent = () => {
+    const window = getMainWindow();
+    return (window?.isDestroyed() === false ? [window] : []) as unknown as [BaseWindow];
+  };
+
+  /** Whoever listens misses it while there is no window. */
+  const push = (channel: string, payload: object): void => {
+    livePageOf(getMainWindow())?.send(channel, payload);
+  };
+
+  return {
+    push,
+
+    /** A push of which nobody waits to hear that it failed. */
+    announce(channel: string, payload: object, subject: string): void {
+      try {
+        push(channel, payload);
+      } catch (error) {
+        console.info(`${subject} broadcast failed: ${errorText(error)}`);
+      }
+    },
+
+    /** The chosen paths; empty when the user cancelled. */
+    async chooseToOpen(options: OpenDialogOptions): Promise<string[]> {
+      const { canceled, filePaths } = await dialog.showOpenDialog(...parent(), options);
+      return canceled ? [] : filePaths;
+    },
+
+    async chooseToSave(options: SaveDialogOptions): Promise<string | null> {
+      const { canceled, filePath } = await dialog.showSaveDialog(...parent(), options);
+      return canceled ? null : filePath || null;
+    },
+
+    /** The index of the button that the user chose. */
+    async ask(options: MessageBoxOptions): Promise<number> {
+      return (await dialog.showMessageBox(...parent(), options)).response;
+    },
+
+    async openInSystem(target: string): Promise<true> {
+      if (await shell.openPath(target)) throw new Error('SYSTEM_OPEN_FAILED');
+      return true;
+    },
+
+    revealInFolder(target: string): true {
+      shell.showItemInFolder(target);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PublicWorkspace } from '../store/records.ts';
+import { startLocalWorkspace, tokenOf } from '../testLocalWorkspace.ts';
+import type { BootstrapState } from '../workspaceBootstrap.ts';
+
+test('the backend token names the owner, and a refused one changes nothing', async (t) => {
+  const { ask, desktop, workspace } = startLocalWorkspace(t);
+  const signIn = (token: unknown) => desktop.localWorkspace.setIdentityToken(token);
+  const ownerScope = () => workspace.getDshLocalWorkspaceAccess()?.ownerScope();
+  const owners: [object, string][] = [
+    [{ userId: ' u1 ', sub: 'other' }, 'vokt-customer:u1'],
+    [{ userId: null, user_id: 42 }, 'vokt-customer:42'],
+    [{ sub: 'u3' }, 'vokt-customer:u3'],
+  ];
+  for (const [claims, owner] of owners) {
+    await signIn(tokenOf(claims));
+    assert.equal(ownerScope(), owner);
+  }
+  const refused: [unknown, string][] = [
+    ['head.payload', 'authenticated token required'],
+    [`${tokenOf({ sub: 'u4' })}.more`, 'authenticated token required'],
+    ['head.payload.signature', 'authenticated token invalid'],
+    [tokenOf({ userId: '', sub: 42 }), 'authenticated customer id missing'],
+    [tokenOf([]), 'authenticated customer id missing'],
+  ];
+  for (const [token, message] of refused) await assert.rejects(signIn(token), { message });
+  assert.equal(ownerScope(), 'vokt-customer:u3');
+  assert.equal((await ask<BootstrapState>('getBootstrapState')).ownerScope, 'vokt-customer:u3');
+});
+
+test('whoever signs in next gets nothing of the one before', async (t) => {
+  const { ask, asked, desktop, signIn, workspace } = startLocalWorkspace(t);
+  const cached = () => desktop.resourceCache.read({ key: 'file:1' });
+  await signIn('1');
+  await signIn('1');
+  assert.deepEqual(asked.splice(0), [
+    ['invalidate', '1'],
+    ['endDshSession', tokenOf({ userId: '1' })],
+  ]);
+  await desktop.resourceCache.write({ key: 'file:1', bytes: Buffer.from('卷宗') });
+  const access = workspace.getDshLocalWorkspaceAccess()!;
+  const [own] = await ask<PublicWorkspace[]>('listWorkspaces');
+  assert.equal(access.activeWorkspaceId(), own!.id);
+
+  await signIn('2');
+  assert.deepEqual(asked.splice(0), [
+    ['invalidate', '2'],
+    ['endDshSession', tokenOf({ userId: '2' })],
+  ]);
+  assert.equal(await cached(), null);
+  assert.notEqual(access.activeWorkspaceId(), own!.id);
+  const forged = { workspaceId: own!.id, ownerScope: 'vokt-customer:1' };
+  await assert.rejects(ask('listFiles', forged), { message: 'WORKSPACE_NOT_FOUND' });
+  await assert.rejects(ask('getManagementDetails', forged), { message: 'WORKSPACE_NOT_FOUND' });
+
+  await signIn('1');
+  assert.notEqual(await cached(), null, 'kept while another user was signed in');
+  asked.length = 0;
+  await desktop.localWorkspace.setIdentityToken(' ');
+  assert.deepEqual(asked, [
+    ['invalidate', undefined],
+    ['endDshSession', undefined],
+  ]);
+  assert.throws(access.ownerScope, { message: 'desktop customer identity unavailable' });
+  assert.equal(access.activeWorkspaceId(), null);
+  await signIn('1');
+  assert.equal(await cached(), null, 'emptied by the sign-out');
+});
+
+test('files that the agent wrote are announced only for a synchronised workspace', async (t) => {
+  const lines = t.mock.method(console, 'info', () => {});
+  const { ask, pushes, signIn, workspace } = startLocalWorkspace(t);
+  await signIn('1');
+  const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
+  const notify = () => workspace.notifyDshArtifactsWritten?.({ workspaceId, names: [' 起诉状.docx ', ' '] });
+  notify();
+  assert.deepEqual(lines.mock.calls[0]?.arguments, [
+    '[local-workspace] dsh artifacts-written skipped (store unavailable, not found, or not shared)',
+  ]);
+
+  const conversationWorkspaceId = '11111111-1111-4111-8111-111111111111';
+  await ask('setConversationWorkspaceId', { workspaceId, conversationWorkspaceId });
+  notify();
+  await ask('setWorkspaceShared', { workspaceId, shared: true });
+  notify();
+  const payload = {
+    localWorkspaceId: workspaceId,
+    conversationWorkspaceId,
+    ownerScope: 'vokt-customer:1',
+    names: ['起诉状.docx'],
+  };
+  assert.deepEqual(pushes, [['local-workspace:artifacts-written', payload]]);
+  assert.equal(lines.mock.callCount(), 2);
+});

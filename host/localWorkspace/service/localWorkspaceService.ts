@@ -1,0 +1,189 @@
+// The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
+// written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
+import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
+import type { Shell } from '../../desktopHost.ts';
+import { type Clock, withTimeLimit } from '../../dsh/clock.ts';
+import { invalidateGrayscalePolicyCache } from '../../dsh/grayscalePolicy.ts';
+import type { LocalWorkspaceAccess } from '../../dsh/ipcBridge/localWorkspace.ts';
+import type { DshRuntimeHost } from '../../dsh/sidecarBootstrap.ts';
+import { errorText } from '../../errorText.ts';
+import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
+import type { MainWindowSource } from '../../shellState.ts';
+import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
+import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
+import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
+import { requireCustomerId } from './customerId.ts';
+import { createDesktop } from './desktop.ts';
+import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
+import { startSync, stopSync } from './sync.ts';
+import type { FindWorkspace, SyncParts } from './syncParts.ts';
+
+/** The process may end before the cloud has answered that this PC is signed off. */
+const MAX_REVOCATION_WAIT_MS = 1500;
+
+export interface LocalWorkspaceDeps {
+  readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
+  readonly clock: Clock;
+  /** What else belongs to the signed-in user. */
+  readonly runtimeHost: Pick<
+    DshRuntimeHost,
+    'endDshSession' | 'invalidateDshPcEffectiveConfigForIdentityChange'
+  >;
+  readonly syncParts?: Partial<SyncParts>;
+}
+
+export type LocalWorkspaceService = ReturnType<typeof createLocalWorkspaceService>;
+
+export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow: MainWindowSource) {
+  const { shell, clock, runtimeHost } = deps;
+  const userDataDir = shell.app.getPath('userData');
+  const keyProtector = shell.safeStorage;
+  const desktop = createDesktop(shell, mainWindow);
+  /** Empty while nobody is signed in. */
+  let currentOwnerScope = '';
+
+  const { store, failure: storeInitFailure } = openWorkspaceStore({
+    userDataDir,
+    keyProtector,
+    now: clock.now,
+  });
+  const resourceCache = openResourceCache({ userDataDir, keyProtector, now: clock.now });
+  const sync = startSync(deps.syncParts ?? {}, {
+    storeOptions: { baseDir: localAgentDir(userDataDir), keyProtector },
+    workspaceStore: store,
+    findWorkspace,
+    desktop,
+    broadcastArtifactsWritten,
+    currentOwnerScope: () => currentOwnerScope,
+    now: clock.now,
+  });
+  const bootstrap =
+    store &&
+    createWorkspaceBootstrapService({
+      getStore: () => store,
+      getUserDataPath: () => userDataDir,
+      getDeviceId: () => sync.deviceAgent?.ensureDeviceId() || 'desktop-unassigned',
+      getEnvironment: () => (shell.app.isPackaged ? 'production' : 'development'),
+    });
+
+  function requireStore(): LinkedWorkspaceStore {
+    if (!store) throw new Error('local workspace store unavailable');
+    return store;
+  }
+
+  function requireResourceCache(): ResourceCacheStore {
+    if (!resourceCache) throw new Error('resource cache unavailable');
+    return resourceCache;
+  }
+
+  function requireOwnerScope(): string {
+    if (currentOwnerScope === '') throw new Error('desktop customer identity unavailable');
+    return currentOwnerScope;
+  }
+
+  function broadcastArtifactsWritten(payload: object): void {
+    desktop.announce('local-workspace:artifacts-written', payload, '[local-workspace] artifacts-written');
+  }
+
+  /** The sync loops drop the work that they keep for a workspace when they read null. */
+  function findWorkspace(request: Parameters<FindWorkspace>[0]): ReturnType<FindWorkspace> {
+    const workspaceStore = requireStore();
+    return isMatch(request.workspaceId, WORKSPACE_ID_PATTERN)
+      ? workspaceStore.findWorkspaceById(request)
+      : null;
+  }
+
+  /** Signs in with a backend token of the page, or out with an empty one. A refused token changes nothing. */
+  function setCurrentIdentity(token: unknown): true {
+    const tokenText = textForm(token);
+    if (isBlank(tokenText)) signOut();
+    else signIn(tokenText);
+    return true;
+  }
+
+  function signOut(): void {
+    endRuntimeIdentity();
+    sync.deviceAgent?.stop();
+    sync.outboxSender?.clearIdentity();
+    sync.inboxPuller?.clearIdentity();
+    if (currentOwnerScope !== '') {
+      try {
+        resourceCache?.clearScope({ ownerScope: currentOwnerScope });
+      } catch {}
+    }
+    currentOwnerScope = '';
+  }
+
+  function signIn(token: string): void {
+    const customerId = requireCustomerId(token);
+    const ownerScope = `vokt-customer:${customerId}`;
+    if (ownerScope !== currentOwnerScope) endRuntimeIdentity({ token, customerId });
+    currentOwnerScope = ownerScope;
+    for (const component of [sync.deviceAgent, sync.outboxSender, sync.inboxPuller]) {
+      component?.setIdentity({ token, ownerScope });
+    }
+    void bootstrap?.ensureBootstrapped({ ownerScope });
+  }
+
+  /** Nothing that the agent's runtime got for one user may serve the next one. */
+  function endRuntimeIdentity(next?: { readonly token: string; readonly customerId: string }): void {
+    invalidateGrayscalePolicyCache();
+    runtimeHost.invalidateDshPcEffectiveConfigForIdentityChange(next?.customerId);
+    runtimeHost.endDshSession(next?.token).catch((error) => {
+      console.warn(`[local-workspace] the agent's session did not end cleanly: ${errorText(error)}`);
+    });
+  }
+
+  function activeWorkspaceId(): string | null {
+    if (currentOwnerScope === '') return null;
+    return bootstrap?.getBootstrapState({ ownerScope: currentOwnerScope }).activeWorkspaceId ?? null;
+  }
+
+  return {
+    clock,
+    desktop,
+    sync,
+    bootstrap,
+    storeInitFailure,
+    isStoreReady: store !== null,
+    tempDir: () => shell.app.getPath('temp'),
+    /** Empty while nobody is signed in. */
+    currentOwnerScope: () => currentOwnerScope,
+    requireOwnerScope,
+    requireStore,
+    requireResourceCache,
+    setCurrentIdentity,
+
+    /** Reads the identity at each use, so it can be kept over a sign-out. Null while the store is missing. */
+    access: (): LocalWorkspaceAccess | null =>
+      store && { store, ownerScope: requireOwnerScope, activeWorkspaceId },
+
+    /** Never fails. */
+    notifyArtifactsWritten({ workspaceId, names }: { workspaceId: string; names: readonly string[] }): void {
+      if (!store || currentOwnerScope === '') return;
+      const wasSent = notifyArtifactsWritten({
+        findWorkspaceById: store.findWorkspaceById,
+        ownerScope: currentOwnerScope,
+        workspaceId,
+        names,
+        broadcast: broadcastArtifactsWritten,
+      });
+      if (!wasSent) {
+        console.info(
+          '[local-workspace] dsh artifacts-written skipped (store unavailable, not found, or not shared)',
+        );
+      }
+    },
+
+    /** Ends the synchronisation. Always resolves, before the process is made to end. */
+    async shutdown(): Promise<void> {
+      sync.deviceAgent?.stop();
+      const revocation = sync.deviceAgent?.pendingRevoke;
+      stopSync(sync);
+      if (!revocation) return;
+      const timeout = () => new Error('the device session is still being revoked');
+      await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, timeout, clock).catch(() => {});
+    },
+  };
+}

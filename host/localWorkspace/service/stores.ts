@@ -1,0 +1,74 @@
+// Opens the workspace store and the resource cache at start-up. Where one fails, the application goes on without it.
+import { appendFileSync } from 'node:fs';
+import path from 'node:path';
+import { cutText, toOneLine } from '../../../src/services/dsh/text.ts';
+import { sanitizeLogText } from '../../dsh/logSanitizer.ts';
+import { errorText } from '../../errorText.ts';
+import { ResourceCacheStore } from '../../resourceCacheStore.ts';
+import { failureText } from '../../startup/failureReport.ts';
+import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import type { KeyProtector } from '../local-agent-crypto.ts';
+
+export interface StoreSurroundings {
+  readonly userDataDir: string;
+  readonly keyProtector: KeyProtector;
+  readonly now: () => number;
+}
+
+export interface OpenedWorkspaceStore {
+  readonly store: LinkedWorkspaceStore | null;
+  /** Why the store failed to open, fit for the page; empty when it opened. */
+  readonly failure: string;
+}
+
+/** Holds the workspace store and, beside it, what synchronises it. */
+export function localAgentDir(userDataDir: string): string {
+  return path.join(userDataDir, 'local-agent');
+}
+
+export function openWorkspaceStore({
+  userDataDir,
+  keyProtector,
+  now,
+}: StoreSurroundings): OpenedWorkspaceStore {
+  const store = new LinkedWorkspaceStore({ baseDir: localAgentDir(userDataDir), keyProtector, now });
+  try {
+    store.initialize();
+    return { store, failure: '' };
+  } catch (error) {
+    const detail = failureText(error);
+    console.error(`[local-workspace] 本地工作空间初始化失败，PC 端在线状态与本地工作空间不可用：${detail}`);
+    const time = new Date(now()).toISOString();
+    const record = `${time} local workspace store initialize failed: ${sanitizeLogText(detail)}\n`;
+    try {
+      appendFileSync(path.join(userDataDir, 'startup-error.log'), record);
+    } catch {}
+    return { store: null, failure: describeStoreInitFailure(error) };
+  }
+}
+
+/** One short line that the page may show. */
+export function describeStoreInitFailure(error: unknown): string {
+  return cutText(sanitizeLogText(toOneLine(errorText(error))), 300);
+}
+
+export function openResourceCache({
+  userDataDir,
+  keyProtector,
+  now,
+}: StoreSurroundings): ResourceCacheStore | null {
+  try {
+    const cache = new ResourceCacheStore({
+      baseDir: path.join(userDataDir, 'resource-cache'),
+      keyProtector,
+      now,
+    });
+    cache.initialize();
+    return cache;
+  } catch (error) {
+    console.error(
+      `[local-workspace] 文件缓存初始化失败，云端工作区文件的本地缓存不可用：${failureText(error)}`,
+    );
+    return null;
+  }
+}

@@ -1,0 +1,175 @@
+// Starts the parts that tie the local workspace to the user's cloud account, and connects them with each other and
+// with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
+import { errorText } from '../../errorText.ts';
+import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import type { OwnerRequest } from '../store/records.ts';
+import type { Desktop } from './desktop.ts';
+import type {
+  FindWorkspace,
+  LocalDeviceAgent,
+  MirrorInboxPuller,
+  MirrorInboxStore,
+  MirrorOutboxSender,
+  MirrorOutboxStore,
+  SyncParts,
+  SyncStore,
+  SyncStoreOptions,
+  WorkspaceFileMirrorStore,
+} from './syncParts.ts';
+
+export interface RunningSync {
+  readonly outboxStore: MirrorOutboxStore | null;
+  readonly outboxSender: MirrorOutboxSender | null;
+  readonly inboxStore: MirrorInboxStore | null;
+  readonly inboxPuller: MirrorInboxPuller | null;
+  readonly fileMirrorStore: WorkspaceFileMirrorStore | null;
+  readonly deviceAgent: LocalDeviceAgent | null;
+}
+
+export interface SyncSurroundings {
+  readonly storeOptions: SyncStoreOptions;
+  /** Null when it failed to open; then this PC is no device of the cloud account. */
+  readonly workspaceStore: LinkedWorkspaceStore | null;
+  readonly findWorkspace: FindWorkspace;
+  readonly desktop: Pick<Desktop, 'push' | 'announce'>;
+  readonly broadcastArtifactsWritten: (notice: object) => void;
+  /** Empty while nobody is signed in. */
+  currentOwnerScope(): string;
+  now(): number;
+}
+
+export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): RunningSync {
+  const { storeOptions, findWorkspace } = around;
+  const { push, announce } = around.desktop;
+  const log = (prefix: string) => (message: string) => console.info(`${prefix} ${message}`);
+  const announces = (channel: string, subject: string) => (notice: object) =>
+    announce(`local-workspace:${channel}`, notice, subject);
+  /** A loop may still speak of the user for whom it started its work. */
+  const ownerOf = (notice: Partial<OwnerRequest>) => notice.ownerScope || around.currentOwnerScope();
+
+  const outboxStore = openSyncStore(
+    parts.MirrorOutboxStore,
+    storeOptions,
+    '[mirror-outbox] 外发队列初始化失败，跨重启续投不可用（本次运行回落内存语义）',
+  );
+  const outboxSender = createWith(parts.MirrorOutboxSender, outboxStore, (store) => ({
+    store,
+    log: log('[mirror-outbox]'),
+    findWorkspace,
+    onConversationRecreated: announces(
+      'mirror-conversation-recreated',
+      '[mirror-outbox] conversation-recreated',
+    ),
+    onConversationDeleted: announces('mirror-conversation-deleted', '[mirror-outbox] conversation-deleted'),
+  }));
+  outboxSender?.start();
+
+  const inboxStore = openSyncStore(
+    parts.MirrorInboxStore,
+    storeOptions,
+    '[mirror-inbox] 下行缓存初始化失败，本会话下行拉取不可用',
+  );
+  const inboxPuller = createWith(parts.MirrorInboxPuller, inboxStore, (store) => ({
+    store,
+    log: log('[mirror-inbox]'),
+    findWorkspace,
+    noteDeletionMark(notice) {
+      const ownerScope = ownerOf(notice);
+      if (!outboxStore || !ownerScope) return;
+      try {
+        outboxStore.upsertDeletionMark({
+          ownerScope,
+          dshcConversationId: notice.dshcConversationId,
+          cloudDeletedAtMs: around.now(),
+          cloudMirrorConversationId: notice.serverConversationId,
+          cloudDeletedThroughTurnSeq: null,
+          localDeletedAtMs: null,
+        });
+      } catch {}
+    },
+    onEventsAbsorbed: announces('mirror-inbox-updated', '[mirror-inbox] absorbed'),
+    onConversationDeleted: announces('mirror-inbox-deleted', '[mirror-inbox] conversation-deleted'),
+  }));
+  inboxPuller?.start();
+
+  const fileMirrorStore = openSyncStore(
+    parts.WorkspaceFileMirrorStore,
+    storeOptions,
+    '[workspace-file-mirror] 文件镜像库初始化失败，文件身份映射/删除状态桥面不可用',
+  );
+
+  const deviceAgent = createWith(parts.LocalDeviceAgent, around.workspaceStore, (store) => ({
+    store,
+    stateDir: storeOptions.baseDir,
+    log: log('[device-agent]'),
+    onArtifactsWritten: around.broadcastArtifactsWritten,
+    onTaskClaimedExecute: (task) => push('local-workspace:task-claimed-execute', task),
+    onReportDeadLetter(report) {
+      const ownerScope = ownerOf(report);
+      if (!outboxStore || !ownerScope) return;
+      const { taskId, payload, attempts } = report;
+      try {
+        outboxStore.enqueueTaskReceipt({ ownerScope, taskId, payload, attempts });
+        outboxSender?.nudge();
+      } catch (error) {
+        console.warn(`[mirror-outbox] 任务回执死信入队失败 task_id=${taskId}: ${errorText(error)}`);
+      }
+    },
+    onReportDelivered(taskId) {
+      const ownerScope = around.currentOwnerScope();
+      if (!outboxStore || !ownerScope) return;
+      try {
+        outboxStore.removeTaskReceipts({ ownerScope, taskId });
+      } catch {}
+    },
+  }));
+
+  return { outboxStore, outboxSender, inboxStore, inboxPuller, fileMirrorStore, deviceAgent };
+}
+
+/** Null where the part is missing or its database fails to open. */
+function openSyncStore<Store extends SyncStore>(
+  Part: (new (options: SyncStoreOptions) => Store) | undefined,
+  options: SyncStoreOptions,
+  complaint: string,
+): Store | null {
+  if (!Part) return null;
+  try {
+    const store = new Part(options);
+    store.initialize();
+    return store;
+  } catch (error) {
+    console.error(`${complaint}：${errorText(error)}`);
+    return null;
+  }
+}
+
+/** Null where the part, or the store without which it can't work, is missing. */
+function createWith<Store, Options, Component>(
+  Part: (new (options: Options) => Component) | undefined,
+  store: Store | null,
+  optionsFor: (store: Store) => Options,
+): Component | null {
+  return Part && store ? new Part(optionsFor(store)) : null;
+}
+
+/** Ends the loops and closes the databases. Waits for nothing. */
+export function stopSync({
+  outboxSender,
+  outboxStore,
+  inboxPuller,
+  inboxStore,
+  fileMirrorStore,
+}: RunningSync): void {
+  outboxSender?.stop();
+  closeQuietly(outboxStore);
+  inboxPuller?.stop();
+  closeQuietly(inboxStore);
+  closeQuietly(fileMirrorStore);
+}
+
+function closeQuietly(store: SyncStore | null): void {
+  try {
+    store?.close();
+  } catch {}
+}

@@ -1,0 +1,196 @@
+// Brings the content of an approved candidate into a workspace. The steps run in this order: what is about to be
+// written goes into the ledger, the content beside the target and then in its place, the file into the index, the
+// outcome into the ledger. So after a crash artifact-recovery.ts can tell how far the commit came.
+import { existsSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { writeFileAtomically } from '../atomic-write.ts';
+import {
+  type ArtifactCandidateRecord,
+  type ArtifactOperation,
+  type CandidateRequest,
+  publicCandidate,
+  requireCandidateRow,
+  requireProposed,
+} from './artifact-ledger.ts';
+import { createBackup } from './backups.ts';
+import type { StoreContext } from './context.ts';
+import { assertVersion, versionAt } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { assertSize } from './file-content.ts';
+import { findFileByPath, indexFile } from './file-index.ts';
+import { DERIVED_BINARY_CREATE_EXTENSIONS, extensionOf } from './file-kinds.ts';
+import { type FileLocation, type FileRequest, findRecordedFile, locatePath } from './file-location.ts';
+import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isBareName, isMatch } from './input.ts';
+import { availableImportName, resolve, safeRelativePath, withSlashes } from './paths.ts';
+import { type FileArea, type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
+import { writeInTurn } from './target-lock.ts';
+
+const CONTENT_HASH_PATTERN = /^[a-f0-9]{64}$/;
+
+interface CommitRequest extends CandidateRequest, WorkspaceRequest {
+  readonly operation: ArtifactOperation;
+  readonly relativePath: string;
+  readonly bytes: Uint8Array;
+  /** SHA-256 of the bytes; only its form is checked. */
+  readonly contentHash: string;
+  /** The file to overwrite, and the version of it that the user saw. */
+  readonly overwriteFileId?: string;
+  readonly expectedVersion?: string;
+  readonly displayName?: string;
+  readonly mediaType?: string;
+}
+
+export type ArtifactCommitResult =
+  | {
+      readonly status: 'created';
+      readonly record: ArtifactCandidateRecord;
+      readonly file: {
+        readonly file_id: string;
+        readonly workspace_id: string;
+        readonly relative_path: string;
+        readonly version: string;
+        readonly size: number;
+      };
+    }
+  | { readonly status: 'already-created'; readonly record: ArtifactCandidateRecord };
+
+export interface ArtifactOverwriteTarget {
+  readonly fileId: string;
+  readonly workspaceId: string;
+  readonly relativePath: string;
+  readonly name: string;
+  readonly version: string;
+  readonly area: FileArea;
+}
+
+/** Found by its id only, never by name. */
+export function getArtifactOverwriteTarget(
+  context: StoreContext,
+  request: FileRequest,
+): ArtifactOverwriteTarget {
+  const { workspace, row, relativePath } = findRecordedFile(context, request);
+  return {
+    fileId: row.id,
+    workspaceId: workspace.id,
+    relativePath,
+    name: path.posix.basename(relativePath),
+    version: row.version,
+    area: row.area || 'my_file',
+  };
+}
+
+/** The name itself when nothing in the workspace's folder has it, else its first free form. */
+export function suggestArtifactFileName(
+  context: StoreContext,
+  { desiredName, ...request }: WorkspaceRequest & { readonly desiredName: string },
+): string {
+  const workspace = requireWorkspace(context, request);
+  const name = path.basename(textForm(desiredName));
+  if (!isBareName(name)) throw storeError('FILE_NAME_INVALID');
+  const isTaken =
+    existsSync(resolve(workspace, name).target) || findFileByPath(context, workspace.id, name) !== undefined;
+  return isTaken ? availableImportName(workspace, name) : name;
+}
+
+/** A repeated call gets the outcome of the first one that succeeded. */
+export async function commitArtifactCandidate(
+  context: StoreContext,
+  request: CommitRequest,
+): Promise<ArtifactCommitResult> {
+  const { operation, contentHash } = request;
+  if (!['create', 'overwrite'].includes(operation)) throw storeError('OPERATION_INVALID');
+  assertId(request.candidateId, CANDIDATE_ID_PATTERN, 'candidate id');
+  const bytes = binaryBuffer(request.bytes);
+  if (bytes.length === 0 || bytes.length > context.limits.maxArtifactFileBytes)
+    throw storeError('FILE_TOO_LARGE');
+  if (!isMatch(contentHash, CONTENT_HASH_PATTERN)) throw storeError('CONTENT_HASH_INVALID');
+  const candidate = requireCandidateRow(context, request);
+  if (candidate.status === 'created') {
+    return { status: 'already-created', record: publicCandidate(context, candidate) };
+  }
+  if (candidate.status !== 'proposed') throw storeError('CANDIDATE_TERMINAL');
+  const relativePath = checkTarget(context, request, bytes.length);
+  const { database } = context;
+  const begun = { workspace_id: request.workspaceId, content_hash: contentHash, operation };
+  requireProposed(context, request, { ...begun, relative_path_enc: database.seal(relativePath) });
+  return writeInTurn(
+    context,
+    () => locatePath(context, request),
+    (location) => {
+      const file = placeArtifact(context, request, location, bytes);
+      requireProposed(context, request, {
+        status: 'created',
+        artifact_id: request.candidateId,
+        file_id: file.id,
+        workspace_id: file.workspace_id,
+        display_name_enc: database.seal(textForm(request.displayName) || path.basename(location.target)),
+        media_type: textForm(request.mediaType),
+        size_bytes: file.size,
+        content_version: file.version,
+        operation,
+        error_code: null,
+        decided_at: context.timestamp(),
+      });
+      const { id, workspace_id, relative_path, version, size } = file;
+      return {
+        status: 'created',
+        record: publicCandidate(context, requireCandidateRow(context, request)),
+        file: { file_id: id, workspace_id, relative_path, version, size },
+      };
+    },
+  );
+}
+
+/** Everything that can be refused before the ledger changes. Gives the path as it is recorded. */
+function checkTarget(context: StoreContext, request: CommitRequest, size: number): string {
+  requireWorkspace(context, request);
+  const relativePath = withSlashes(safeRelativePath(request.relativePath));
+  const extension = extensionOf(relativePath);
+  if (!DERIVED_BINARY_CREATE_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
+  assertSize(context, extension, size);
+  if (request.operation === 'overwrite') {
+    const { overwriteFileId: fileId } = request;
+    if (!fileId) throw storeError('OVERWRITE_TARGET_INVALID');
+    if (getArtifactOverwriteTarget(context, { ...request, fileId }).relativePath !== relativePath) {
+      throw storeError('OVERWRITE_TARGET_MISMATCH');
+    }
+  }
+  return relativePath;
+}
+
+function placeArtifact(
+  context: StoreContext,
+  { operation, candidateId, overwriteFileId = '', expectedVersion }: CommitRequest,
+  location: FileLocation,
+  bytes: Uint8Array,
+): IndexedFile {
+  const { workspace, target } = location;
+  const staging = stagingPath(target, candidateId);
+  rmSync(staging, { force: true });
+  writeFileAtomically(target, bytes, {
+    temporaryName: path.basename(staging),
+    lastCheck() {
+      const seen = versionAt(target);
+      if (operation === 'create') {
+        if (seen !== null) throw storeError('FILE_EXISTS');
+        return;
+      }
+      if (seen === null) throw storeError('FILE_NOT_FOUND');
+      if (seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
+      createBackup(context, location, { id: overwriteFileId, area: 'my_file' });
+      assertVersion(target, seen);
+    },
+  });
+  return indexFile(
+    context,
+    workspace,
+    target,
+    operation === 'create' ? { area: 'output_file' } : { preferredFileId: overwriteFileId },
+  );
+}
+
+/** Where a candidate's content is collected: beside the file that it becomes. */
+export function stagingPath(target: string, candidateId: string): string {
+  return path.join(path.dirname(target), `.hv-artifact-staging-${candidateId}`);
+}

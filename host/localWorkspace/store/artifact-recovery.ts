@@ -1,0 +1,135 @@
+// What is done about artifact candidates when the application starts: commits that were cut off are finished or
+// given up, and the presented originals of decided candidates are removed.
+import { hash } from 'node:crypto';
+import { existsSync, lstatSync, readFileSync, rmSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import { stagingPath } from './artifact-commit.ts';
+import { type ArtifactRow, updateProposed } from './artifact-ledger.ts';
+import type { StoreContext } from './context.ts';
+import { sanitizeErrorCode } from './errors.ts';
+import { indexFile } from './file-index.ts';
+import { isConfined, resolve } from './paths.ts';
+import { type DecodedWorkspace, type OwnerRequest, requireWorkspace } from './records.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+export interface ArtifactReconcileItem {
+  readonly candidateId: string;
+  readonly outcome: string;
+}
+
+type BegunCommit = ArtifactRow & { readonly relative_path_enc: Uint8Array };
+
+/** To run before the open candidates expire. Trouble with one commit is reported, not thrown. */
+export function reconcileArtifactCommitStaging(
+  context: StoreContext,
+  { ownerScope }: OwnerRequest,
+): ArtifactReconcileItem[] {
+  const begun = context.database.all<BegunCommit>(
+    `SELECT * FROM artifact_candidate_records
+     WHERE owner_scope_hash = ? AND status = 'proposed' AND relative_path_enc IS NOT NULL ORDER BY id`,
+    hashIdentity(ownerScope),
+  );
+  return begun.map((row) => {
+    const candidateId = row.candidate_id;
+    try {
+      return { candidateId, outcome: reconcile(context, ownerScope, row) };
+    } catch (error) {
+      return { candidateId, outcome: `reconcile-error:${sanitizeErrorCode(error)}` };
+    }
+  });
+}
+
+function reconcile(context: StoreContext, ownerScope: string, row: BegunCommit): string {
+  const request = { ownerScope, candidateId: row.candidate_id };
+  const relativePath = context.database.unseal(row.relative_path_enc);
+  const fail = (error_code: string) =>
+    updateProposed(context, request, { status: 'failed', error_code, decided_at: context.timestamp() });
+
+  let workspace: DecodedWorkspace;
+  try {
+    workspace = requireWorkspace(context, { ownerScope, workspaceId: row.workspace_id ?? '' });
+  } catch {
+    fail('WORKSPACE_UNAVAILABLE');
+    return 'failed-workspace-unavailable';
+  }
+  const { target } = resolve(workspace, relativePath);
+  const staging = stagingPath(target, row.candidate_id);
+  const wasStaged = existsSync(staging);
+  rmSync(staging, { force: true });
+  if (!existsSync(target)) return wasStaged ? 'rolled-back-staging' : 'untouched';
+  if (!holdsContent(context, target, row)) {
+    fail('CONTENT_MISMATCH');
+    return 'rolled-back-content-mismatch';
+  }
+  const file = indexFile(
+    context,
+    workspace,
+    target,
+    row.operation === 'create' ? { area: 'output_file' } : {},
+  );
+  const isFinalized = updateProposed(context, request, {
+    status: 'created',
+    file_id: file.id,
+    size_bytes: file.size,
+    content_version: file.version,
+    decided_at: context.timestamp(),
+  });
+  return isFinalized ? 'finalized' : 'already-terminal';
+}
+
+function holdsContent({ limits }: StoreContext, target: string, { content_hash }: ArtifactRow): boolean {
+  return (
+    statSync(target).size <= limits.maxArtifactFileBytes &&
+    hash('sha256', readFileSync(target)) === content_hash
+  );
+}
+
+/** Only files that the ledger names are deleted, and only inside the sandbox. What fails is tried again next time. */
+export function cleanupArtifactSandboxOriginals(
+  context: StoreContext,
+  {
+    ownerScope,
+    sandboxRoot,
+    now = context.now(),
+    expiredRetentionMs = DAY_MS,
+  }: OwnerRequest & {
+    readonly sandboxRoot: string;
+    readonly now?: number;
+    /** How long the originals of expired candidates are kept; the others go at once. */
+    readonly expiredRetentionMs?: number;
+  },
+): { readonly cleaned: number; readonly failed: number } {
+  const expiredBefore = new Date(now - Math.max(0, expiredRetentionMs)).toISOString();
+  const originals = context.database.all<Pick<ArtifactRow, 'id' | 'sandbox_path_enc'>>(
+    `SELECT id, sandbox_path_enc FROM artifact_candidate_records
+     WHERE owner_scope_hash = ? AND sandbox_path_enc IS NOT NULL AND sandbox_cleaned_at IS NULL
+       AND (status IN ('created', 'rejected', 'failed') OR (status = 'expired' AND decided_at <= ?))`,
+    hashIdentity(ownerScope),
+    expiredBefore,
+  );
+  const removed = originals.filter((row) => isOriginalGone(context, sandboxRoot, row)).map(({ id }) => id);
+  context.database.run(
+    'UPDATE artifact_candidate_records SET sandbox_cleaned_at = ? WHERE id IN (SELECT value FROM json_each(?))',
+    context.timestamp(),
+    JSON.stringify(removed),
+  );
+  return { cleaned: removed.length, failed: originals.length - removed.length };
+}
+
+/** Removes the file if it may; true when nothing is there afterwards. */
+function isOriginalGone(
+  { database }: StoreContext,
+  sandboxRoot: string,
+  { sandbox_path_enc }: Pick<ArtifactRow, 'sandbox_path_enc'>,
+): boolean {
+  let original = '';
+  try {
+    if (sandbox_path_enc) original = database.unseal(sandbox_path_enc);
+    const target = path.resolve(original);
+    if (sandboxRoot && isConfined(path.resolve(sandboxRoot), target) && lstatSync(target).isFile())
+      rmSync(target);
+  } catch {}
+  return !existsSync(original);
+}

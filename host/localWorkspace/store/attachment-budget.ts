@@ -1,0 +1,90 @@
+// Keeps the attachments of all chat sessions together under one size. Sessions are evicted whole, those that have
+// been longest without a new attachment first.
+import { realpathSync } from 'node:fs';
+import path from 'node:path';
+import {
+  pruneEmptyAttachmentDirs,
+  removeAttachmentFile,
+  SESSION_ATTACHMENT_DIR_NAME,
+} from './attachment-files.ts';
+import { appendAuditEvent } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { storeError } from './errors.ts';
+import { type FileRow, removeIndexedFile, type WorkspaceRow } from './records.ts';
+
+/** Evicts other sessions until the new attachment fits. One that never could fit costs nobody anything. */
+export function makeRoomForAttachment(context: StoreContext, sessionId: string, incomingBytes: number): void {
+  const own = measureSessions(context).find(({ session_id }) => session_id === sessionId);
+  if ((own?.bytes ?? 0) + incomingBytes > context.limits.maxSessionAttachmentTotalBytes) {
+    throw storeError('FILE_TOO_LARGE');
+  }
+  enforceSessionAttachmentBudget(context, { excludeSession: sessionId, pendingBytes: incomingBytes });
+}
+
+/** Gives the number of files that had to go. */
+export function enforceSessionAttachmentBudget(
+  context: StoreContext,
+  { excludeSession, pendingBytes = 0 }: { excludeSession?: string; pendingBytes?: number } = {},
+): number {
+  if (!context.isOpen) return 0;
+  const startedAt = context.now();
+  const sessions = measureSessions(context);
+  let total = sessions.reduce((sum, { bytes }) => sum + bytes, pendingBytes);
+  let files = 0;
+  let evictedSessions = 0;
+  for (const { session_id, bytes } of sessions) {
+    if (total <= context.limits.maxSessionAttachmentTotalBytes) break;
+    if (session_id === excludeSession) continue;
+    files += removeAttachmentsOf(context, session_id);
+    evictedSessions += 1;
+    total -= bytes;
+  }
+  if (files > 0) {
+    appendAuditEvent(context, 'session_attachment_lru_evict', {}, 'success', null, startedAt);
+    console.warn(
+      `[local-workspace] session attachment budget exceeded: evicted ${files} file(s) from ${evictedSessions} session(s)`,
+    );
+  }
+  return files;
+}
+
+/** In the order in which the sessions would go. */
+function measureSessions({ database }: StoreContext): { session_id: string; bytes: number }[] {
+  return database.all(
+    `SELECT session_id, SUM(size) AS bytes FROM linked_files
+     WHERE area = 'session_attachment' AND session_id IS NOT NULL
+     GROUP BY session_id ORDER BY MAX(updated_at), session_id`,
+  );
+}
+
+/**
+ * Removes a session's attachments for good, one owner's or everybody's, and gives their number. Files in a folder
+ * that can't be reached stay behind and are forgotten.
+ */
+export function removeAttachmentsOf(context: StoreContext, sessionId: string, ownerHash?: string): number {
+  const attachments = context.database.all<
+    Pick<FileRow, 'id' | 'relative_path_enc'> & { root_enc: WorkspaceRow['root_enc'] | null }
+  >(
+    `SELECT file.id, relative_path_enc, root_enc
+     FROM linked_files AS file LEFT JOIN linked_workspaces AS workspace ON workspace.id = workspace_id
+     WHERE area = 'session_attachment' AND session_id = ?1 AND (?2 IS NULL OR owner_scope_hash = ?2)`,
+    sessionId,
+    ownerHash ?? null,
+  );
+  const roots = new Set<string>();
+  for (const { relative_path_enc, root_enc } of attachments) {
+    try {
+      if (!root_enc) continue;
+      const root = realpathSync(context.database.unseal(root_enc));
+      roots.add(root);
+      removeAttachmentFile(root, context.database.unseal(relative_path_enc));
+    } catch {}
+  }
+  context.database.transaction(() => {
+    for (const { id } of attachments) removeIndexedFile(context, id);
+  });
+  for (const root of roots) {
+    pruneEmptyAttachmentDirs(path.join(root, SESSION_ATTACHMENT_DIR_NAME, sessionId));
+  }
+  return attachments.length;
+}

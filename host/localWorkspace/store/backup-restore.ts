@@ -1,0 +1,119 @@
+// Brings a document back from its backup: to where it was, or under a free name beside what took its place.
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { errorText } from '../../errorText.ts';
+import { writeFileAtomically } from '../atomic-write.ts';
+import { decryptBuffer, readIfPresent } from '../local-agent-crypto.ts';
+import { audited } from './audit-log.ts';
+import { type BackupRequest, type BackupRow, createBackup, removeBackups, requireBackup } from './backups.ts';
+import type { StoreContext } from './context.ts';
+import { assertVersion, versionAt } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { indexFile, type KnownFile, listKnownFiles } from './file-index.ts';
+import type { FileLocation, FileRequest } from './file-location.ts';
+import { assertId, FILE_ID_PATTERN } from './input.ts';
+import { resolve } from './paths.ts';
+import {
+  publicFileFromIndexed,
+  requireWorkspace,
+  SESSION_ATTACHMENT_AREA,
+  type WrittenFile,
+} from './records.ts';
+import { writeInTurn } from './target-lock.ts';
+
+const MAX_RESTORE_NAMES = 50;
+
+export interface RestoreRequest extends BackupRequest, FileRequest {
+  /** Needed to replace a file that is there now. */
+  readonly expectedVersion?: string;
+  /** Anything else restores to the recorded path. */
+  readonly conflict?: 'auto_rename' | (string & {});
+}
+
+type BackupLocation = FileLocation & { readonly backup: BackupRow };
+
+/** The backup is used up by it. A file that it replaces is backed up in turn. */
+export function restoreDocumentBackup(context: StoreContext, request: RestoreRequest): Promise<WrittenFile> {
+  return audited(
+    context,
+    'document_restore_from_backup',
+    () => request,
+    () =>
+      writeInTurn(
+        context,
+        () => locateBackup(context, request),
+        (location) => restore(context, request, location),
+      ),
+  );
+}
+
+function locateBackup(context: StoreContext, request: RestoreRequest): BackupLocation {
+  const workspace = requireWorkspace(context, request);
+  const fileId = assertId(request.fileId, FILE_ID_PATTERN, 'file id');
+  const backup = requireBackup(context, workspace, request.backupId);
+  if (backup.file_id !== fileId) throw storeError('BACKUP_NOT_FOUND');
+  return { workspace, backup, ...resolve(workspace, context.database.unseal(backup.relative_path_enc)) };
+}
+
+function restore(
+  context: StoreContext,
+  { conflict, expectedVersion }: RestoreRequest,
+  { backup, ...recorded }: BackupLocation,
+): WrittenFile {
+  const known = listKnownFiles(context, recorded.workspace.id);
+  const isRenamed = conflict === 'auto_rename' && isTaken(recorded, known);
+  const location = isRenamed ? findFreePlace(recorded, known) : recorded;
+  const { workspace, target, relative } = location;
+  const occupant = known.find((file) => file.path === relative);
+  const seen = versionAt(target);
+  if (seen !== null && seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
+  const content = openBackup(context, backup);
+  if (seen !== null) {
+    createBackup(context, location, occupant ?? { id: backup.file_id, area: backup.area }, backup.id);
+  }
+  writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
+  const area = (occupant ?? backup).area;
+  const file = indexFile(context, workspace, target, {
+    area,
+    // An attachment lies in the folder of its session.
+    ...(area === SESSION_ATTACHMENT_AREA && { sessionId: path.posix.basename(path.posix.dirname(relative)) }),
+    ...(!isRenamed && isFree(context, backup.file_id) && { preferredFileId: backup.file_id }),
+  });
+  removeBackups(context, 'id = ?', backup.id);
+  return publicFileFromIndexed(file);
+}
+
+function isTaken({ target, relative }: FileLocation, known: readonly KnownFile[]): boolean {
+  return existsSync(target) || known.some((file) => file.path === relative);
+}
+
+function findFreePlace({ workspace, relative }: FileLocation, known: readonly KnownFile[]): FileLocation {
+  const { dir, name, ext } = path.posix.parse(relative);
+  for (let number = 1; number <= MAX_RESTORE_NAMES; number += 1) {
+    const freeName = `${name}(恢复${number === 1 ? '' : number})${ext}`;
+    const place = { workspace, ...resolve(workspace, path.posix.join(dir, freeName)) };
+    if (!isTaken(place, known)) return place;
+  }
+  throw storeError('RESTORE_CONFLICT_UNRESOLVED');
+}
+
+/** The file may have been renamed since: then its id stays with it, and this one gets another. */
+function isFree({ database }: StoreContext, fileId: string): boolean {
+  return database.get('SELECT 1 FROM linked_files WHERE id = ?', fileId) === undefined;
+}
+
+/** Only a backup whose bytes are there and wrong is given up; one that can't be read now may be readable later. */
+function openBackup(context: StoreContext, { id }: BackupRow): Buffer {
+  const sealed = readIfPresent(context.backupPath(id));
+  if (!sealed) {
+    removeBackups(context, 'id = ?', id);
+    throw storeError('BACKUP_NOT_FOUND');
+  }
+  try {
+    return decryptBuffer(context.keys.data, sealed);
+  } catch (error) {
+    console.warn(`[local-workspace] backup decrypt failed: ${errorText(error)}`);
+    removeBackups(context, 'id = ?', id);
+    throw storeError('BACKUP_CORRUPT');
+  }
+}

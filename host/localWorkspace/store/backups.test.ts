@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { openTestWorkspace } from '../testStore.ts';
+import type { StoreOptions } from './context.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** A workspace with one document, and a way to write it anew, which makes a backup. */
+async function openWithDocument(t: TestContext, options?: Partial<StoreOptions>) {
+  const opened = openTestWorkspace(t, options);
+  const { store, scope, clock, baseDir } = opened;
+  const { file_id } = await store.createDocument({ ...scope, relativePath: 'a.txt', content: '0' });
+  const file = { ...scope, fileId: file_id };
+  const write = async (content: string) => {
+    clock.now += 1;
+    await store.overwriteDocumentBytesById({ ...file, bytes: Buffer.from(content) });
+  };
+  const backups = () => store.listDocumentBackups(file);
+  const backupFiles = () => readdirSync(path.join(baseDir, 'backups'));
+  const current = () => readFileSync(path.join(opened.root, 'a.txt'), 'utf8');
+  return { ...opened, file, write, backups, backupFiles, current };
+}
+
+test('the oldest backups make room, by number, size and age', async (t) => {
+  const { write, backups, backupFiles, clock } = await openWithDocument(t, {
+    maxBackupCount: 3,
+    maxBackupTotalBytes: 20,
+    maxBackupSingleBytes: 15,
+  });
+  const sizes = () => backups().map(({ size }) => size);
+  for (const length of [2, 3, 4, 15]) await write('x'.repeat(length));
+  assert.deepEqual(sizes(), [4, 3, 2]);
+  await write('x');
+  assert.deepEqual(sizes(), [15, 4]);
+  clock.now += 7 * DAY_MS;
+  assert.deepEqual(
+    backups().map(({ size }) => size),
+    [15],
+  );
+  assert.equal(backupFiles().length, 1);
+  clock.now += 1;
+  assert.deepEqual(backups(), []);
+  assert.deepEqual(backupFiles(), []);
+});
+
+test('without a backup the document stays as it is', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const { store, file, write, current, backupFiles } = await openWithDocument(t, {
+    maxBackupSingleBytes: 5,
+  });
+  await write('too long');
+  await assert.rejects(write('x'), { message: 'BACKUP_FAILED' });
+  await assert.rejects(store.deleteDocument(file), { message: 'BACKUP_FAILED' });
+  assert.equal(current(), 'too long');
+  assert.equal(backupFiles().length, 1);
+
+  const other = await openWithDocument(t);
+  rmSync(path.join(other.baseDir, 'backups'), { recursive: true });
+  await assert.rejects(other.write('x'), { message: 'BACKUP_FAILED' });
+  assert.equal(other.current(), '0');
+  assert.deepEqual(other.backups(), []);
+});
+
+test('a restore replaces only what the user saw, and can be undone', async (t) => {
+  const { store, file, write, backups, current } = await openWithDocument(t, { maxBackupCount: 1 });
+  await write('1');
+  const [{ id: backupId }] = backups();
+  const restore = (expectedVersion?: string) =>
+    store.restoreDocumentBackup({ ...file, backupId, expectedVersion });
+  await assert.rejects(restore(), { message: 'VERSION_CONFLICT' });
+  await assert.rejects(restore('x'), { message: 'VERSION_CONFLICT' });
+  const restored = await restore(store.findFileRowById(file)?.version);
+  assert.deepEqual([restored.id, restored.area, current()], [file.fileId, 'output_file', '0']);
+  await assert.rejects(restore(restored.version), { message: 'BACKUP_NOT_FOUND' });
+  await store.restoreDocumentBackup({
+    ...file,
+    backupId: backups()[0].id,
+    expectedVersion: restored.version,
+  });
+  assert.equal(current(), '1');
+});
+
+test('a file that was renamed since keeps its id', async (t) => {
+  const { store, scope, file, write, backups, current } = await openWithDocument(t);
+  await write('1');
+  await store.renameDocument({ ...file, name: 'b.txt' });
+  const restored = await store.restoreDocumentBackup({ ...file, backupId: backups()[0].id });
+  assert.notEqual(restored.id, file.fileId);
+  assert.equal(current(), '0');
+  const names = store.listFiles({ ...scope, area: 'output_file' }).map(({ name }) => name);
+  assert.deepEqual(names.sort(), ['a.txt', 'b.txt']);
+});
+
+test('a damaged backup is given up, one that can not be read is kept', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const { store, file, write, backups, baseDir, current } = await openWithDocument(t);
+  for (const content of ['1', '2', '3']) await write(content);
+  const expectedVersion = store.findFileRowById(file)?.version;
+  const [unreadable, damaged, missing] = backups().map(({ id }) => ({
+    id,
+    filePath: path.join(baseDir, 'backups', `${id}.enc`),
+  }));
+  const sealed = readFileSync(damaged.filePath);
+  sealed[sealed.length - 1] ^= 1;
+  writeFileSync(damaged.filePath, sealed);
+  rmSync(missing.filePath);
+  renameSync(unreadable.filePath, `${unreadable.filePath}.away`);
+  mkdirSync(unreadable.filePath);
+  const restore = (backupId: string) => store.restoreDocumentBackup({ ...file, backupId, expectedVersion });
+  await assert.rejects(restore(damaged.id), { message: 'BACKUP_CORRUPT' });
+  await assert.rejects(restore(missing.id), { message: 'BACKUP_NOT_FOUND' });
+  await assert.rejects(restore(unreadable.id), /EISDIR/);
+  assert.equal(current(), '3');
+  assert.deepEqual(
+    backups().map(({ id }) => id),
+    [unreadable.id],
+  );
+  rmSync(unreadable.filePath, { recursive: true });
+  renameSync(`${unreadable.filePath}.away`, unreadable.filePath);
+  await restore(unreadable.id);
+  assert.equal(current(), '2');
+});
+
+test('backups are removed one by one or by age, in their own workspace', async (t) => {
+  const { store, scope, root, write, backups, clock } = await openWithDocument(t);
+  for (const content of ['1', '2', '3', '4']) await write(content);
+  const [{ id: backupId }] = backups();
+  const foreign = { ...scope, ownerScope: 'vokt-customer:8' };
+  await assert.rejects(store.deleteDocumentBackup({ ...foreign, backupId }), {
+    message: 'WORKSPACE_NOT_FOUND',
+  });
+  assert.equal(await store.deleteDocumentBackup({ ...scope, backupId }), true);
+  await assert.rejects(store.deleteDocumentBackup({ ...scope, backupId }), { message: 'BACKUP_NOT_FOUND' });
+  clock.now += 10;
+  const removedAt = (maxAgeMs?: number | null) =>
+    store.cleanupDocumentBackups({ ...scope, maxAgeMs }).removed;
+  assert.deepEqual([removedAt(), removedAt(null), removedAt(12)], [0, 0, 1]);
+  await write('5');
+  assert.equal(removedAt(-1), 3);
+  renameSync(root, `${root}-away`);
+  assert.deepEqual(backups(), []);
+  assert.throws(() => store.cleanupDocumentBackups(scope), { message: 'WORKSPACE_UNAVAILABLE' });
+});

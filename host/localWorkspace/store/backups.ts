@@ -1,0 +1,225 @@
+// Sealed copies of documents, made before the store replaces or deletes them. They lie in the application's own
+// folder. One budget holds for all of them together, whoever owns them; the oldest go first.
+import { readFileSync, rmSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { errorText } from '../../errorText.ts';
+import { writeFileAtomically } from '../atomic-write.ts';
+import { createLocalId, encryptBuffer } from '../local-agent-crypto.ts';
+import type { ColumnValue } from '../sealed-database.ts';
+import { audited } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { versionForStat } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import type { FileLocation } from './file-location.ts';
+import { assertId, BACKUP_ID_PATTERN, clampLimit, FILE_ID_PATTERN } from './input.ts';
+import {
+  type FileArea,
+  type FileRow,
+  requireWorkspace,
+  requireWorkspaceRow,
+  type WorkspaceRequest,
+  type WorkspaceRow,
+} from './records.ts';
+
+export interface BackupRow {
+  readonly id: string;
+  readonly workspace_id: string;
+  readonly file_id: string;
+  readonly name_enc: Uint8Array;
+  readonly relative_path_enc: Uint8Array;
+  readonly version: string;
+  readonly area: FileArea;
+  readonly size: number;
+  readonly created_at: string;
+}
+
+export interface PublicBackup extends Omit<BackupRow, 'name_enc' | 'relative_path_enc'> {
+  readonly name: string;
+}
+
+export interface BackupRequest extends WorkspaceRequest {
+  readonly backupId: string;
+}
+
+/**
+ * Keeps the file as it is now. A backup that is being restored at the moment is about to go: it neither counts nor
+ * makes room.
+ */
+export function createBackup(
+  context: StoreContext,
+  { workspace, target, relative }: FileLocation,
+  file: Pick<FileRow, 'id' | 'area'>,
+  restoredBackupId = '',
+): void {
+  const stat = statSync(target, { bigint: true });
+  const size = Number(stat.size);
+  if (size > context.limits.maxBackupSingleBytes) {
+    console.warn('[local-workspace] backup rejected: file exceeds single backup limit');
+    throw storeError('BACKUP_FAILED');
+  }
+  const content = readFileSync(target);
+  makeRoom(context, size, restoredBackupId);
+  const id = createLocalId('lfb');
+  const { database, keys } = context;
+  orBackupFailed('backup write failed', () => {
+    const sealed = encryptBuffer(keys.data, content);
+    writeFileAtomically(context.backupPath(id), sealed, { temporaryName: `.tmp-${id}` });
+  });
+  try {
+    orBackupFailed('backup metadata write failed', () =>
+      database.run(
+        `INSERT INTO document_backups (id, owner_scope_hash, workspace_id, file_id, name_enc, relative_path_enc,
+           version, area, size, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        id,
+        workspace.owner_scope_hash,
+        workspace.id,
+        file.id,
+        database.seal(path.posix.basename(relative)),
+        database.seal(relative),
+        versionForStat(stat),
+        file.area || 'my_file',
+        size,
+        context.timestamp(),
+      ),
+    );
+  } catch (error) {
+    removeBackupFiles(context, [{ id }]);
+    throw error;
+  }
+}
+
+function orBackupFailed(what: string, work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.warn(`[local-workspace] ${what}: ${errorText(error)}`);
+    throw storeError('BACKUP_FAILED');
+  }
+}
+
+function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId: string): void {
+  const { maxBackupTotalBytes, maxBackupCount } = context.limits;
+  if (incomingBytes > maxBackupTotalBytes || maxBackupCount < 1) throw storeError('BACKUP_FAILED');
+  removeExpiredBackups(context, restoredBackupId);
+  const backups = context.database.all<Pick<BackupRow, 'id' | 'size'>>(
+    'SELECT id, size FROM document_backups WHERE id <> ? ORDER BY created_at, id',
+    restoredBackupId,
+  );
+  let total = backups.reduce((sum, { size }) => sum + size, incomingBytes);
+  let count = backups.length + 1;
+  const evicted: string[] = [];
+  for (const { id, size } of backups) {
+    if (total <= maxBackupTotalBytes && count <= maxBackupCount) break;
+    evicted.push(id);
+    total -= size;
+    count -= 1;
+  }
+  removeBackups(context, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(evicted));
+}
+
+function removeExpiredBackups(context: StoreContext, restoredBackupId = ''): void {
+  const oldest = context.timestamp(context.limits.backupRetentionMs);
+  removeBackups(context, 'created_at < ? AND id <> ?', oldest, restoredBackupId);
+}
+
+/** Removes the backups that meet the condition and gives their number. A row never outlives its file. */
+export function removeBackups(context: StoreContext, condition: string, ...values: ColumnValue[]): number {
+  const removed = context.database.all<Pick<BackupRow, 'id'>>(
+    `DELETE FROM document_backups WHERE ${condition} RETURNING id`,
+    ...values,
+  );
+  removeBackupFiles(context, removed);
+  return removed.length;
+}
+
+/** A file that can't be removed now is no harm: without its row nobody can reach it. */
+export function removeBackupFiles(context: StoreContext, backups: readonly Pick<BackupRow, 'id'>[]): void {
+  for (const { id } of backups) {
+    try {
+      rmSync(context.backupPath(id), { force: true });
+    } catch (error) {
+      console.warn(`[local-workspace] backup file remove failed: ${errorText(error)}`);
+    }
+  }
+}
+
+/** The newest first, of one file or of the whole workspace. */
+export function listDocumentBackups(
+  context: StoreContext,
+  { fileId, limit, ...request }: WorkspaceRequest & { readonly fileId?: string; readonly limit?: number },
+): PublicBackup[] {
+  const workspace = requireWorkspaceRow(context, request);
+  removeExpiredBackups(context);
+  const wantedFile = fileId ? assertId(fileId, FILE_ID_PATTERN, 'file id') : null;
+  return context.database
+    .all<BackupRow>(
+      `SELECT id, workspace_id, file_id, name_enc, version, size, area, created_at FROM document_backups
+       WHERE owner_scope_hash = ? AND workspace_id = ? AND file_id = IFNULL(?, file_id)
+       ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+      workspace.owner_scope_hash,
+      workspace.id,
+      wantedFile,
+      clampLimit(limit, 100, 500),
+    )
+    .map(({ name_enc, ...backup }) => ({ ...backup, name: context.database.unseal(name_enc) }));
+}
+
+export function deleteDocumentBackup(context: StoreContext, request: BackupRequest): Promise<true> {
+  return audited(
+    context,
+    'document_backup_delete',
+    () => request,
+    async () => {
+      const backup = requireBackup(context, requireWorkspaceRow(context, request), request.backupId);
+      removeBackups(context, 'id = ?', backup.id);
+      return true;
+    },
+  );
+}
+
+export function requireBackup(
+  { database }: StoreContext,
+  workspace: WorkspaceRow,
+  backupId: string,
+): BackupRow {
+  const row = database.get<BackupRow>(
+    'SELECT * FROM document_backups WHERE id = ? AND owner_scope_hash = ? AND workspace_id = ?',
+    assertId(backupId, BACKUP_ID_PATTERN, 'backup id'),
+    workspace.owner_scope_hash,
+    workspace.id,
+  );
+  if (!row) throw storeError('BACKUP_NOT_FOUND');
+  return row;
+}
+
+export interface BackupCleanup {
+  readonly success: true;
+  readonly code: 'OK';
+  readonly removed: number;
+}
+
+/** Removes the workspace's backups above an age; an age of 0 removes every one. */
+export function cleanupDocumentBackups(
+  context: StoreContext,
+  { maxAgeMs, ...request }: WorkspaceRequest & { readonly maxAgeMs?: number | null },
+): BackupCleanup {
+  return audited(
+    context,
+    'document_backup_cleanup',
+    () => request,
+    () => {
+      const workspace = requireWorkspace(context, request);
+      const age = Math.max(0, Number(maxAgeMs ?? context.limits.backupRetentionMs) || 0);
+      const removed = removeBackups(
+        context,
+        'owner_scope_hash = ? AND workspace_id = ? AND (created_at < ? OR ? = 0)',
+        workspace.owner_scope_hash,
+        workspace.id,
+        context.timestamp(age),
+        age,
+      );
+      return { success: true, code: 'OK', removed };
+    },
+  );
+}

@@ -1,0 +1,141 @@
+// Renames documents, deletes them, and hands them to the world outside the workspace: as a copy elsewhere, or as a
+// path for the system's own programs.
+import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { fsyncDirectory } from '../atomic-write.ts';
+import { audited } from './audit-log.ts';
+import { createBackup } from './backups.ts';
+import type { StoreContext } from './context.ts';
+import { assertVersion } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { assertSize } from './file-content.ts';
+import { indexFile } from './file-index.ts';
+import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import {
+  type FileLocation,
+  type FileRequest,
+  findRecordedFile,
+  locateFile,
+  locatePath,
+  type PathRequest,
+} from './file-location.ts';
+import { isBareName } from './input.ts';
+import { resolve } from './paths.ts';
+import {
+  publicFileFromIndexed,
+  removeIndexedFile,
+  requireWorkspace,
+  type WorkspaceRequest,
+  type WrittenFile,
+} from './records.ts';
+import { writeInTurn } from './target-lock.ts';
+
+interface ChangeRequest extends FileRequest {
+  /** The version that the caller saw; without it the file is changed as it is. */
+  readonly expectedVersion?: string;
+}
+
+/** The file stays in its folder and keeps its id. */
+export function renameDocument(
+  context: StoreContext,
+  { name, ...request }: ChangeRequest & { readonly name: string },
+): Promise<WrittenFile> {
+  return audited(
+    context,
+    'document_rename',
+    () => request,
+    async () => {
+      findRecordedFile(context, request);
+      const newName = textForm(name).trim();
+      const extension = extensionOf(newName);
+      if (!isBareName(newName)) throw storeError('FILE_NAME_INVALID');
+      if (!SUPPORTED_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
+      const find = () => {
+        const location = locateFile(context, request);
+        const newPath = path.posix.join(path.posix.dirname(location.relative), newName);
+        return { ...location, newTarget: resolve(location.workspace, newPath).target };
+      };
+      const file = await writeInTurn(context, find, ({ workspace, row, target, newTarget }) => {
+        if (request.expectedVersion) assertVersion(target, request.expectedVersion);
+        if (existsSync(newTarget)) throw storeError('FILE_EXISTS');
+        assertSize(context, extension, statSync(target).size);
+        renameSync(target, newTarget);
+        fsyncDirectory(path.dirname(newTarget));
+        return indexFile(context, workspace, newTarget, { preferredFileId: row.id });
+      });
+      return publicFileFromIndexed(file);
+    },
+  );
+}
+
+/** A backup stays, from which the document can be restored. */
+export function deleteDocument(context: StoreContext, request: ChangeRequest): Promise<true> {
+  return audited(
+    context,
+    'document_delete',
+    () => request,
+    () =>
+      writeInTurn(
+        context,
+        () => locateFile(context, request),
+        ({ row, ...location }) => {
+          if (request.expectedVersion) assertVersion(location.target, request.expectedVersion);
+          createBackup(context, location, row);
+          rmSync(location.target);
+          fsyncDirectory(path.dirname(location.target));
+          removeIndexedFile(context, row.id);
+          return true;
+        },
+      ),
+  );
+}
+
+/** Copies the document to a place that the user chose, replacing what is there. */
+export function exportDocumentToPath(
+  context: StoreContext,
+  { destinationPath, ...request }: FileRequest & { readonly destinationPath: string },
+): true {
+  return audited(
+    context,
+    'document_export',
+    () => request,
+    () => {
+      copyFileSync(locateFile(context, request).target, path.resolve(destinationPath));
+      return true;
+    },
+  );
+}
+
+/** The absolute path of an indexed file, for the system's programs only. */
+export function resolveDocumentPathForSystemOpen(context: StoreContext, request: FileRequest): string {
+  return auditedOpen(context, request, () => locateFile(context, request));
+}
+
+/** The same for any file of the folder, indexed or not. */
+export function resolveWorkspacePathForSystemOpen(context: StoreContext, request: PathRequest): string {
+  return auditedOpen(context, request, () => locatePath(context, request, { mustExist: true }));
+}
+
+function auditedOpen(context: StoreContext, request: WorkspaceRequest, locate: () => FileLocation): string {
+  return audited(
+    context,
+    'document_open_system',
+    () => request,
+    () => {
+      const { target } = locate();
+      if (!statSync(target).isFile()) throw storeError('FILE_NOT_FOUND');
+      return target;
+    },
+  );
+}
+
+/** The real path of the workspace's folder. */
+export function resolveWorkspaceRootForSystemOpen(context: StoreContext, request: WorkspaceRequest): string {
+  return audited(
+    context,
+    'workspace_open_system',
+    () => request,
+    () => requireWorkspace(context, request).root,
+  );
+}

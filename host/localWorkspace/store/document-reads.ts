@@ -1,0 +1,149 @@
+// Reads files of a workspace: texts page by page, everything else as bytes.
+import { audited } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { storeError } from './errors.ts';
+import { type FileContent, readContent } from './file-content.ts';
+import {
+  capabilityForName,
+  extensionOf,
+  type FileCapability,
+  mimeForExtension,
+  SUPPORTED_EXTENSIONS,
+} from './file-kinds.ts';
+import {
+  type FileLocation,
+  type FileRequest,
+  locateFile,
+  locatePath,
+  type PathRequest,
+} from './file-location.ts';
+import { clampLimit } from './input.ts';
+import type { WorkspaceRequest } from './records.ts';
+
+const DEFAULT_PAGE_LENGTH = 16_384;
+const MAX_PAGE_LENGTH = 32_768;
+
+interface PageOfText {
+  /** In UTF-16 code units, like the length. */
+  readonly offset?: number;
+  readonly length?: number;
+}
+
+export interface DocumentTextPage {
+  readonly success: true;
+  readonly code: 'OK';
+  readonly workspace_id: string;
+  readonly relative_path: string;
+  readonly content: string;
+  readonly offset: number;
+  readonly has_more: boolean;
+  readonly version: string;
+  readonly capability: FileCapability;
+}
+
+export interface DocumentBinaryContent {
+  readonly success: true;
+  readonly code: 'OK';
+  readonly workspace_id: string;
+  readonly relative_path: string;
+  readonly bytes: Uint8Array;
+  readonly mime_type: string;
+  readonly version: string;
+  readonly capability: FileCapability;
+}
+
+export interface FileBytesContent {
+  readonly success: true;
+  readonly code: 'OK';
+  readonly workspace_id: string;
+  readonly bytes: Uint8Array;
+  readonly mime_type: string;
+  readonly size: number;
+  readonly version: string;
+}
+
+export function readDocument(context: StoreContext, request: PathRequest & PageOfText): DocumentTextPage {
+  return auditedRead(context, request, () =>
+    readTextPage(context, locatePath(context, request, { mustExist: true }), request),
+  );
+}
+
+export function readDocumentById(context: StoreContext, request: FileRequest & PageOfText): DocumentTextPage {
+  return auditedRead(context, request, () => readTextPage(context, locateFile(context, request), request));
+}
+
+/** For files that the page shows from their bytes. */
+export function readBinaryDocument(context: StoreContext, request: PathRequest): DocumentBinaryContent {
+  return auditedRead(context, request, () =>
+    readForPreview(context, locatePath(context, request, { mustExist: true })),
+  );
+}
+
+export function readBinaryDocumentById(context: StoreContext, request: FileRequest): DocumentBinaryContent {
+  return auditedRead(context, request, () => readForPreview(context, locateFile(context, request)));
+}
+
+/** Any file that the workspace supports, also those that only other programs can show. */
+export function readFileBytesById(context: StoreContext, request: FileRequest): FileBytesContent {
+  return auditedRead(context, request, () => {
+    const { workspace, target, relative } = locateFile(context, request);
+    const extension = extensionOf(relative);
+    if (!SUPPORTED_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
+    const { bytes, size, version } = readContent(target, context.limits.maxFileBytes);
+    return {
+      success: true,
+      code: 'OK',
+      workspace_id: workspace.id,
+      bytes,
+      mime_type: mimeForExtension(extension),
+      size,
+      version,
+    };
+  });
+}
+
+function auditedRead<T>(context: StoreContext, request: WorkspaceRequest, read: () => T): T {
+  return audited(context, 'document_read', () => request, read);
+}
+
+function readTextPage(context: StoreContext, location: FileLocation, page: PageOfText): DocumentTextPage {
+  const { file, capability, content } = readIfCapable(location, 'can_read_text', context.limits.maxTextBytes);
+  const text = content.bytes.toString();
+  const offset = Math.floor(Math.max(0, Number(page.offset) || 0));
+  const end = offset + clampLimit(page.length, DEFAULT_PAGE_LENGTH, MAX_PAGE_LENGTH);
+  return {
+    ...file,
+    content: text.slice(offset, end),
+    offset,
+    has_more: end < text.length,
+    version: content.version,
+    capability,
+  };
+}
+
+function readForPreview(context: StoreContext, location: FileLocation): DocumentBinaryContent {
+  const { file, capability, content } = readIfCapable(
+    location,
+    'can_read_binary',
+    context.limits.maxFileBytes,
+  );
+  return {
+    ...file,
+    bytes: content.bytes,
+    mime_type: capability.mime_type,
+    version: content.version,
+    capability,
+  };
+}
+
+function readIfCapable(
+  { workspace, target, relative }: FileLocation,
+  need: 'can_read_text' | 'can_read_binary',
+  maxBytes: number,
+) {
+  const capability = capabilityForName(relative);
+  if (!capability[need]) throw storeError('FORMAT_UNSUPPORTED');
+  const content: FileContent = readContent(target, maxBytes);
+  const file = { success: true, code: 'OK', workspace_id: workspace.id, relative_path: relative } as const;
+  return { file, capability, content };
+}

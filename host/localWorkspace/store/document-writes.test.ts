@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { openTestWorkspace } from '../testStore.ts';
+
+const read = (...names: string[]) => readFileSync(path.join(...names), 'utf8');
+
+test('of two writers at once one wins, and the other learns of it', async (t) => {
+  const { store, scope, root } = openTestWorkspace(t);
+  const outcomeOf = async (writes: Promise<unknown>[]) =>
+    (await Promise.allSettled(writes)).map((write) =>
+      write.status === 'fulfilled' ? 'written' : write.reason.message,
+    );
+  const create = (content: string) => store.createDocument({ ...scope, relativePath: 'a.md', content });
+  assert.deepEqual(await outcomeOf([create('1'), create('2')]), ['written', 'VERSION_CONFLICT']);
+  assert.equal(read(root, 'a.md'), '1');
+
+  const [{ id: fileId, version: expectedVersion }] = store.listFiles({ ...scope, area: 'output_file' });
+  const update = (content: string) =>
+    store.updateDocumentById({ ...scope, fileId, expectedVersion, content });
+  assert.deepEqual(await outcomeOf([update('3'), update('4')]), ['written', 'VERSION_CONFLICT']);
+  assert.equal(read(root, 'a.md'), '3');
+  assert.deepEqual(readdirSync(root), ['a.md']);
+});
+
+test('whatever is replaced or deleted can be had back', async (t) => {
+  const { store, scope, root, clock, addFile } = openTestWorkspace(t);
+  addFile('a.txt', 'first');
+  store.scanWorkspace(scope);
+  const [{ id: fileId, version }] = store.listFiles(scope);
+  const file = { ...scope, fileId };
+  const byPath = { ...scope, relativePath: 'a.txt' };
+  const steps = [
+    () => store.updateDocument({ ...byPath, content: 'second', expectedVersion: version }),
+    () => store.overwriteDocumentBytesById({ ...file, bytes: Buffer.from('third'), cloudFileExt: 'TXT' }),
+    () => store.createDocument({ ...byPath, content: 'fourth', expectedAbsent: false }),
+    () => store.deleteDocument(file),
+  ];
+  for (const step of steps) {
+    clock.now += 1;
+    await step();
+  }
+  assert.equal(existsSync(path.join(root, 'a.txt')), false);
+  assert.equal(store.findFileRowById(file), null);
+
+  const backups = store.listDocumentBackups(file);
+  assert.deepEqual(
+    backups.map(({ name, area }) => [name, area]),
+    [
+      ['a.txt', 'output_file'],
+      ['a.txt', 'my_file'],
+      ['a.txt', 'my_file'],
+      ['a.txt', 'my_file'],
+    ],
+  );
+  const contents: string[] = [];
+  for (const { id } of backups) {
+    const { relative_path } = await store.restoreDocumentBackup({
+      ...file,
+      backupId: id,
+      conflict: 'auto_rename',
+    });
+    contents.push(`${relative_path}: ${read(root, relative_path)}`);
+  }
+  assert.deepEqual(contents, [
+    'a.txt: fourth',
+    'a(恢复).txt: third',
+    'a(恢复2).txt: second',
+    'a(恢复3).txt: first',
+  ]);
+  assert.equal(store.findFileRowById(file)?.name, 'a.txt');
+  assert.deepEqual(store.listDocumentBackups(scope), []);
+});
+
+test('a write that is refused changes nothing', async (t) => {
+  const { store, scope, root, folder, addFile } = openTestWorkspace(t, { maxTextBytes: 8, maxFileBytes: 20 });
+  addFile('a.txt', 'old');
+  addFile('b.pdf', 'longer than 8');
+  store.scanWorkspace(scope);
+  symlinkSync(folder, path.join(root, 'link'));
+  const [a, b] = ['a.txt', 'b.pdf'].map((wanted) => {
+    const file = store.listFiles(scope).find(({ name }) => name === wanted);
+    assert.ok(file);
+    return { fileId: file.id, expectedVersion: file.version };
+  });
+  const text = (relativePath: string, content = 'x') =>
+    store.createDocument({ ...scope, relativePath, content });
+  const bytes = (relativePath: string, length: number) =>
+    store.createBinaryDocument({ ...scope, relativePath, bytes: new Uint8Array(length) });
+  const overwrite = (content: unknown, cloudFileExt?: string) =>
+    store.overwriteDocumentBytesById({ ...scope, ...a, bytes: content as Uint8Array, cloudFileExt });
+  const cases: [() => Promise<unknown>, string | RegExp][] = [
+    [() => text('c.docx'), 'FORMAT_UNSUPPORTED'],
+    [() => text('c.txt', '超出限制'), 'FILE_TOO_LARGE'],
+    [() => text(''), 'PATH_OUTSIDE_WORKSPACE'],
+    [() => text('../c.txt'), 'PATH_OUTSIDE_WORKSPACE'],
+    [() => text('/tmp/c.txt'), 'PATH_OUTSIDE_WORKSPACE'],
+    [() => text('link/c.txt'), 'SYMLINK_BLOCKED'],
+    [() => text('none/c.txt'), /ENOENT/],
+    [() => text('a.txt'), 'VERSION_CONFLICT'],
+    [
+      () => store.createDocument({ ...scope, ownerScope: 'x', relativePath: 'c.txt', content: '' }),
+      'WORKSPACE_NOT_FOUND',
+    ],
+    [() => bytes('c.csv', 9), 'FILE_TOO_LARGE'],
+    [() => bytes('c.docx', 21), 'FILE_TOO_LARGE'],
+    [() => bytes('c.xls', 1), 'FORMAT_UNSUPPORTED'],
+    [() => store.updateDocumentById({ ...scope, ...b, content: 'x' }), 'FORMAT_UNSUPPORTED'],
+    [
+      () => store.updateDocumentById({ ...scope, ...a, expectedVersion: '', content: 'x' }),
+      'VERSION_CONFLICT',
+    ],
+    [() => overwrite(new Uint8Array()), 'FILE_TOO_LARGE'],
+    [() => overwrite('text'), 'BINARY_CONTENT_INVALID'],
+    [() => overwrite(new Uint8Array(1), 'md'), 'FORMAT_UNSUPPORTED'],
+    [() => store.renameDocument({ ...scope, ...a, name: 'x/a.txt' }), 'FILE_NAME_INVALID'],
+    [() => store.renameDocument({ ...scope, ...a, name: 'a.exe' }), 'FORMAT_UNSUPPORTED'],
+    [() => store.renameDocument({ ...scope, ...a, name: 'a.txt' }), 'FILE_EXISTS'],
+    [() => store.renameDocument({ ...scope, ...a, expectedVersion: 'x', name: 'c.txt' }), 'VERSION_CONFLICT'],
+    [() => store.renameDocument({ ...scope, ...b, name: 'b.txt' }), 'FILE_TOO_LARGE'],
+    [() => store.deleteDocument({ ...scope, ...a, expectedVersion: 'x' }), 'VERSION_CONFLICT'],
+  ];
+  for (const [write, message] of cases) await assert.rejects(write, { message }, `${write}`);
+  assert.deepEqual(readdirSync(root).sort(), ['a.txt', 'b.pdf', 'link']);
+  assert.equal(read(root, 'a.txt'), 'old');
+  assert.deepEqual(store.listDocumentBackups(scope), []);
+});
+
+test('what waits for its turn looks again before it writes', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('a.txt', 'old');
+  store.scanWorkspace(scope);
+  const file = { ...scope, fileId: store.listFiles(scope)[0].id };
+  const renamed = store.renameDocument({ ...file, name: 'b.txt' });
+  const created = store.createDocument({ ...scope, relativePath: 'a.txt', content: 'new' });
+  const deleted = store.deleteDocument(file);
+  await Promise.all([renamed, created, deleted]);
+  assert.deepEqual(readdirSync(root), ['a.txt']);
+  assert.equal(read(root, 'a.txt'), 'new');
+
+  const late = store.createDocument({ ...scope, relativePath: 'late.txt', content: '' });
+  store.deleteWorkspace(scope);
+  await assert.rejects(late, { message: 'WORKSPACE_NOT_FOUND' });
+  assert.deepEqual(readdirSync(root), ['a.txt']);
+});
+
+test('documents leave the workspace as copies, and as paths of files only', (t) => {
+  const { store, scope, root, folder, addFile } = openTestWorkspace(t);
+  addFile('案卷/a.txt', 'content');
+  store.scanWorkspace(scope);
+  const file = { ...scope, fileId: store.listFiles(scope)[0].id };
+  const destinationPath = path.join(folder, 'copy.txt');
+  writeFileSync(destinationPath, 'a longer text that was there');
+  store.exportDocumentToPath({ ...file, destinationPath });
+  assert.equal(read(destinationPath), 'content');
+  store.exportDocumentToPath({ ...file, destinationPath: path.join(root, '案卷', 'a.txt') });
+
+  const target = path.join(root, '案卷', 'a.txt');
+  assert.equal(read(target), 'content');
+  assert.equal(store.resolveDocumentPathForSystemOpen(file), target);
+  assert.equal(store.resolveWorkspacePathForSystemOpen({ ...scope, relativePath: '案卷/a.txt' }), target);
+  assert.equal(store.resolveWorkspaceRootForSystemOpen(scope), root);
+  mkdirSync(path.join(root, 'folder.txt'));
+  const refused = [
+    ['案卷', 'FILE_NOT_FOUND'],
+    ['', 'PATH_OUTSIDE_WORKSPACE'],
+    ['none.txt', 'FILE_NOT_FOUND'],
+  ];
+  for (const [relativePath, message] of refused)
+    assert.throws(() => store.resolveWorkspacePathForSystemOpen({ ...scope, relativePath }), { message });
+  rmSync(target);
+  assert.throws(() => store.exportDocumentToPath({ ...file, destinationPath }), {
+    message: 'FILE_NOT_FOUND',
+  });
+});

@@ -1,0 +1,185 @@
+// What is recorded about the files of a workspace: their paths, versions and hashes, a short summary of texts, and
+// the keyed words by which they are found. Everything here can be made again from the files, except their ids,
+// which other records name.
+import { hash } from 'node:crypto';
+import path from 'node:path';
+import { cutText } from '../../../src/services/dsh/text.ts';
+import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
+import type { StoreContext } from './context.ts';
+import { type FileContent, readContent } from './file-content.ts';
+import { capabilityForName, extensionOf, maxBytesFor } from './file-kinds.ts';
+import { resolve, toRelative, type WorkspaceRoot } from './paths.ts';
+import {
+  type DecodedWorkspace,
+  type FileArea,
+  type FileRow,
+  type IndexedFile,
+  removeIndexedFile,
+} from './records.ts';
+
+const MAX_SUMMARY_LENGTH = 800;
+/** What a hit in each field adds to a file's score. */
+const WEIGHTS = { filename: 12, document_type: 4, summary: 2 };
+
+/** What tells whether a recorded file is still the same. */
+export interface KnownFile
+  extends Pick<FileRow, 'id' | 'content_hash' | 'version' | 'area' | 'updated_at' | 'session_id'> {
+  readonly path: string;
+}
+
+export function listKnownFiles({ database }: StoreContext, workspaceId: string): KnownFile[] {
+  return database
+    .all<FileRow>(
+      `SELECT id, relative_path_enc, content_hash, version, area, updated_at, session_id
+       FROM linked_files WHERE workspace_id = ? ORDER BY rowid`,
+      workspaceId,
+    )
+    .map((row) => Object.assign(row, { path: database.unseal(row.relative_path_enc) }));
+}
+
+export function findFileByPath(
+  context: StoreContext,
+  workspaceId: string,
+  relativePath: string,
+): KnownFile | undefined {
+  return listKnownFiles(context, workspaceId).find((file) => file.path === relativePath);
+}
+
+export interface IndexOptions {
+  /** Where it is absent, a known file keeps its area. */
+  readonly area?: FileArea;
+  /** The id of the file that was renamed or written anew. */
+  readonly preferredFileId?: string;
+  /** The chat session to which the file is attached; null unties it, absent keeps the tie. */
+  readonly sessionId?: string | null;
+}
+
+/** Records the file as it is on the disk now. Every write ends with it. */
+export function indexFile(
+  context: StoreContext,
+  workspace: DecodedWorkspace,
+  target: string,
+  options: IndexOptions = {},
+): IndexedFile {
+  const relativePath = toRelative(workspace, target);
+  const content = readForIndex(context, workspace, relativePath);
+  const known = listKnownFiles(context, workspace.id);
+  const atPath = known.filter((file) => file.path === relativePath);
+  const existing = known.find(({ id }) => id === options.preferredFileId) ?? atPath[0];
+  return context.database.transaction(() =>
+    recordFile(context, { workspaceId: workspace.id, relativePath, content, atPath, existing }, options),
+  );
+}
+
+export function readForIndex(
+  { limits }: StoreContext,
+  workspace: WorkspaceRoot,
+  relativePath: string,
+): FileContent {
+  const { target } = resolve(workspace, relativePath, { mustExist: true });
+  return readContent(target, maxBytesFor(extensionOf(relativePath), limits));
+}
+
+export interface FileRecord {
+  readonly workspaceId: string;
+  readonly relativePath: string;
+  readonly content: FileContent;
+  /** The row that becomes this file's. */
+  readonly existing: KnownFile | undefined;
+  /** All rows that hold the path: the others go. */
+  readonly atPath: readonly KnownFile[];
+}
+
+/** To be called within a transaction. */
+export function recordFile(
+  context: StoreContext,
+  { workspaceId, relativePath, content, existing, atPath }: FileRecord,
+  { area, preferredFileId, sessionId }: IndexOptions = {},
+): IndexedFile {
+  for (const { id } of atPath) if (id !== existing?.id) removeIndexedFile(context, id);
+  const file = {
+    id: existing?.id ?? preferredFileId ?? createLocalId('lf'),
+    workspace_id: workspaceId,
+    relative_path: relativePath,
+    version: content.version,
+    content_hash: hash('sha256', content.bytes),
+    size: content.size,
+    area: area ?? (existing?.area || 'my_file'),
+    session_id: sessionId === undefined ? (existing?.session_id ?? null) : sessionId,
+  };
+  const unchanged =
+    existing?.path === relativePath &&
+    existing.content_hash === file.content_hash &&
+    existing.area === file.area &&
+    existing.session_id === file.session_id;
+  if (!unchanged) saveFile(context, file, content);
+  else if (existing.version !== file.version) refreshVersion(context, file, content);
+  return { ...file, unchanged };
+}
+
+/** The same content in a new file, or touched: the time of the last change stays. */
+function refreshVersion(
+  { database }: StoreContext,
+  { id, version, size }: Omit<IndexedFile, 'unchanged'>,
+  { mtimeNs }: FileContent,
+): void {
+  database.run(
+    'UPDATE linked_files SET version = ?, size = ?, mtime_ns = ? WHERE id = ?',
+    version,
+    size,
+    String(mtimeNs),
+    id,
+  );
+}
+
+function saveFile(
+  context: StoreContext,
+  file: Omit<IndexedFile, 'unchanged'>,
+  { bytes, mtimeNs }: FileContent,
+): void {
+  const { database, keys } = context;
+  const name = path.posix.basename(file.relative_path);
+  const isText = capabilityForName(name).can_read_text;
+  const summary = isText ? summaryOf(bytes.toString()) : '';
+  removeIndexedFile(context, file.id);
+  database.run(
+    `INSERT INTO linked_files (id, workspace_id, relative_path_enc, name_enc, summary_enc, content_hash, version,
+       size, mtime_ns, summary_provider, area, updated_at, session_id)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    file.id,
+    file.workspace_id,
+    database.seal(file.relative_path),
+    database.seal(name),
+    database.seal(summary),
+    file.content_hash,
+    file.version,
+    file.size,
+    String(mtimeNs),
+    isText ? 'rule' : 'metadata',
+    file.area,
+    context.timestamp(),
+    file.session_id ?? null,
+  );
+  const texts = { filename: name, summary, document_type: path.extname(name).slice(1) };
+  for (const field of ['filename', 'summary', 'document_type'] as const) {
+    for (const word of normalizeSearchTokens(texts[field])) {
+      database.run(
+        'INSERT INTO linked_index_tokens (token, file_id, field_type, weight) VALUES (?, ?, ?, ?)',
+        hmacToken(keys.index, word),
+        file.id,
+        field,
+        WEIGHTS[field],
+      );
+    }
+  }
+}
+
+/** The beginning of the text, with each run of white space as one blank. */
+function summaryOf(text: string): string {
+  let summary = '';
+  for (const [word] of text.matchAll(/\S+/g)) {
+    summary += summary === '' ? word : ` ${word}`;
+    if (summary.length >= MAX_SUMMARY_LENGTH) break;
+  }
+  return cutText(summary, MAX_SUMMARY_LENGTH);
+}

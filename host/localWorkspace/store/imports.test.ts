@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { openTestWorkspace } from '../testStore.ts';
+
+test('imported bytes get a name whose kind is supported', async (t) => {
+  const { store, scope, root } = openTestWorkspace(t, { maxTextBytes: 3 });
+  const outcome = async (fileName: string, mimeType?: string, size = 1) => {
+    const bytes = new Uint8Array(size);
+    return store.importFileFromBytes({ ...scope, fileName, bytes, mimeType }).then(
+      (file) => file.name,
+      (error: Error) => error.message,
+    );
+  };
+  const cases: [string, string | undefined, string][] = [
+    [' 截图 ', 'image/png', '截图.png'],
+    ['notes.log', 'Text/Plain; charset=utf-8', 'notes.log.txt'],
+    ['a.txt', 'image/png', 'a.txt'],
+    ['a.exe', undefined, 'FORMAT_UNSUPPORTED'],
+    ['a.exe', 'constructor', 'FORMAT_UNSUPPORTED'],
+    ['x/a.txt', undefined, 'FILE_NAME_INVALID'],
+    ['x\\a.txt', undefined, 'FILE_NAME_INVALID'],
+    ['..', 'image/png', 'FILE_NAME_INVALID'],
+    [' ', 'image/png', 'FILE_NAME_INVALID'],
+    ['a.txt', undefined, 'FILE_EXISTS'],
+  ];
+  for (const [fileName, mimeType, expected] of cases)
+    assert.equal(await outcome(fileName, mimeType), expected, fileName);
+  assert.equal(await outcome('long', 'text/plain', 4), 'FILE_TOO_LARGE');
+  assert.equal(await outcome('long', 'application/pdf', 4), 'long.pdf');
+  assert.equal(readdirSync(root).length, 4);
+});
+
+test('a file on the disk is copied, under a free name if the user wants both', async (t) => {
+  const { store, scope, root, folder } = openTestWorkspace(t, { maxTextBytes: 7 });
+  const outside = (name: string, content = 'content') => {
+    writeFileSync(path.join(folder, name), content);
+    return path.join(folder, name);
+  };
+  const sourcePath = outside('合同.txt');
+  const rename = { ...scope, sourcePath, conflictAction: 'rename' as const };
+  const names = [await store.importFileFromPath({ ...scope, sourcePath })];
+  for (let copy = 2; copy <= 3; copy += 1) names.push(await store.importFileFromPath(rename));
+  assert.deepEqual(
+    names.map(({ name, area }) => [name, area]),
+    [
+      ['合同.txt', 'my_file'],
+      ['合同 (2).txt', 'my_file'],
+      ['合同 (3).txt', 'my_file'],
+    ],
+  );
+  assert.equal(readFileSync(path.join(root, '合同 (3).txt'), 'utf8'), 'content');
+
+  symlinkSync(sourcePath, path.join(folder, 'link.txt'));
+  mkdirSync(path.join(folder, 'folder.txt'));
+  const refused: [string, string | RegExp][] = [
+    [sourcePath, 'FILE_EXISTS'],
+    [path.join(folder, 'link.txt'), 'SYMLINK_BLOCKED'],
+    [path.join(folder, 'folder.txt'), 'FILE_NOT_FOUND'],
+    [path.join(folder, 'none.txt'), /ENOENT/],
+    [outside('a.exe'), 'FORMAT_UNSUPPORTED'],
+    [outside('long.txt', 'too long'), 'FILE_TOO_LARGE'],
+  ];
+  for (const [refusedPath, message] of refused)
+    await assert.rejects(store.importFileFromPath({ ...scope, sourcePath: refusedPath }), { message });
+  assert.equal(readdirSync(root).length, 3);
+});

@@ -1,0 +1,119 @@
+// Takes files from outside into a workspace: files on the disk, and bytes that were pasted or downloaded. What
+// comes in is checked and read whole before anything is written for it.
+import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { audited } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { storeError } from './errors.ts';
+import { assertSize, readContent } from './file-content.ts';
+import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import { locatePath } from './file-location.ts';
+import { writeNewFile } from './file-writes.ts';
+import { binaryBuffer, isBareName } from './input.ts';
+import { availableImportName, resolve, type WorkspaceRoot } from './paths.ts';
+import {
+  assertUserFileArea,
+  publicFileFromIndexed,
+  requireWorkspace,
+  type UserFileArea,
+  type WorkspaceRequest,
+  type WrittenFile,
+} from './records.ts';
+import { writeInTurn } from './target-lock.ts';
+
+/** A file that may come in, under the name that it will have unless that is taken. */
+export interface Incoming {
+  readonly name: string;
+  readonly bytes: Buffer;
+}
+
+export interface BytesSource {
+  readonly fileName: string;
+  readonly bytes: Uint8Array;
+  /** Gives the extension where the name has none that is supported. */
+  readonly mimeType?: string;
+}
+
+interface ImportRequest extends WorkspaceRequest {
+  /** What to do when the name is taken; anything but "rename" refuses the import. */
+  readonly conflictAction?: 'cancel' | 'rename';
+  readonly area?: UserFileArea;
+}
+
+export function importFileFromPath(
+  context: StoreContext,
+  { sourcePath, ...request }: ImportRequest & { readonly sourcePath: string },
+): Promise<WrittenFile> {
+  return importFile(context, request, () => readSourceFile(context, sourcePath));
+}
+
+export function importFileFromBytes(
+  context: StoreContext,
+  { fileName, bytes, mimeType, ...request }: ImportRequest & BytesSource,
+): Promise<WrittenFile> {
+  return importFile(context, request, () => nameBytes(context, { fileName, bytes, mimeType }));
+}
+
+function importFile(
+  context: StoreContext,
+  { conflictAction, area = 'my_file', ...request }: ImportRequest,
+  receive: () => Incoming,
+): Promise<WrittenFile> {
+  return audited(
+    context,
+    'document_import',
+    (file) => ({ ...request, fileId: file?.id }),
+    async () => {
+      const workspace = requireWorkspace(context, request);
+      assertUserFileArea(area);
+      const { name, bytes } = receive();
+      const relativePath = conflictAction === 'rename' ? freeName(workspace, name) : name;
+      const file = await writeInTurn(
+        context,
+        () => locatePath(context, { ...request, relativePath }),
+        (location) => writeNewFile(context, location, bytes, { area }),
+      );
+      return publicFileFromIndexed(file);
+    },
+  );
+}
+
+/** The first free form of the name. */
+export function freeName(workspace: WorkspaceRoot, relativePath: string): string {
+  const isTaken = existsSync(resolve(workspace, relativePath).target);
+  return isTaken ? availableImportName(workspace, relativePath) : relativePath;
+}
+
+/** Reads a file from anywhere on the disk, though not through a link of its own. */
+export function readSourceFile(context: StoreContext, sourcePath: string | undefined): Incoming {
+  const givenPath = path.resolve(textForm(sourcePath));
+  if (lstatSync(givenPath).isSymbolicLink()) throw storeError('SYMLINK_BLOCKED');
+  const realPath = realpathSync(givenPath);
+  if (!statSync(realPath).isFile()) throw storeError('FILE_NOT_FOUND');
+  const extension = extensionOf(realPath);
+  if (!SUPPORTED_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
+  const { bytes } = readContent(realPath, maxBytesFor(extension, context.limits));
+  return { name: path.basename(realPath), bytes };
+}
+
+export function nameBytes(context: StoreContext, { fileName, bytes, mimeType }: BytesSource): Incoming {
+  const name = importedName(fileName);
+  const added = SUPPORTED_EXTENSIONS.has(extensionOf(name)) ? '' : extensionForMimeType(mimeType);
+  const content = binaryBuffer(bytes);
+  assertSize(context, extensionOf(name + added), content.length);
+  return { name: name + added, bytes: content };
+}
+
+export function importedName(fileName: unknown): string {
+  const name = textForm(fileName).trim();
+  if (!isBareName(name)) throw storeError('FILE_NAME_INVALID');
+  return name;
+}
+
+function extensionForMimeType(mimeType: unknown): string {
+  const type = textForm(mimeType).split(';')[0].trim().toLowerCase();
+  const extension = MIME_IMPORT_EXTENSIONS.get(type);
+  if (!extension) throw storeError('FORMAT_UNSUPPORTED');
+  return extension;
+}

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { openTestWorkspace } from '../testStore.ts';
+import { contentOf } from './killedWriter.ts';
+
+const WRITER = fileURLToPath(new URL('killedWriter.ts', import.meta.url));
+const KILLS_PER_STORE = 5;
+
+test('a writer that is killed loses nothing that it reported', async (t) => {
+  await Promise.all([0, 1, 2, 3].map((lane) => killAndLook(t, lane * KILLS_PER_STORE)));
+});
+
+async function killAndLook(t: TestContext, firstDelayMs: number): Promise<void> {
+  const { store, scope, root, baseDir } = openTestWorkspace(t, { now: Date.now });
+  const created = await store.createDocument({ ...scope, relativePath: 'a.txt', content: contentOf(0) });
+  const file = { ...scope, fileId: created.file_id };
+  let saved = 0;
+  for (let kill = 0; kill < KILLS_PER_STORE; kill += 1) {
+    store.close();
+    const args = [WRITER, baseDir, file.workspaceId, file.fileId, String(saved + 1)];
+    const writer = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+    let report = '';
+    writer.stdout.setEncoding('utf8').on('data', (text) => {
+      report += text;
+    });
+    await once(writer.stdout, 'data');
+    // Meets another moment of the write each time.
+    setTimeout(() => writer.kill('SIGKILL'), (firstDelayMs + kill) % 13);
+    await once(writer, 'close');
+    const reported = Number(report.trim().split('\n').at(-1));
+
+    const content = readFileSync(path.join(root, 'a.txt'), 'utf8');
+    saved = Number.parseInt(content, 10);
+    assert.ok(saved === reported || saved === reported + 1, `${saved} is there, ${reported} was reported`);
+    assert.ok(content === contentOf(saved), 'the file is whole');
+    store.initialize();
+    const backups = store.listDocumentBackups(file);
+    assert.ok(backups.length > 0);
+    for (const { id } of backups) assert.ok(existsSync(path.join(baseDir, 'backups', `${id}.enc`)));
+  }
+}

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { openTestWorkspace } from '../testStore.ts';
+
+test('the folder tree shows what users work with, folders first', (t) => {
+  const { store, scope, root, clock, addFile } = openTestWorkspace(t);
+  for (const name of ['张.txt', '李.txt', '.env', 'a.exe', '案卷/b.md', 'cloud-artifacts/c.txt'])
+    addFile(name);
+  mkdirSync(path.join(root, 'hollarvine-session-attachments'));
+  symlinkSync(path.join(root, '案卷'), path.join(root, 'link'));
+  const level = store.listWorkspaceTreeLevel(scope);
+  assert.deepEqual(
+    level.entries.map(({ name, is_directory }) => [name, is_directory]),
+    [
+      ['案卷', true],
+      ['李.txt', false],
+      ['张.txt', false],
+    ],
+  );
+  const inner = store.listWorkspaceTreeLevel({ ...scope, relativePath: '案卷' });
+  assert.deepEqual(inner, {
+    success: true,
+    code: 'OK',
+    workspace_id: scope.workspaceId,
+    relative_path: '案卷',
+    entries: [
+      { name: 'b.md', path: '案卷/b.md', is_directory: false, size: 11, mtime_ms: clock.now - 3_600_000 },
+    ],
+    truncated: false,
+  });
+  const refused = [
+    ['李.txt', 'NOT_A_DIRECTORY'],
+    ['link', 'SYMLINK_BLOCKED'],
+    ['..', 'PATH_OUTSIDE_WORKSPACE'],
+  ];
+  for (const [relativePath, message] of refused)
+    assert.throws(() => store.listWorkspaceTreeLevel({ ...scope, relativePath }), { message });
+});
+
+test('long lists are cut', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  for (let index = 0; index < 501; index += 1) addFile(`${index}.txt`, '');
+  const level = store.listWorkspaceTreeLevel(scope);
+  assert.deepEqual([level.entries.length, level.truncated], [500, true]);
+  const counts = (list: (limit?: number) => unknown[]) =>
+    [undefined, 0, -3, 900].map((limit) => list(limit).length);
+  assert.deepEqual(
+    counts((limit) => store.listEntries({ ...scope, limit })),
+    [100, 100, 1, 500],
+  );
+  store.scanWorkspace(scope);
+  assert.deepEqual(
+    counts((limit) => store.listFiles({ ...scope, limit })),
+    [100, 100, 1, 500],
+  );
+
+  rmSync(path.join(root, '0.txt'));
+  rmSync(root, { recursive: true });
+  assert.equal(store.listFiles(scope).length, 100);
+  assert.throws(() => store.listEntries(scope), { message: 'WORKSPACE_UNAVAILABLE' });
+  assert.throws(() => store.listFiles({ ...scope, area: 'session_attachment' as 'my_file' }), {
+    message: 'FILE_AREA_INVALID',
+  });
+});
+
+test('entries are told apart, and links are not followed', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('案卷/a.pdf');
+  symlinkSync('/', path.join(root, '案卷', 'link'));
+  const entries = store.listEntries({ ...scope, relativeDir: '案卷' });
+  const byName = Object.fromEntries(entries.map((entry) => [entry.name, entry]));
+  assert.deepEqual(byName['link'], { name: 'link', relative_path: '案卷/link', kind: 'blocked_link' });
+  assert.equal(byName['a.pdf'].kind, 'file');
+  assert.equal(byName['a.pdf'].capability?.preview_kind, 'pdf');
+  assert.equal(
+    byName['a.pdf'].version,
+    store.readBinaryDocument({ ...scope, relativePath: '案卷/a.pdf' }).version,
+  );
+});

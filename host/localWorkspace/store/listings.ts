@@ -1,0 +1,178 @@
+// Lists what lies in a workspace's folder, and what the index knows of it.
+import { type Dirent, lstatSync, opendirSync } from 'node:fs';
+import path from 'node:path';
+import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
+import { audited } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { versionForStat } from './disk-identity.ts';
+import { storeError } from './errors.ts';
+import { capabilityForName, extensionOf, type FileCapability, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import { type FileLocation, type FileRequest, locatePath } from './file-location.ts';
+import { clampLimit } from './input.ts';
+import {
+  assertUserFileArea,
+  type FileRow,
+  findFileRow,
+  findWorkspaceRow,
+  type PublicFile,
+  publicFile,
+  requireWorkspaceRow,
+  type UserFileArea,
+  type WorkspaceRequest,
+} from './records.ts';
+
+const MAX_LISTED = 500;
+const MAX_TREE_ENTRIES = 500;
+const TREE_HIDDEN_DIRECTORIES = [SESSION_ATTACHMENT_DIR_NAME, 'cloud-artifacts'];
+const BY_NAME = new Intl.Collator('zh-Hans-CN');
+
+export interface WorkspaceEntry {
+  readonly name: string;
+  readonly relative_path: string;
+  readonly kind: 'directory' | 'file' | 'blocked_link';
+  /** Size and version are those of the entry itself; a link has none. */
+  readonly size?: number;
+  readonly version?: string;
+  readonly capability?: FileCapability;
+}
+
+/** The entries of one folder in the order of the file system. */
+export function listEntries(
+  context: StoreContext,
+  { relativeDir = '', limit, ...request }: WorkspaceRequest & { relativeDir?: string; limit?: number },
+): WorkspaceEntry[] {
+  const folder = locateFolder(context, request, relativeDir);
+  const maximum = clampLimit(limit, 100, MAX_LISTED);
+  return entriesOf(folder.target)
+    .take(maximum)
+    .map((entry): WorkspaceEntry => {
+      const name = { name: entry.name, relative_path: path.posix.join(folder.relative, entry.name) };
+      if (entry.isSymbolicLink()) return { ...name, kind: 'blocked_link' };
+      const stat = lstatSync(path.join(folder.target, entry.name), { bigint: true });
+      return {
+        ...name,
+        kind: entry.isDirectory() ? 'directory' : 'file',
+        size: Number(stat.size),
+        version: versionForStat(stat),
+        ...(entry.isFile() && { capability: capabilityForName(entry.name) }),
+      };
+    })
+    .toArray();
+}
+
+export interface WorkspaceTreeEntry {
+  readonly name: string;
+  readonly path: string;
+  readonly is_directory: boolean;
+  readonly size: number;
+  readonly mtime_ms: number;
+}
+
+export interface WorkspaceTreeLevel {
+  readonly success: true;
+  readonly code: 'OK';
+  readonly workspace_id: string;
+  readonly relative_path: string;
+  readonly entries: WorkspaceTreeEntry[];
+  /** True when the folder holds more than is listed. */
+  readonly truncated: boolean;
+}
+
+/** One level of the folder tree as users see it: folders first, each kind by name. */
+export function listWorkspaceTreeLevel(
+  context: StoreContext,
+  { relativePath = '', ...request }: WorkspaceRequest & { relativePath?: string },
+): WorkspaceTreeLevel {
+  return audited(
+    context,
+    'workspace_scan',
+    () => request,
+    () => {
+      const folder = locateFolder(context, request, relativePath);
+      const shown = entriesOf(folder.target)
+        .filter(isShownInTree)
+        .take(MAX_TREE_ENTRIES + 1)
+        .toArray();
+      const entries = shown.slice(0, MAX_TREE_ENTRIES).map((entry) => ({
+        name: entry.name,
+        path: path.posix.join(folder.relative, entry.name),
+        is_directory: entry.isDirectory(),
+        ...sizeAndTime(path.join(folder.target, entry.name)),
+      }));
+      return {
+        success: true,
+        code: 'OK',
+        workspace_id: folder.workspace.id,
+        relative_path: folder.relative,
+        entries: entries.sort(
+          (a, b) => Number(b.is_directory) - Number(a.is_directory) || BY_NAME.compare(a.name, b.name),
+        ),
+        truncated: shown.length > MAX_TREE_ENTRIES,
+      };
+    },
+  );
+}
+
+function isShownInTree(entry: Dirent): boolean {
+  if (entry.name.startsWith('.')) return false;
+  if (entry.isDirectory()) return !TREE_HIDDEN_DIRECTORIES.includes(entry.name);
+  return entry.isFile() && SUPPORTED_EXTENSIONS.has(extensionOf(entry.name));
+}
+
+function sizeAndTime(target: string): Pick<WorkspaceTreeEntry, 'size' | 'mtime_ms'> {
+  try {
+    const { size, mtimeMs } = lstatSync(target);
+    return { size, mtime_ms: Math.round(mtimeMs) };
+  } catch {
+    return { size: 0, mtime_ms: 0 };
+  }
+}
+
+function locateFolder(context: StoreContext, request: WorkspaceRequest, relativePath: string): FileLocation {
+  const folder = locatePath(context, { ...request, relativePath }, { allowRoot: true, mustExist: true });
+  if (!lstatSync(folder.target).isDirectory()) throw storeError('NOT_A_DIRECTORY');
+  return folder;
+}
+
+/** Reads no more of a large folder than is asked for. */
+function* entriesOf(folder: string): Generator<Dirent, void> {
+  const directory = opendirSync(folder);
+  try {
+    for (let entry = directory.readSync(); entry; entry = directory.readSync()) yield entry;
+  } finally {
+    directory.closeSync();
+  }
+}
+
+/** The indexed files of an area, the last changed first. The folder need not be there. */
+export function listFiles(
+  context: StoreContext,
+  {
+    area = 'my_file',
+    limit,
+    ...request
+  }: WorkspaceRequest & { readonly area?: UserFileArea; readonly limit?: number },
+): PublicFile[] {
+  return audited(
+    context,
+    'document_list',
+    () => request,
+    () => {
+      const { id } = requireWorkspaceRow(context, request);
+      const rows = context.database.all<FileRow>(
+        'SELECT * FROM linked_files WHERE workspace_id = ? AND area = ? ORDER BY updated_at DESC, rowid DESC LIMIT ?',
+        id,
+        assertUserFileArea(area),
+        clampLimit(limit, 100, MAX_LISTED),
+      );
+      return rows.map((row) => publicFile(context, row));
+    },
+  );
+}
+
+/** The indexed file of that id in any area, or null; the disk is not asked. */
+export function findFileRowById(context: StoreContext, request: FileRequest): PublicFile | null {
+  const workspace = findWorkspaceRow(context, request);
+  const row = findFileRow(context, workspace?.id ?? '', request.fileId);
+  return row ? publicFile(context, row) : null;
+}

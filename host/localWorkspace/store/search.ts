@@ -1,0 +1,75 @@
+// Finds indexed files by the words of their names, their extensions and the beginnings of texts. Only whole words
+// match: the index holds keyed forms of them, which don't tell how the words begin.
+import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
+import type { StoreContext } from './context.ts';
+import { storeError } from './errors.ts';
+import { findFileByPath } from './file-index.ts';
+import type { PathRequest } from './file-location.ts';
+import { clampLimit } from './input.ts';
+import { safeRelativePath, withSlashes } from './paths.ts';
+import {
+  type FileRow,
+  type PublicFile,
+  publicFile,
+  requireFile,
+  requireWorkspace,
+  type WorkspaceRequest,
+} from './records.ts';
+
+/**
+ * Among equal scores the file that holds an earlier word of the query comes first. CROSS JOIN makes the engine begin
+ * with the words; left to itself it goes through all files of the workspace.
+ */
+export const SEARCH_SQL = `
+SELECT file.*, SUM(hit.weight) AS score
+FROM json_each(?) AS word
+CROSS JOIN linked_index_tokens AS hit ON hit.token = word.value
+CROSS JOIN linked_files AS file ON file.id = hit.file_id
+WHERE file.workspace_id = ? AND file.area <> 'session_attachment'
+GROUP BY file.id ORDER BY score DESC, MIN(word.key), file.id LIMIT ?`;
+
+export interface FileSearchHit extends PublicFile {
+  readonly score: number;
+}
+
+export function findFiles(
+  context: StoreContext,
+  { query, limit, ...request }: WorkspaceRequest & { readonly query: string; readonly limit?: number },
+): FileSearchHit[] {
+  const { id } = requireWorkspace(context, request);
+  const tokens = normalizeSearchTokens(query).map((word) => hmacToken(context.keys.index, word));
+  return context.database
+    .all<FileRow & { score: number }>(SEARCH_SQL, JSON.stringify(tokens), id, clampLimit(limit, 20, 100))
+    .map((row) => ({ ...publicFile(context, row), score: row.score }));
+}
+
+export interface DocumentSummary {
+  readonly success: true;
+  readonly code: 'OK';
+  readonly workspace_id: string;
+  readonly relative_path: string;
+  readonly summary: string;
+  readonly version: string;
+  readonly summary_provider: FileRow['summary_provider'];
+}
+
+/** The summary that the index holds. */
+export function summarizeDocument(context: StoreContext, request: PathRequest): DocumentSummary {
+  const workspace = requireWorkspace(context, request);
+  const relativePath = withSlashes(safeRelativePath(request.relativePath));
+  const known = findFileByPath(context, workspace.id, relativePath);
+  if (!known) throw storeError('FILE_NOT_INDEXED');
+  const { summary, version, summary_provider } = publicFile(
+    context,
+    requireFile(context, workspace.id, known.id),
+  );
+  return {
+    success: true,
+    code: 'OK',
+    workspace_id: workspace.id,
+    relative_path: relativePath,
+    summary,
+    version,
+    summary_provider,
+  };
+}

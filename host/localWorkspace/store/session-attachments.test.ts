@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { openTestWorkspace } from '../testStore.ts';
+
+const ATTACHMENTS = 'hollarvine-session-attachments';
+
+function openWithSessions(...args: Parameters<typeof openTestWorkspace>) {
+  const opened = openTestWorkspace(...args);
+  const { store, scope, clock, root } = opened;
+  const sessionOf = (letter: string) => ({ ...scope, sessionId: `dshs_${letter.repeat(8)}` });
+  const attach = (letter: string, fileName: string, size = 1) => {
+    clock.now += 1;
+    return store.importSessionAttachment({
+      ...sessionOf(letter),
+      fileName,
+      bytes: Buffer.alloc(size, letter),
+    });
+  };
+  const names = (letter: string) => store.listSessionAttachments(sessionOf(letter)).map(({ name }) => name);
+  const left = () => readdirSync(root, { recursive: true }).sort();
+  return { ...opened, sessionOf, attach, names, left };
+}
+
+test('an attachment is seen by its session only, until it becomes a file of the user', async (t) => {
+  const { store, scope, attach, names, sessionOf, left } = openWithSessions(t);
+  const pasted = await Promise.all([attach('a', 'image.png'), attach('a', 'image.png')]);
+  assert.deepEqual(
+    pasted.map(({ name }) => name),
+    ['image.png', 'image (2).png'],
+  );
+  assert.deepEqual(names('a'), ['image (2).png', 'image.png']);
+  assert.deepEqual(names('b'), []);
+  const [{ id: fileId, session_id }, second] = pasted;
+  assert.equal(session_id, 'dshs_aaaaaaaa');
+  assert.equal(store.findFileRowById({ ...scope, fileId })?.area, 'session_attachment');
+  assert.equal(store.findFileRowById({ ...scope, ownerScope: 'vokt-customer:8', fileId }), null);
+  await assert.rejects(store.removeSessionAttachment({ ...sessionOf('b'), fileId }), {
+    message: 'FILE_NOT_FOUND',
+  });
+
+  await store.importFileFromBytes({ ...scope, fileName: 'image.png', bytes: Buffer.from('other') });
+  const moved = await store.moveSessionAttachmentToMyFile({ ...sessionOf('a'), fileId });
+  assert.deepEqual([moved.id, moved.name, moved.area], [fileId, 'image (2).png', 'my_file']);
+  assert.equal('session_id' in moved, false);
+  assert.equal(await store.removeSessionAttachment({ ...sessionOf('a'), fileId: second.id }), true);
+  assert.deepEqual(left(), ['image (2).png', 'image.png']);
+  assert.deepEqual(names('a'), []);
+});
+
+test('sessions that were longest without a new file make room, whole', async (t) => {
+  const warnings = t.mock.method(console, 'warn', () => {}).mock;
+  const { store, attach, names, left } = openWithSessions(t, { maxSessionAttachmentTotalBytes: 10 });
+  await attach('a', '1.txt', 2);
+  await attach('b', '1.txt', 3);
+  await attach('a', '2.txt', 2);
+  await attach('c', '1.txt', 3);
+  assert.equal(warnings.callCount(), 0);
+  await attach('d', '1.txt', 1);
+  assert.deepEqual(['a', 'b', 'c', 'd'].map(names), [['2.txt', '1.txt'], [], ['1.txt'], ['1.txt']]);
+  assert.deepEqual(warnings.calls[0].arguments, [
+    '[local-workspace] session attachment budget exceeded: evicted 1 file(s) from 1 session(s)',
+  ]);
+
+  for (const [letter, fileName, size] of [
+    ['a', 'x.txt', 7],
+    ['e', 'x.txt', 11],
+    ['e', 'x.exe', 9],
+  ] as const)
+    await assert.rejects(attach(letter, fileName, size), /FILE_TOO_LARGE|FORMAT_UNSUPPORTED/);
+  assert.deepEqual(['a', 'c', 'd'].map(names), [['2.txt', '1.txt'], ['1.txt'], ['1.txt']]);
+  await attach('a', '3.txt', 4);
+  assert.deepEqual(['a', 'c', 'd'].map(names), [['3.txt', '2.txt', '1.txt'], [], ['1.txt']]);
+  assert.equal(store.enforceSessionAttachmentBudget({ pendingBytes: 10 }), 4);
+  assert.deepEqual(left(), []);
+});
+
+test('opening the store brings the attachments down to a smaller budget', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const limits = { maxSessionAttachmentTotalBytes: 4 };
+  const { store, attach, names } = openWithSessions(t, limits);
+  await attach('a', '1.txt', 2);
+  const { id: fileId, workspace_id: workspaceId } = await attach('b', '1.txt', 2);
+  await store.overwriteDocumentBytesById({
+    ownerScope: 'vokt-customer:7',
+    workspaceId,
+    fileId,
+    bytes: Buffer.alloc(3),
+  });
+  store.initialize();
+  assert.deepEqual(['a', 'b'].map(names), [[], ['1.txt']]);
+});
+
+test('attachments go with their session, also where the disk has changed', async (t) => {
+  const { store, root, attach, sessionOf, names, left } = openWithSessions(t);
+  const { id: fileId } = await attach('a', '1.txt');
+  await attach('a', '2.txt');
+  rmSync(path.join(root, ATTACHMENTS), { recursive: true });
+  assert.equal(await store.removeSessionAttachment({ ...sessionOf('a'), fileId }), true);
+  const { ownerScope, sessionId } = sessionOf('a');
+  assert.deepEqual(store.cleanupSessionAttachments({ ownerScope: 'vokt-customer:8', sessionId }), {
+    removed: 0,
+  });
+  assert.deepEqual(store.cleanupSessionAttachments({ ownerScope, sessionId }), { removed: 1 });
+  assert.deepEqual(names('a'), []);
+
+  await attach('a', '1.txt');
+  renameSync(root, `${root}-away`);
+  assert.deepEqual(store.cleanupSessionAttachments({ ownerScope, sessionId }), { removed: 1 });
+  renameSync(`${root}-away`, root);
+  assert.equal(left().length, 3);
+  assert.throws(() => store.cleanupSessionAttachments({ ownerScope, sessionId: 'dshs_a-b-c-d-e' }), {
+    message: 'ATTACHMENT_SESSION_ID_INVALID',
+  });
+});
+
+test('nothing is written or removed through a link', async (t) => {
+  const { store, root, folder, attach, sessionOf } = openWithSessions(t);
+  const outside = path.join(folder, 'outside');
+  mkdirSync(path.join(outside, 'dshs_aaaaaaaa'), { recursive: true });
+  writeFileSync(path.join(outside, 'dshs_aaaaaaaa', '1.txt'), '');
+  const { id: fileId } = await attach('a', '1.txt');
+  renameSync(path.join(root, ATTACHMENTS), path.join(root, 'away'));
+  symlinkSync(outside, path.join(root, ATTACHMENTS));
+  await assert.rejects(attach('b', '1.txt'), { message: 'SYMLINK_BLOCKED' });
+  await assert.rejects(store.removeSessionAttachment({ ...sessionOf('a'), fileId }), {
+    message: 'SYMLINK_BLOCKED',
+  });
+  assert.deepEqual(store.cleanupSessionAttachments(sessionOf('a')), { removed: 1 });
+  assert.ok(existsSync(path.join(outside, 'dshs_aaaaaaaa', '1.txt')));
+  assert.deepEqual(readdirSync(outside), ['dshs_aaaaaaaa']);
+});
+
+test('an attached file on the disk keeps its own kind', async (t) => {
+  const { store, folder, sessionOf } = openWithSessions(t);
+  const sourcePath = path.join(folder, 'source.pdf');
+  writeFileSync(sourcePath, 'pdf');
+  const attach = (fileName: string) =>
+    store.importSessionAttachment({ ...sessionOf('a'), fileName, sourcePath });
+  assert.equal((await attach('证据.txt')).name, '证据.txt.pdf');
+  assert.equal((await attach('证据.PDF')).name, '证据.PDF');
+  await assert.rejects(attach('证据'), { message: 'FORMAT_UNSUPPORTED' });
+});

@@ -1,0 +1,182 @@
+// Files that the user gave to one chat session. They lie in a folder of their own inside the workspace, are seen by
+// their session only, and go with it, unless the user makes them files of the workspace.
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { fsyncDirectory } from '../atomic-write.ts';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import { makeRoomForAttachment, removeAttachmentsOf } from './attachment-budget.ts';
+import { pruneEmptyAttachmentDirs, SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
+import { audited } from './audit-log.ts';
+import type { StoreContext } from './context.ts';
+import { storeError } from './errors.ts';
+import { indexFile } from './file-index.ts';
+import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import { type FileRequest, locatePath } from './file-location.ts';
+import { writeNewFile } from './file-writes.ts';
+import {
+  type BytesSource,
+  freeName,
+  type Incoming,
+  importedName,
+  nameBytes,
+  readSourceFile,
+} from './imports.ts';
+import { ATTACHMENT_SESSION_ID_PATTERN, assertId, isMatch, WORKSPACE_ID_PATTERN } from './input.ts';
+import { resolve } from './paths.ts';
+import {
+  type FileRow,
+  type OwnerRequest,
+  type PublicFile,
+  publicFile,
+  publicFileFromIndexed,
+  removeIndexedFile,
+  requireFile,
+  requireWorkspace,
+  requireWorkspaceRow,
+  SESSION_ATTACHMENT_AREA,
+  type WorkspaceRequest,
+  type WrittenFile,
+} from './records.ts';
+import { writeInTurn } from './target-lock.ts';
+
+const MAX_LISTED = 500;
+
+interface SessionRequest extends WorkspaceRequest {
+  readonly sessionId: string;
+}
+
+type AttachmentRequest = SessionRequest & FileRequest;
+
+/** Pasted bytes, or else a file on the disk. */
+interface AttachmentSource extends Omit<BytesSource, 'bytes'> {
+  readonly bytes?: Uint8Array | null;
+  readonly sourcePath?: string;
+}
+
+/** A taken name gets a number without asking. */
+export function importSessionAttachment(
+  context: StoreContext,
+  { ownerScope, workspaceId, sessionId, ...source }: SessionRequest & AttachmentSource,
+): Promise<WrittenFile> {
+  const request = { ownerScope, workspaceId };
+  return audited(
+    context,
+    'document_import',
+    (file) => ({ ...request, fileId: file?.id }),
+    async () => {
+      requireWorkspace(context, request);
+      const session = assertAttachmentSessionId(sessionId);
+      const { name, bytes } = receiveAttachment(context, source);
+      const findFolder = () => locatePath(context, { ...request, relativePath: SESSION_ATTACHMENT_DIR_NAME });
+      const file = await writeInTurn(context, findFolder, ({ workspace, target, relative }) => {
+        makeRoomForAttachment(context, session, bytes.length);
+        mkdirSync(path.join(target, session), { recursive: true, mode: 0o700 });
+        const relativePath = freeName(workspace, path.posix.join(relative, session, name));
+        const location = { workspace, ...resolve(workspace, relativePath) };
+        return writeNewFile(context, location, bytes, { area: SESSION_ATTACHMENT_AREA, sessionId: session });
+      });
+      return publicFileFromIndexed(file);
+    },
+  );
+}
+
+function receiveAttachment(context: StoreContext, { bytes, ...source }: AttachmentSource): Incoming {
+  if (bytes !== undefined && bytes !== null) return nameBytes(context, { ...source, bytes });
+  const name = importedName(source.fileName);
+  if (!SUPPORTED_EXTENSIONS.has(extensionOf(name))) throw storeError('FORMAT_UNSUPPORTED');
+  const file = readSourceFile(context, source.sourcePath);
+  const extension = extensionOf(file.name);
+  return { name: extension === extensionOf(name) ? name : name + extension, bytes: file.bytes };
+}
+
+function assertAttachmentSessionId(value: unknown): string {
+  const sessionId = textForm(value).trim();
+  if (!isMatch(sessionId, ATTACHMENT_SESSION_ID_PATTERN)) throw storeError('ATTACHMENT_SESSION_ID_INVALID');
+  return sessionId;
+}
+
+/** The last added first; the folder need not be there. */
+export function listSessionAttachments(context: StoreContext, request: SessionRequest): PublicFile[] {
+  assertId(request.workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
+  const sessionId = assertAttachmentSessionId(request.sessionId);
+  return context.database
+    .all<FileRow>(
+      `SELECT * FROM linked_files WHERE workspace_id = ? AND session_id = ? AND area = 'session_attachment'
+       ORDER BY updated_at DESC, rowid DESC LIMIT ?`,
+      requireWorkspaceRow(context, request).id,
+      sessionId,
+      MAX_LISTED,
+    )
+    .map((row) => publicFile(context, row));
+}
+
+/** For good: no backup stays. */
+export function removeSessionAttachment(context: StoreContext, request: AttachmentRequest): Promise<true> {
+  return audited(
+    context,
+    'document_delete',
+    () => request,
+    () =>
+      writeInTurn(
+        context,
+        () => findAttachment(context, request),
+        ({ workspace, row, relativePath, target }) => {
+          if (existsSync(target)) {
+            rmSync(resolve(workspace, relativePath).target);
+            fsyncDirectory(path.dirname(target));
+          }
+          removeIndexedFile(context, row.id);
+          pruneEmptyAttachmentDirs(path.dirname(target));
+          return true;
+        },
+      ),
+  );
+}
+
+/** The attachment becomes a file of the user in the workspace's folder, under the same id. */
+export function moveSessionAttachmentToMyFile(
+  context: StoreContext,
+  request: AttachmentRequest,
+): Promise<WrittenFile> {
+  return audited(
+    context,
+    'document_import',
+    (file) => ({ ...request, fileId: file?.id }),
+    () =>
+      writeInTurn(
+        context,
+        () => findAttachment(context, request),
+        ({ workspace, row, relativePath }) => {
+          const { target } = resolve(workspace, relativePath, { mustExist: true });
+          const newTarget = resolve(workspace, freeName(workspace, path.basename(target))).target;
+          renameSync(target, newTarget);
+          fsyncDirectory(workspace.root);
+          const options = { area: 'my_file', preferredFileId: row.id, sessionId: null } as const;
+          const file = indexFile(context, workspace, newTarget, options);
+          pruneEmptyAttachmentDirs(path.dirname(target));
+          return publicFileFromIndexed(file);
+        },
+      ),
+  );
+}
+
+/** An attachment is found only through its own session. */
+function findAttachment(context: StoreContext, request: AttachmentRequest) {
+  const workspace = requireWorkspace(context, request);
+  const sessionId = assertAttachmentSessionId(request.sessionId);
+  const row = requireFile(context, workspace.id, request.fileId);
+  if (row.area !== SESSION_ATTACHMENT_AREA || row.session_id !== sessionId)
+    throw storeError('FILE_NOT_FOUND');
+  const relativePath = context.database.unseal(row.relative_path_enc);
+  return { workspace, row, relativePath, target: path.join(workspace.root, relativePath) };
+}
+
+/** Removes the attachments of a deleted session from all workspaces of the owner. */
+export function cleanupSessionAttachments(
+  context: StoreContext,
+  { ownerScope, sessionId }: OwnerRequest & { readonly sessionId: string },
+): { readonly removed: number } {
+  const session = assertAttachmentSessionId(sessionId);
+  return { removed: removeAttachmentsOf(context, session, hashIdentity(ownerScope)) };
+}

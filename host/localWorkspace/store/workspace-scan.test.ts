@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { rmSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { openTestWorkspace } from '../testStore.ts';
+
+test('a scan follows what other programs did, and keeps the ids of what stayed', (t) => {
+  const { store, scope, root, folder, addFile } = openTestWorkspace(t);
+  for (const name of ['a.txt', '案卷/b.docx', '.hidden/c.md', 'd.exe']) addFile(name);
+  symlinkSync(folder, path.join(root, 'link'));
+  const paths = () => new Map(store.listFiles(scope).map((file) => [file.relative_path, file.id]));
+
+  assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 3, parsed: 3, unchanged: 0 });
+  const before = paths();
+  assert.deepEqual([...before.keys()].sort(), ['.hidden/c.md', 'a.txt', '案卷/b.docx']);
+
+  addFile('a.txt', 'changed');
+  rmSync(path.join(root, '.hidden'), { recursive: true });
+  assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 2, parsed: 1, unchanged: 1 });
+  const { '.hidden/c.md': _, ...stayed } = Object.fromEntries(before);
+  assert.deepEqual(Object.fromEntries(paths()), stayed);
+});
+
+test('only a file that may have changed is read again', (t) => {
+  const { store, scope, clock, addFile } = openTestWorkspace(t);
+  addFile('old.txt', 'aaaa', 60);
+  addFile('fresh.txt', 'aaaa', 40);
+  store.scanWorkspace(scope);
+  // New contents under the same versions: no scan could tell without reading.
+  for (const [name, ageMs] of [
+    ['old.txt', 60],
+    ['fresh.txt', 40],
+  ] as const)
+    addFile(name, 'bbbb', ageMs);
+  assert.equal(store.scanWorkspace(scope).parsed, 1);
+  clock.now += 1000;
+  store.scanWorkspace(scope);
+  addFile('fresh.txt', 'cccc', 1040);
+  assert.equal(store.scanWorkspace(scope).parsed, 0);
+
+  const old = () => store.listFiles(scope).find(({ name }) => name === 'old.txt');
+  const before = old();
+  clock.now += 1000;
+  addFile('old.txt', 'aaaa', 500);
+  assert.equal(store.scanWorkspace(scope).unchanged, 2);
+  const { version } = store.readDocument({ ...scope, relativePath: 'old.txt' });
+  assert.notEqual(version, before?.version);
+  assert.deepEqual(old(), { ...before, version });
+});
+
+test('one bad file costs only itself', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t, { maxTextBytes: 10 });
+  for (const name of ['a.txt', 'b.txt', 'z.txt']) addFile(name);
+  store.scanWorkspace(scope);
+  addFile('b.txt', 'much too long');
+  addFile('c.txt');
+  rmSync(path.join(root, 'z.txt'));
+  assert.throws(() => store.scanWorkspace(scope), { message: 'FILE_TOO_LARGE' });
+  const names = store.listFiles(scope).map(({ name }) => name);
+  assert.deepEqual(names.sort(), ['a.txt', 'b.txt', 'c.txt']);
+});
+
+test('a scan that stops at its limit forgets only files that are gone', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  for (const name of ['a.txt', 'b.txt', 'c.txt', 'd.txt']) addFile(name);
+  store.scanWorkspace(scope);
+  rmSync(path.join(root, 'c.txt'));
+  assert.equal(store.scanWorkspace({ ...scope, limit: 1 }).scanned, 1);
+  assert.deepEqual(
+    store
+      .listFiles(scope)
+      .map(({ name }) => name)
+      .sort(),
+    ['a.txt', 'b.txt', 'd.txt'],
+  );
+});
+
+test('attachments keep their session, and what an import left behind stays out', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  const session = { ...scope, sessionId: 'dshs_12345678' };
+  const { id } = await store.importSessionAttachment({
+    ...session,
+    fileName: 'a.txt',
+    bytes: Buffer.from('a'),
+  });
+  addFile('hollarvine-session-attachments/dshs_12345678/a.txt', 'changed');
+  addFile('hollarvine-session-attachments/dshs_12345678/left.txt');
+  assert.equal(store.scanWorkspace(scope).parsed, 1);
+  rmSync(path.join(root, 'hollarvine-session-attachments'), { recursive: true });
+  store.scanWorkspace(scope);
+  assert.deepEqual(
+    store.listSessionAttachments(session).map((file) => file.id),
+    [id],
+  );
+  assert.deepEqual(store.listFiles(scope), []);
+});
+
+test('a renamed file takes the place of a forgotten one', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  for (const name of ['a.txt', 'b.txt']) addFile(name);
+  store.scanWorkspace(scope);
+  const b = store.listFiles(scope).find(({ name }) => name === 'b.txt');
+  assert.ok(b);
+  rmSync(path.join(root, 'a.txt'));
+  await store.renameDocument({ ...scope, fileId: b.id, name: 'a.txt' });
+  assert.deepEqual(
+    store.listFiles(scope).map(({ id, name }) => [id, name]),
+    [[b.id, 'a.txt']],
+  );
+});

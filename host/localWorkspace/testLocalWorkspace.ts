@@ -1,0 +1,116 @@
+// The whole local workspace on real stores in a temporary folder, asked through the page's own methods. For tests.
+import { EventEmitter } from 'node:events';
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import type { TestContext } from 'node:test';
+import type { WebContents } from 'electron';
+import type { Clock } from '../dsh/clock.ts';
+import { createTestClock } from '../dsh/testClock.ts';
+import {
+  createHollarvineDesktopObject,
+  type LOCAL_WORKSPACE_METHODS,
+} from '../pageBridge/hollarvineDesktop.ts';
+import { createLocalWorkspace } from './ipc.ts';
+import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
+import type { SyncParts } from './service/syncParts.ts';
+import { temporaryFolder, testKeyProtector } from './testStore.ts';
+
+const ORIGIN = 'tqxapp://bundle';
+
+export interface TestRun {
+  readonly syncParts?: Partial<SyncParts>;
+  readonly clock?: Clock;
+  /** Runs before the start, for example to spoil a store's folder. */
+  readonly prepare?: (userData: string) => void;
+}
+
+/** A backend token that names this user. */
+export function tokenOf(claims: object): string {
+  return `head.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.signature`;
+}
+
+export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
+  const folder = temporaryFolder(t);
+  const folders = { userData: path.join(folder, 'data'), temp: path.join(folder, 'temp') };
+  for (const name of Object.values(folders)) mkdirSync(name);
+  run.prepare?.(folders.userData);
+
+  /** What the host asked of the desktop, and of the agent's runtime. */
+  const asked: unknown[][] = [];
+  const noting = (name: string) => async (value?: unknown) => void asked.push([name, value]);
+  /** What the user will choose in the next dialogs; without an answer a dialog is cancelled. */
+  const choices: object[] = [];
+  const dialog =
+    (name: string, cancelled: object) =>
+    async (_window: unknown, { title }: { title: string }) => {
+      asked.push([name, title]);
+      return choices.shift() ?? cancelled;
+    };
+  const handlers = new Map<string, (event: object, payload?: unknown) => Promise<unknown>>();
+  const pushes: unknown[][] = [];
+
+  const mainFrame = { url: `${ORIGIN}/index.html` };
+  const page = Object.assign(new EventEmitter(), {
+    id: 1,
+    mainFrame,
+    isDestroyed: () => false,
+    send: (...push: unknown[]) => void pushes.push(push),
+  });
+  const mainWindow = { isDestroyed: () => false, webContents: page as unknown as WebContents };
+  const caller = { sender: page, senderFrame: mainFrame };
+
+  const workspace = createLocalWorkspace({
+    shell: {
+      app: { isPackaged: false, getPath: (name: keyof typeof folders) => folders[name] },
+      safeStorage: testKeyProtector,
+      dialog: {
+        showOpenDialog: dialog('open', { canceled: true, filePaths: [] }),
+        showSaveDialog: dialog('save', { canceled: true, filePath: '' }),
+        showMessageBox: dialog('message', { response: 0 }),
+      },
+      shell: {
+        openPath: async (target: string) => void asked.push(['openPath', target]),
+        showItemInFolder: (target: string) => asked.push(['reveal', target]),
+      },
+      ipcMain: { handle: (channel: string, handler: never) => handlers.set(channel, handler) },
+    } as unknown as LocalWorkspaceDeps['shell'],
+    clock: run.clock ?? createTestClock(),
+    runtimeHost: {
+      endDshSession: noting('endDshSession'),
+      invalidateDshPcEffectiveConfigForIdentityChange: (userId) => void asked.push(['invalidate', userId]),
+    },
+    syncParts: run.syncParts,
+  });
+  workspace.initLocalWorkspace({
+    getMainWindow: () => mainWindow as Electron.BrowserWindow,
+    getTrustedRendererOrigin: () => ORIGIN,
+  });
+
+  /** Sends a request as the page does, or as somebody else. */
+  const invoke = async (channel: string, payload?: unknown, from: object = caller) => {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    return handler(from, payload);
+  };
+  const desktop = createHollarvineDesktopObject(
+    { invoke, addListener: () => {}, removeListener: () => {} },
+    { name: 'linux', getPathForFile: () => '' },
+  );
+  return {
+    ...folders,
+    folder,
+    workspace,
+    channels: () => [...handlers.keys()],
+    invoke,
+    desktop,
+    /** Calls one of the page's methods for workspaces. */
+    ask: async <Answer = unknown>(method: (typeof LOCAL_WORKSPACE_METHODS)[number], request?: object) =>
+      (await desktop.localWorkspace[method](request)) as Answer,
+    signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(tokenOf({ userId })),
+    page,
+    caller,
+    asked,
+    choices,
+    pushes,
+  };
+}

@@ -1,0 +1,138 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
+import { openTestStore } from './testStore.ts';
+import { createWorkspaceBootstrapService } from './workspaceBootstrap.ts';
+
+const ownerScope = 'vokt-customer:7';
+
+function createBootstrap(t: TestContext) {
+  const { store, folder } = openTestStore(t);
+  const deps = { store: store as LinkedWorkspaceStore | null, deviceId: 'desktop_1' };
+  const service = createWorkspaceBootstrapService({
+    getStore: () => deps.store,
+    getUserDataPath: () => folder,
+    getDeviceId: () => deps.deviceId,
+    getEnvironment: () => 'development',
+  });
+  const link = (name: string, owner = ownerScope) => {
+    const rootPath = path.join(folder, name);
+    mkdirSync(rootPath);
+    return { rootPath, id: store.createWorkspace({ ownerScope: owner, name, rootPath }).id };
+  };
+  return {
+    store,
+    deps,
+    service,
+    link,
+    run: () => service.ensureBootstrapped({ ownerScope }),
+    rootOf: (workspaceId: string) => path.join(folder, 'workspaces', workspaceId),
+  };
+}
+
+test('a new owner gets the default workspace, and only one, however often the run is asked for', async (t) => {
+  const { store, service, run, rootOf } = createBootstrap(t);
+  assert.equal(service.getBootstrapState({ ownerScope }).state, 'pending');
+  const [state, same] = await Promise.all([run(), run()]);
+  assert.equal(state, same);
+  assert.deepEqual(await run(), state);
+
+  const [workspace, ...others] = store.listWorkspaces({ ownerScope });
+  assert.deepEqual(others, []);
+  const { id, name, type, source, is_default } = workspace!;
+  assert.deepEqual(
+    { name, type, source, is_default },
+    {
+      name: '默认工作空间',
+      type: 'managed-local',
+      source: 'system',
+      is_default: true,
+    },
+  );
+  assert.ok(existsSync(rootOf(id)));
+  assert.deepEqual(service.getBootstrapState({ ownerScope }), {
+    state: 'ready',
+    ownerScope,
+    activeWorkspaceId: id,
+    activeWorkspaceIsDefault: true,
+    degradedWorkspaceIds: [],
+  });
+});
+
+test('the last active workspace stays active on its device while its folder is there', async (t) => {
+  const { store, deps, service, link, run } = createBootstrap(t);
+  const { id, rootPath } = link('案件');
+  await service.setActiveWorkspace({ ownerScope, workspaceId: id });
+  assert.equal((await run()).activeWorkspaceId, id);
+  assert.equal(store.findDefaultWorkspace({ ownerScope }), null);
+
+  deps.deviceId = 'desktop_2';
+  assert.equal((await run()).activeWorkspaceIsDefault, true);
+  deps.deviceId = 'desktop_1';
+  assert.equal((await run()).activeWorkspaceId, id);
+  rmSync(rootPath, { recursive: true });
+  const { activeWorkspaceId } = await run();
+  assert.equal(activeWorkspaceId, store.findDefaultWorkspace({ ownerScope })?.id);
+  mkdirSync(rootPath);
+  assert.equal((await run()).activeWorkspaceId, activeWorkspaceId, 'the default has taken its place');
+});
+
+test('a missing default folder is made again while it is empty, else it waits for the user', async (t) => {
+  const { store, run, rootOf } = createBootstrap(t);
+  const { activeWorkspaceId } = await run();
+  const workspaceId = activeWorkspaceId!;
+  const root = rootOf(workspaceId);
+  rmSync(root, { recursive: true });
+  assert.equal((await run()).activeWorkspaceId, workspaceId);
+
+  writeFileSync(path.join(root, '合同.txt'), '甲方');
+  store.scanWorkspace({ ownerScope, workspaceId });
+  renameSync(root, `${root}.away`);
+  const degraded = {
+    state: 'ready',
+    ownerScope,
+    activeWorkspaceId: null,
+    activeWorkspaceIsDefault: false,
+    degradedWorkspaceIds: [workspaceId],
+  };
+  assert.deepEqual(await run(), degraded);
+  assert.deepEqual(await run(), degraded);
+  assert.equal(store.countWorkspaceFiles({ ownerScope, workspaceId }), 1);
+  renameSync(`${root}.away`, root);
+  assert.equal((await run()).activeWorkspaceId, workspaceId);
+  assert.equal(store.findWorkspaceById({ ownerScope, workspaceId })?.status, 'available');
+});
+
+test('only a usable workspace of the owner becomes active', async (t) => {
+  const { store, service, link, run } = createBootstrap(t);
+  const ready = await run();
+  const missing = link('missing');
+  rmSync(missing.rootPath, { recursive: true });
+  const degraded = link('degraded').id;
+  store.markWorkspaceDegraded({ ownerScope, workspaceId: degraded });
+  const foreign = link('foreign', 'vokt-customer:8').id;
+  for (const workspaceId of [missing.id, degraded, foreign, 'lws_1', `lws_${'0'.repeat(32)}`]) {
+    await assert.rejects(service.setActiveWorkspace({ ownerScope, workspaceId }), {
+      message: 'WORKSPACE_NOT_ACTIVE_CANDIDATE',
+    });
+  }
+  assert.deepEqual(service.getBootstrapState({ ownerScope }), ready);
+});
+
+test('a run that fails is reported by its code and leaves the record of the run before', async (t) => {
+  const lines = t.mock.method(console, 'error', () => {});
+  const { store, deps, service, run } = createBootstrap(t);
+  const ready = await run();
+  store.close();
+  assert.equal((await run()).state, 'unavailable');
+  assert.deepEqual(lines.mock.calls[0]?.arguments, ['[workspace-bootstrap] failed: BOOTSTRAP_FAILED']);
+  assert.deepEqual(service.getBootstrapState({ ownerScope }), ready);
+
+  deps.store = null;
+  await run();
+  assert.equal(service.getBootstrapState({ ownerScope }).state, 'unavailable');
+  assert.equal((await service.ensureBootstrapped({ ownerScope: '' })).state, 'unavailable');
+  assert.equal(service.getBootstrapState({ ownerScope: '' }).state, 'pending');
+});

@@ -1,0 +1,180 @@
+// Decides which workspace is active for whoever signed in: the last active one while it can be used, else the owner's
+// default workspace, which is created on first need and repaired where nothing can be lost.
+import path from 'node:path';
+import { isBlank } from '../../src/services/dsh/text.ts';
+import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
+import { createLocalId } from './local-agent-crypto.ts';
+import { sanitizeErrorCode } from './store/errors.ts';
+import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
+import type { OwnerRequest, PublicWorkspace } from './store/records.ts';
+import type { RuntimeScope } from './store/workspace-registry.ts';
+
+export const DEFAULT_WORKSPACE_NAME = '默认工作空间';
+
+export interface BootstrapState {
+  /** "pending" until a first run has ended. */
+  readonly state: 'pending' | 'unavailable' | 'ready';
+  readonly ownerScope: string;
+  readonly activeWorkspaceId: string | null;
+  readonly activeWorkspaceIsDefault: boolean;
+  /** The default workspace, where its folder is missing although it held files. */
+  readonly degradedWorkspaceIds: readonly string[];
+}
+
+export interface WorkspaceBootstrapDeps {
+  /** Null while the store is not ready. */
+  getStore(): LinkedWorkspaceStore | null;
+  getUserDataPath(): string;
+  getDeviceId(): string;
+  getEnvironment(): 'production' | 'development';
+}
+
+export type WorkspaceBootstrapService = ReturnType<typeof createWorkspaceBootstrapService>;
+
+export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope: string): BootstrapState {
+  return {
+    state,
+    ownerScope,
+    activeWorkspaceId: null,
+    activeWorkspaceIsDefault: false,
+    degradedWorkspaceIds: [],
+  };
+}
+
+export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
+  const runs = new Map<string, Promise<BootstrapState>>();
+  const recorded = new Map<string, BootstrapState>();
+
+  const getBootstrapState = ({ ownerScope }: OwnerRequest): BootstrapState =>
+    recorded.get(ownerScope) ?? emptyBootstrapState('pending', ownerScope);
+
+  const runtimeScope = (ownerScope: string): RuntimeScope => ({
+    ownerScope,
+    deviceId: deps.getDeviceId(),
+    environment: deps.getEnvironment(),
+  });
+
+  function decide(ownerScope: string): BootstrapState {
+    const store = deps.getStore();
+    if (store === null) return emptyBootstrapState('unavailable', ownerScope);
+    const scope = runtimeScope(ownerScope);
+    const { workspace, degradedIds } = chooseWorkspace(store, scope);
+    const isAvailable = workspace?.status === 'available';
+    if (isAvailable && store.isWorkspaceRootAvailable({ ownerScope, workspaceId: workspace.id })) {
+      store.setLastActiveWorkspaceId({ ...scope, workspaceId: workspace.id });
+    }
+    return {
+      state: 'ready',
+      ownerScope,
+      activeWorkspaceId: isAvailable ? workspace.id : null,
+      activeWorkspaceIsDefault: workspace?.is_default ?? false,
+      degradedWorkspaceIds: degradedIds,
+    };
+  }
+
+  function chooseWorkspace(
+    store: LinkedWorkspaceStore,
+    scope: RuntimeScope,
+  ): { readonly workspace: PublicWorkspace | null; readonly degradedIds: string[] } {
+    const { ownerScope } = scope;
+    const lastActiveWorkspaceId = store.getLastActiveWorkspaceId(scope);
+    const lastActive = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId });
+    if (lastActive) return { workspace: lastActive, degradedIds: [] };
+    const defaultWorkspace = store.findDefaultWorkspace({ ownerScope }) ?? createDefault(store, ownerScope);
+    const { workspace, degraded } = resolveDefaultWorkspaceHealth(store, { ownerScope, defaultWorkspace });
+    return { workspace, degradedIds: degraded ? [defaultWorkspace.id] : [] };
+  }
+
+  function createDefault(store: LinkedWorkspaceStore, ownerScope: string): PublicWorkspace {
+    const workspaceId = createLocalId('lws');
+    return store.createLocalWorkspace({
+      ownerScope,
+      workspaceId,
+      name: DEFAULT_WORKSPACE_NAME,
+      rootPath: path.join(deps.getUserDataPath(), 'workspaces', workspaceId),
+      type: 'managed-local',
+      source: 'system',
+      isDefault: true,
+    }).workspace;
+  }
+
+  /** A failed run leaves the record of the run before. */
+  async function run(ownerScope: string): Promise<BootstrapState> {
+    try {
+      const state = decide(ownerScope);
+      recorded.set(ownerScope, state);
+      return state;
+    } catch (error) {
+      console.error(`[workspace-bootstrap] failed: ${sanitizeErrorCode(error, 'BOOTSTRAP_FAILED')}`);
+      return emptyBootstrapState('unavailable', ownerScope);
+    }
+  }
+
+  return {
+    /** Never fails. Calls that overlap share one run. */
+    async ensureBootstrapped({ ownerScope }: OwnerRequest): Promise<BootstrapState> {
+      if (ownerScope === '') return emptyBootstrapState('unavailable', '');
+      const pending = runs.get(ownerScope);
+      if (pending) return pending;
+      const started = run(ownerScope);
+      runs.set(ownerScope, started);
+      const state = await started;
+      runs.delete(ownerScope);
+      return state;
+    },
+
+    /** What the last run found, or the last switch made of it; starts no run. */
+    getBootstrapState,
+
+    async setActiveWorkspace({
+      ownerScope,
+      workspaceId,
+    }: OwnerRequest & { readonly workspaceId: string }): Promise<true> {
+      if (isBlank(ownerScope)) throw new Error('desktop customer identity unavailable');
+      const store = deps.getStore();
+      if (store === null) throw new Error('local workspace store unavailable');
+      const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });
+      if (workspace === null) throw new Error('WORKSPACE_NOT_ACTIVE_CANDIDATE');
+      store.setLastActiveWorkspaceId({ ...runtimeScope(ownerScope), workspaceId });
+      recorded.set(ownerScope, {
+        ...getBootstrapState({ ownerScope }),
+        state: 'ready',
+        activeWorkspaceId: workspace.id,
+        activeWorkspaceIsDefault: workspace.is_default,
+      });
+      return true;
+    },
+  };
+}
+
+/** The workspace of that id where it may be the active one, else null. */
+export function resolveLastActiveCandidate(
+  store: LinkedWorkspaceStore,
+  { ownerScope, lastActiveWorkspaceId }: OwnerRequest & { readonly lastActiveWorkspaceId: string },
+): PublicWorkspace | null {
+  if (!isMatch(lastActiveWorkspaceId, WORKSPACE_ID_PATTERN)) return null;
+  const request = { ownerScope, workspaceId: lastActiveWorkspaceId };
+  const workspace = store.findWorkspaceById(request);
+  return workspace?.status === 'available' && store.isWorkspaceRootAvailable(request) ? workspace : null;
+}
+
+/**
+ * The default workspace ready for use. A missing folder is made again only where no file was indexed in it: else the
+ * user may bring it back, and decides.
+ */
+export function resolveDefaultWorkspaceHealth(
+  store: LinkedWorkspaceStore,
+  { ownerScope, defaultWorkspace }: OwnerRequest & { readonly defaultWorkspace: PublicWorkspace },
+): { readonly workspace: PublicWorkspace | null; readonly degraded: boolean } {
+  const healthy = (workspace: PublicWorkspace) => ({ workspace, degraded: false });
+  if (defaultWorkspace.type !== 'managed-local' || !defaultWorkspace.is_default)
+    return healthy(defaultWorkspace);
+  const request = { ownerScope, workspaceId: defaultWorkspace.id };
+  if (store.isWorkspaceRootAvailable(request)) {
+    if (defaultWorkspace.status === 'degraded') store.markWorkspaceAvailable(request);
+    return healthy({ ...defaultWorkspace, status: 'available' });
+  }
+  if (store.countWorkspaceFiles(request) === 0) return healthy(store.restoreManagedWorkspaceRoot(request));
+  store.markWorkspaceDegraded(request);
+  return { workspace: null, degraded: true };
+}

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { hashIdentity } from './localWorkspace/local-agent-crypto.ts';
+import { temporaryFolder, testKeyProtector } from './localWorkspace/testStore.ts';
+import { type ResourceCacheOptions, ResourceCacheStore } from './resourceCacheStore.ts';
+
+const HOUR_MS = 3_600_000;
+const ownerScope = 'vokt-customer:7';
+
+function openCache(t: TestContext, options: Partial<ResourceCacheOptions> = {}) {
+  const baseDir = path.join(temporaryFolder(t), 'resource-cache');
+  const clock = { now: Date.parse('2026-03-01T08:00:00.000Z') };
+  const open = () => {
+    const cache = new ResourceCacheStore({
+      baseDir,
+      keyProtector: testKeyProtector,
+      now: () => clock.now,
+      ...options,
+    });
+    cache.initialize();
+    return cache;
+  };
+  const cache = open();
+  const ownerDir = path.join(baseDir, hashIdentity(ownerScope));
+  return {
+    cache,
+    clock,
+    ownerDir,
+    reopen: open,
+    write: (key: string, text: string) => cache.write({ ownerScope, key, bytes: Buffer.from(text) }),
+    read: (key: string, ttlMs?: number) => cache.read({ ownerScope, key, ttlMs })?.bytes.toString(),
+  };
+}
+
+test('an entry comes back after a restart, and the disk holds neither its bytes nor its key as a name', (t) => {
+  const { cache, reopen, ownerDir } = openCache(t);
+  const bytes = Buffer.from('起诉状');
+  const entry = { ownerScope, key: '__proto__', bytes, mime: 'm'.repeat(200), version: ' ' };
+  assert.deepEqual(cache.write(entry), { size: 9 });
+
+  const hit = reopen().read({ ownerScope, key: '__proto__' });
+  assert.deepEqual(hit, {
+    bytes,
+    size: 9,
+    savedAt: '2026-03-01T08:00:00.000Z',
+    mime: 'm'.repeat(120),
+    version: undefined,
+  });
+  assert.equal(reopen().read({ ownerScope: 'vokt-customer:8', key: '__proto__' }), null);
+
+  const entryFile = `${hashIdentity('__proto__')}.enc`;
+  assert.deepEqual(readdirSync(ownerDir).sort(), [entryFile, 'index.json'].sort());
+  assert.equal(readFileSync(path.join(ownerDir, entryFile)).includes(bytes), false);
+  const modes = ['', entryFile, 'index.json'].map((name) => statSync(path.join(ownerDir, name)).mode & 0o777);
+  assert.deepEqual(modes, [0o700, 0o600, 0o600]);
+});
+
+test('what is too old, damaged or gone reads as missing and is forgotten', (t) => {
+  const { cache, clock, ownerDir, read, write } = openCache(t);
+  const entryFile = (key: string) => path.join(ownerDir, `${hashIdentity(key)}.enc`);
+  for (const key of ['old', 'damaged', 'gone']) write(key, key);
+
+  clock.now += 24 * HOUR_MS;
+  assert.equal(read('old', 0), 'old', 'exactly as old as it may be');
+  writeFileSync(entryFile('damaged'), 'QKR1');
+  rmSync(entryFile('gone'));
+  assert.deepEqual([read('damaged'), read('gone')], [undefined, undefined]);
+  clock.now += 1;
+  assert.equal(read('old', 25 * HOUR_MS), 'old');
+  assert.equal(read('old', -1), undefined);
+  assert.deepEqual(cache.stats({ ownerScope }), { entryCount: 0, totalBytes: 0 });
+});
+
+test('a full cache gives up what was not read for longest, and never what is being written', (t) => {
+  const { cache, clock, read, write } = openCache(t, { maxTotalBytes: 30, maxEntryBytes: 20 });
+  for (const key of ['a', 'b', 'c']) {
+    write(key, key.repeat(10));
+    clock.now += 1;
+  }
+  read('a');
+  assert.deepEqual(write('d', 'd'), { size: 1 });
+  assert.deepEqual([read('a'), read('b')], ['a'.repeat(10), undefined]);
+  assert.deepEqual(write('a', 'a'.repeat(21)), { size: 0 });
+  assert.equal(read('a'), 'a'.repeat(10), 'what is too large replaces nothing');
+  write('a', 'x'.repeat(15));
+  assert.deepEqual([read('c'), read('d')], [undefined, 'd']);
+  assert.deepEqual(cache.stats({ ownerScope }), { entryCount: 2, totalBytes: 16 });
+});
+
+test('a damaged index loses the entries, and an index never names the file that is read', (t) => {
+  const { cache, ownerDir, reopen, write } = openCache(t);
+  write('a', 'one');
+  const indexFile = path.join(ownerDir, 'index.json');
+  const index = JSON.parse(readFileSync(indexFile, 'utf8'));
+  index.entries.a.file = '../../key.enc';
+  index.entries.b = null;
+  writeFileSync(indexFile, JSON.stringify(index));
+  const reopened = reopen();
+  assert.equal(reopened.read({ ownerScope, key: 'a' })?.bytes.toString(), 'one');
+  assert.deepEqual(reopened.stats({ ownerScope }), { entryCount: 1, totalBytes: 3 });
+
+  writeFileSync(indexFile, '{"version":2,"entries":{}}');
+  assert.deepEqual(reopen().stats({ ownerScope }), { entryCount: 0, totalBytes: 0 });
+  cache.clearScope({ ownerScope });
+  assert.equal(statSync(ownerDir, { throwIfNoEntry: false }), undefined);
+  assert.equal(cache.stats({ ownerScope }).entryCount, 0);
+});
+
+test('all entries of one resource go together', (t) => {
+  const { cache, write, read } = openCache(t);
+  for (const key of ['file:1:raw', 'file:1:text', 'file:2:raw']) write(key, key);
+  const removePrefix = (prefix: string) => cache.removePrefix({ ownerScope, prefix });
+  assert.deepEqual([removePrefix('file:1:'), removePrefix('file:1:')], [2, 0]);
+  assert.equal(read('file:2:raw'), 'file:2:raw');
+});
+
+test('malformed requests fail, and so does a cache without its key', (t) => {
+  const { cache, read, write } = openCache(t);
+  write('k'.repeat(200), 'longest');
+  for (const key of ['', 'k'.repeat(201), 'a/b', 'a.b', 'a b', 'a\n']) {
+    assert.throws(() => read(key), { message: 'resource cache key invalid' });
+  }
+  for (const prefix of ['', 'p'.repeat(181)]) {
+    assert.throws(() => cache.removePrefix({ ownerScope, prefix }), {
+      message: 'resource cache prefix invalid',
+    });
+  }
+  assert.throws(() => cache.stats({ ownerScope: ' ' }), { message: 'resource cache owner scope required' });
+
+  const unavailable = { ...testKeyProtector, isEncryptionAvailable: () => false };
+  const closed = new ResourceCacheStore({ baseDir: '/nowhere', keyProtector: unavailable });
+  assert.throws(() => closed.initialize(), { message: 'secure storage unavailable' });
+  assert.throws(() => closed.read({ ownerScope, key: 'a' }), { message: 'resource cache not initialized' });
+});

@@ -1,0 +1,244 @@
+// The encrypted disk cache of what the page has fetched from the cloud. Each owner has a folder with an index and a
+// budget of its own. A lost entry is fetched again, so nothing here is flushed to the disk or repaired.
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
+import {
+  decryptBuffer,
+  encryptBuffer,
+  hashIdentity,
+  type KeyProtector,
+  openDataKey,
+} from './localWorkspace/local-agent-crypto.ts';
+import { readJsonDocument } from './smallDocument.ts';
+
+const MIB = 1024 * 1024;
+const DEFAULT_TTL_MS = 24 * 60 * 60 * 1000;
+const INDEX_VERSION = 1;
+const MAX_PREFIX_LENGTH = 180;
+const CACHE_KEY_PATTERN = /^[a-zA-Z0-9:_-]{1,200}$/;
+
+export interface ResourceCacheOptions {
+  readonly baseDir: string;
+  readonly keyProtector: KeyProtector | null;
+  readonly maxEntryBytes?: number;
+  /** For each owner. */
+  readonly maxTotalBytes?: number;
+  /** Milliseconds since the epoch. */
+  readonly now?: () => number;
+}
+
+interface ResourceCacheEntry {
+  /** For whoever looks into the folder: the name is always made from the key again. */
+  readonly file: string;
+  /** Of the bytes before they were sealed. */
+  readonly size: number;
+  readonly savedAt: string;
+  readonly lastAccess: number;
+  readonly mime?: string;
+  readonly version?: string;
+}
+
+export interface ResourceCacheHit extends Pick<ResourceCacheEntry, 'size' | 'savedAt' | 'mime' | 'version'> {
+  readonly bytes: Uint8Array;
+}
+
+interface OwnerRequest {
+  readonly ownerScope: string;
+}
+
+interface EntryRequest extends OwnerRequest {
+  readonly key: string;
+}
+
+/** One owner's part of the cache. The page chooses the keys, so they never name a file or a member. */
+interface OwnerCache {
+  readonly folder: string;
+  readonly entries: Map<string, ResourceCacheEntry>;
+}
+
+export class ResourceCacheStore {
+  readonly #options: Required<ResourceCacheOptions>;
+  readonly #owners = new Map<string, OwnerCache>();
+  #dataKey: Buffer | null = null;
+
+  constructor(options: ResourceCacheOptions) {
+    this.#options = { maxEntryBytes: 100 * MIB, maxTotalBytes: 1024 * MIB, now: Date.now, ...options };
+  }
+
+  initialize(): void {
+    this.#dataKey = openDataKey(this.#options.baseDir, this.#options.keyProtector);
+  }
+
+  read({ ownerScope, key, ttlMs }: EntryRequest & { readonly ttlMs?: number }): ResourceCacheHit | null {
+    assertCacheKey(key);
+    const dataKey = this.#requireKey();
+    const owner = this.#owner(ownerScope);
+    const entry = owner.entries.get(key);
+    if (!entry) return null;
+    const now = this.#options.now();
+    const maxAge = ttlMs !== undefined && ttlMs > 0 ? ttlMs : DEFAULT_TTL_MS;
+    const isFresh = now - Date.parse(entry.savedAt) <= maxAge;
+    const bytes = isFresh ? readEntry(dataKey, entryPath(owner, key)) : null;
+    if (bytes === null) {
+      this.remove({ ownerScope, key });
+      return null;
+    }
+    owner.entries.set(key, { ...entry, lastAccess: now });
+    saveIndex(owner);
+    const { size, savedAt, mime, version } = entry;
+    return { bytes, size, savedAt, mime, version };
+  }
+
+  /** What is too large is not kept, and leaves an earlier entry as it was. */
+  write({
+    ownerScope,
+    key,
+    bytes,
+    mime = '',
+    version = '',
+  }: EntryRequest & { readonly bytes: Uint8Array; readonly mime?: string; readonly version?: string }): {
+    readonly size: number;
+  } {
+    assertCacheKey(key);
+    const dataKey = this.#requireKey();
+    const owner = this.#owner(ownerScope);
+    const size = bytes.length;
+    if (size > this.#options.maxEntryBytes) return { size: 0 };
+    const excess = totalBytes(owner) + size - this.#options.maxTotalBytes;
+    for (const evicted of planEviction(owner, key, excess)) dropEntry(owner, evicted);
+
+    mkdirSync(owner.folder, { recursive: true, mode: 0o700 });
+    writeFileSync(entryPath(owner, key), encryptBuffer(dataKey, bytes), { mode: 0o600 });
+    const now = this.#options.now();
+    owner.entries.set(key, {
+      file: entryFileName(key),
+      size,
+      savedAt: new Date(now).toISOString(),
+      lastAccess: now,
+      mime: cutText(mime, 120) || undefined,
+      version: cutText(version.trim(), 64) || undefined,
+    });
+    saveIndex(owner);
+    return { size };
+  }
+
+  remove({ ownerScope, key }: EntryRequest): void {
+    assertCacheKey(key);
+    const owner = this.#owner(ownerScope);
+    if (!owner.entries.has(key)) return;
+    dropEntry(owner, key);
+    saveIndex(owner);
+  }
+
+  /** Removes all entries of one resource, whatever their kind. Gives their number. */
+  removePrefix({ ownerScope, prefix }: OwnerRequest & { readonly prefix: string }): number {
+    const owner = this.#owner(ownerScope);
+    if (prefix === '' || prefix.length > MAX_PREFIX_LENGTH) throw new Error('resource cache prefix invalid');
+    const keys = [...owner.entries.keys()].filter((key) => key.startsWith(prefix));
+    for (const key of keys) dropEntry(owner, key);
+    if (keys.length > 0) saveIndex(owner);
+    return keys.length;
+  }
+
+  clearScope({ ownerScope }: OwnerRequest): void {
+    const folder = this.#ownerFolder(ownerScope);
+    this.#owners.delete(folder);
+    rmSync(folder, { recursive: true, force: true });
+  }
+
+  stats({ ownerScope }: OwnerRequest): { readonly entryCount: number; readonly totalBytes: number } {
+    const owner = this.#owner(ownerScope);
+    return { entryCount: owner.entries.size, totalBytes: totalBytes(owner) };
+  }
+
+  #requireKey(): Buffer {
+    if (!this.#dataKey) throw new Error('resource cache not initialized');
+    return this.#dataKey;
+  }
+
+  #ownerFolder(ownerScope: string): string {
+    if (isBlank(ownerScope)) throw new Error('resource cache owner scope required');
+    return path.join(this.#options.baseDir, hashIdentity(ownerScope));
+  }
+
+  #owner(ownerScope: string): OwnerCache {
+    const folder = this.#ownerFolder(ownerScope);
+    let owner = this.#owners.get(folder);
+    if (!owner) {
+      owner = { folder, entries: readIndex(folder) };
+      this.#owners.set(folder, owner);
+    }
+    return owner;
+  }
+}
+
+function assertCacheKey(key: string): void {
+  if (!CACHE_KEY_PATTERN.test(key)) throw new Error('resource cache key invalid');
+}
+
+function entryFileName(key: string): string {
+  return `${hashIdentity(key)}.enc`;
+}
+
+function entryPath({ folder }: OwnerCache, key: string): string {
+  return path.join(folder, entryFileName(key));
+}
+
+/** Null where the file is missing, damaged or sealed with another key. */
+function readEntry(dataKey: Buffer, filePath: string): Buffer | null {
+  try {
+    return decryptBuffer(dataKey, readFileSync(filePath));
+  } catch {
+    return null;
+  }
+}
+
+function dropEntry(owner: OwnerCache, key: string): void {
+  owner.entries.delete(key);
+  try {
+    rmSync(entryPath(owner, key));
+  } catch {}
+}
+
+function totalBytes({ entries }: OwnerCache): number {
+  return entries.values().reduce((total, { size }) => total + size, 0);
+}
+
+/** The keys of the least recently used entries that together free the excess. The written key is never among them. */
+function planEviction({ entries }: OwnerCache, writtenKey: string, excess: number): string[] {
+  if (excess <= 0) return [];
+  const candidates = [...entries]
+    .filter(([key]) => key !== writtenKey)
+    .sort(([, one], [, other]) => one.lastAccess - other.lastAccess);
+  let freed = 0;
+  const needed = candidates.findIndex(([, { size }]) => {
+    freed += size;
+    return freed >= excess;
+  });
+  return candidates.slice(0, needed === -1 ? undefined : needed + 1).map(([key]) => key);
+}
+
+function indexPath(folder: string): string {
+  return path.join(folder, 'index.json');
+}
+
+/** Empty where the index is missing, damaged or of another version. */
+function readIndex(folder: string): OwnerCache['entries'] {
+  const index = readJsonDocument(indexPath(folder));
+  const isReadable = isRecord(index) && index['version'] === INDEX_VERSION && isRecord(index['entries']);
+  const entries = isReadable ? Object.entries(index['entries'] as object) : [];
+  return new Map(entries.filter((entry): entry is [string, ResourceCacheEntry] => isEntry(entry[1])));
+}
+
+function isEntry(value: unknown): value is ResourceCacheEntry {
+  return isRecord(value) && Number.isFinite(value['size']) && Number.isFinite(value['lastAccess']);
+}
+
+function saveIndex({ folder, entries }: OwnerCache): void {
+  const index = { version: INDEX_VERSION, entries: Object.fromEntries(entries) };
+  const temporaryPath = `${indexPath(folder)}.tmp`;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  writeFileSync(temporaryPath, JSON.stringify(index), { mode: 0o600 });
+  renameSync(temporaryPath, indexPath(folder));
+}

@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import type { BrowserWindow, DownloadItem, Session } from 'electron';
+import { registerSessionDownloadHandler } from './sessionDownload.ts';
+
+test('the user is asked where a download goes, and the page hears how it ended', () => {
+  const session = new EventEmitter();
+  const pushes: unknown[] = [];
+  const window = {
+    isDestroyed: () => false,
+    webContents: { send: (...push: unknown[]) => pushes.push(push) },
+  };
+  let getWindow = () => window as unknown as BrowserWindow | null;
+  registerSessionDownloadHandler(
+    session as Session,
+    () => getWindow(),
+    () => '/home/a/Downloads',
+  );
+
+  function download(filename: string, state: string): unknown {
+    let dialog: { defaultPath?: string } = {};
+    const item = Object.assign(new EventEmitter(), {
+      getFilename: () => filename,
+      getSavePath: () => '/cases/7.pdf',
+      setSaveDialogOptions(options: object) {
+        dialog = options;
+      },
+    });
+    session.emit('will-download', {}, item as unknown as DownloadItem);
+    item.emit('done', {}, state);
+    return dialog.defaultPath;
+  }
+
+  assert.equal(download(' a:b*c?.pdf', 'completed'), '/home/a/Downloads/a_b_c_.pdf');
+  assert.equal(download('  ', 'interrupted'), '/home/a/Downloads/下载文件');
+  download('判决书.pdf', 'cancelled');
+  getWindow = () => null;
+  download('判决书.pdf', 'completed');
+  const saved = { filename: ' a:b*c?.pdf', path: '/cases/7.pdf' };
+  assert.deepEqual(pushes, [
+    ['morvelin:download-saved', saved],
+    ['morvelin:download-saved', { ...saved, filename: '  ', state: 'interrupted' }],
+  ]);
+});

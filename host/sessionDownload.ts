@@ -1,0 +1,41 @@
+// Downloads of the UI: the user says where each one goes, and the page hears how it ended.
+import path from 'node:path';
+import type { BrowserWindow, DownloadItem, Session } from 'electron';
+import { livePageOf } from './callerCheck.ts';
+
+const DOWNLOAD_SAVED_EVENT = 'morvelin:download-saved';
+const DOWNLOAD_SAVE_DIALOG_TITLE = '保存文件';
+const FALLBACK_DOWNLOAD_FILENAME = '下载文件';
+
+export function registerSessionDownloadHandler(
+  session: Session,
+  getWindow: () => BrowserWindow | null,
+  getDownloadsFolder: () => string,
+): void {
+  session.on('will-download', (_event, item) => attachSaveFlow(item, getWindow, getDownloadsFolder()));
+}
+
+export function attachSaveFlow(
+  item: DownloadItem,
+  getWindow: () => BrowserWindow | null,
+  downloadsFolder: string,
+): void {
+  // Without a path set, the shell asks the user itself.
+  item.setSaveDialogOptions({
+    title: DOWNLOAD_SAVE_DIALOG_TITLE,
+    defaultPath: resolveSuggestedDownloadPath(downloadsFolder, item.getFilename()),
+  });
+  item.once('done', (_event, state) => {
+    if (state === 'cancelled') return;
+    const saved = { filename: item.getFilename(), path: item.getSavePath() };
+    livePageOf(getWindow())?.send(
+      DOWNLOAD_SAVED_EVENT,
+      state === 'interrupted' ? { ...saved, state } : saved,
+    );
+  });
+}
+
+export function resolveSuggestedDownloadPath(downloadsFolder: string, filename: string): string {
+  const cleaned = filename.trim().replace(/[\\/:*?"<>|\x00-\x1f]/g, '_');
+  return path.join(downloadsFolder, cleaned || FALLBACK_DOWNLOAD_FILENAME);
+}

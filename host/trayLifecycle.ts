@@ -1,0 +1,193 @@
+// On Windows the application goes on in the notification area when its window is closed. This keeps the icon
+// there, turns closing into hiding, and tells the user when the agent waits for them behind a hidden window.
+import path from 'node:path';
+import type { BrowserWindow, NativeImage, Notification, Tray } from 'electron';
+import { APP_DISPLAY_NAME } from './application.ts';
+import type { HostPlatform } from './desktopHost.ts';
+import { createFileSink, type LogSink } from './dsh/boundedLog.ts';
+import { errorText } from './errorText.ts';
+import { type CloseBehavior, createTrayPreferencesStore, type TrayPreferences } from './trayPreferences.ts';
+
+const LOG_TAG = 'dsh-tray';
+const MAX_ICON_SIZE = 32;
+const PENDING_ACTION_PAUSE_MS = 30_000;
+const PREFERENCES_WITHOUT_TRAY: TrayPreferences = { closeBehavior: 'quit', hideHintShown: true };
+
+interface Notice {
+  readonly title: string;
+  readonly body: string;
+}
+
+const HIDDEN_TO_TRAY: Notice = {
+  title: `${APP_DISPLAY_NAME} 已最小化到系统托盘`,
+  body: '程序将在后台继续运行；点击托盘图标可恢复窗口，右键托盘图标可选择退出。',
+};
+
+export type PendingUserActionKind = 'approval' | 'question';
+
+const PENDING_ACTION_TITLE = `${APP_DISPLAY_NAME} 有操作等待你处理`;
+const PENDING_ACTION_BODY: Record<PendingUserActionKind, string> = {
+  approval: '一项操作需要你的授权才能继续，点击恢复窗口处理。',
+  question: '助手向你发起了提问，点击恢复窗口回答。',
+};
+
+export interface TrayCallbacks {
+  revealWindow(): void;
+  requestQuit(): void;
+  log(message: string): void;
+}
+
+export interface TrayLifecycle {
+  isAlive(): boolean;
+  isSupported(): boolean;
+  /** True when the close was cancelled and the window is to be hidden instead. */
+  handleWindowClose(event: { preventDefault(): void }, isQuitting: boolean): boolean;
+  getPreferences(): TrayPreferences;
+  setCloseBehavior(behavior: CloseBehavior): TrayPreferences;
+  notePendingUserAction(kind: PendingUserActionKind): void;
+}
+
+export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallbacks): TrayLifecycle {
+  const { shell, process, clock } = platform;
+  const isSupported = process.platform === 'win32';
+  const store = createTrayPreferencesStore(path.join(shell.app.getPath('userData'), 'tray-preferences.json'));
+  let preferences = isSupported ? store.load() : PREFERENCES_WITHOUT_TRAY;
+  // The shell takes the icon away with an object that nobody holds any more.
+  let tray: Tray | null = null;
+  const openNotices = new Set<Notification>();
+  const lastNoticeAt: Record<PendingUserActionKind, number> = { approval: 0, question: 0 };
+
+  if (isSupported) scheduleTrayCreation(shell.app, () => void startTray());
+
+  async function startTray(): Promise<void> {
+    try {
+      const { image, source } = await findTrayIcon(platform);
+      tray = createTray(platform, image, callbacks);
+      callbacks.log(`tray created (icon source: ${source})`);
+    } catch (error) {
+      callbacks.log(`tray creation failed; close-to-tray disabled (${errorText(error)})`);
+    }
+  }
+
+  function changePreferences(change: Partial<TrayPreferences>): void {
+    preferences = { ...preferences, ...change };
+    if (isSupported) store.save(preferences);
+  }
+
+  function showNotice(notice: Notice): void {
+    try {
+      if (!shell.Notification.isSupported()) return;
+      const shown = new shell.Notification(notice);
+      // Held until it goes, or a click on it might find nobody listening.
+      openNotices.add(shown);
+      shown.on('close', () => openNotices.delete(shown));
+      shown.on('click', () => {
+        openNotices.delete(shown);
+        callbacks.revealWindow();
+      });
+      shown.show();
+    } catch {}
+  }
+
+  const isAlive = () => tray !== null;
+
+  return {
+    isAlive,
+    isSupported: () => isSupported,
+    handleWindowClose(event, isQuitting) {
+      if (!shouldHideWindowToTray(process.platform, preferences.closeBehavior, isQuitting, isAlive())) {
+        return false;
+      }
+      event.preventDefault();
+      if (!preferences.hideHintShown) {
+        changePreferences({ hideHintShown: true });
+        showNotice(HIDDEN_TO_TRAY);
+      }
+      return true;
+    },
+    getPreferences: () => ({ ...preferences }),
+    setCloseBehavior(closeBehavior) {
+      changePreferences({ closeBehavior });
+      return { ...preferences };
+    },
+    notePendingUserAction(kind) {
+      const now = clock.now();
+      if (!isAlive() || now - lastNoticeAt[kind] < PENDING_ACTION_PAUSE_MS) return;
+      lastNoticeAt[kind] = now;
+      showNotice({ title: PENDING_ACTION_TITLE, body: PENDING_ACTION_BODY[kind] });
+    },
+  };
+}
+
+export function shouldHideWindowToTray(
+  platform: NodeJS.Platform,
+  closeBehavior: CloseBehavior,
+  isQuitting: boolean,
+  isTrayAlive: boolean,
+): boolean {
+  return platform === 'win32' && closeBehavior === 'tray' && !isQuitting && isTrayAlive;
+}
+
+/** The platform makes no tray icons before it is ready. */
+function scheduleTrayCreation(app: HostPlatform['shell']['app'], start: () => void): void {
+  if (app.isReady()) start();
+  else app.whenReady().then(start, () => {});
+}
+
+/** The first icon that is there, and where it comes from. */
+async function findTrayIcon({
+  shell,
+  process,
+}: HostPlatform): Promise<{ image: NativeImage; source: string }> {
+  const { app, nativeImage } = shell;
+  const files = [
+    path.join(process.resourcesPath, 'icon.ico'),
+    path.join(app.getAppPath(), 'resources', 'icon.png'),
+    path.join(app.getAppPath(), 'dist', 'favicon.ico'),
+  ];
+  for (const source of files) {
+    const image = nativeImage.createFromPath(source);
+    if (!image.isEmpty()) return { image, source };
+  }
+  const image = await app.getFileIcon(process.execPath, { size: 'small' });
+  if (!image.isEmpty()) return { image, source: 'exe-embedded' };
+  throw new Error('tray icon unavailable (file candidates and exe icon all empty)');
+}
+
+function createTray({ shell }: HostPlatform, icon: NativeImage, callbacks: TrayCallbacks): Tray {
+  const isTooLarge = icon.getSize().width > MAX_ICON_SIZE;
+  const tray = new shell.Tray(
+    isTooLarge ? icon.resize({ width: MAX_ICON_SIZE, height: MAX_ICON_SIZE }) : icon,
+  );
+  tray.setToolTip(APP_DISPLAY_NAME);
+  tray.setContextMenu(
+    shell.Menu.buildFromTemplate([
+      { label: `打开 ${APP_DISPLAY_NAME}`, click: callbacks.revealWindow },
+      { type: 'separator' },
+      { label: `退出 ${APP_DISPLAY_NAME}`, click: callbacks.requestQuit },
+    ]),
+  );
+  tray.on('click', callbacks.revealWindow);
+  return tray;
+}
+
+export function isWindowInvisibleToUser(window: BrowserWindow | null): boolean {
+  return window !== null && !window.isDestroyed() && (!window.isVisible() || window.isMinimized());
+}
+
+/** Tray messages go to the console and to the engine's log file, where support looks for them. */
+export function createTrayLogger(getLogFilePath: () => string): (message: string) => void {
+  const sink = openFileSink(getLogFilePath);
+  return (message) => {
+    console.warn(`[${LOG_TAG}] ${message}`);
+    sink?.({ timestamp: Date.now(), level: 'warn', tag: LOG_TAG, message });
+  };
+}
+
+function openFileSink(getLogFilePath: () => string): LogSink | null {
+  try {
+    return createFileSink({ filePath: getLogFilePath() });
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,71 @@
+// What closing the window means to the user, and whether the notice that explains it has been shown.
+import { existsSync, readFileSync } from 'node:fs';
+import { isRecord } from '../src/services/dsh/text.ts';
+import { writeFileWhole } from './smallDocument.ts';
+
+export type CloseBehavior = 'tray' | 'quit';
+
+export interface TrayPreferences {
+  readonly closeBehavior: CloseBehavior;
+  readonly hideHintShown: boolean;
+}
+
+export const DEFAULT_TRAY_PREFERENCES: TrayPreferences = { closeBehavior: 'tray', hideHintShown: false };
+
+export interface TrayPreferencesStore {
+  load(): TrayPreferences;
+  /** Applies to this run even where the file can't be written. */
+  save(preferences: TrayPreferences): void;
+}
+
+export interface TrayPreferencesFiles {
+  exists(filePath: string): boolean;
+  readText(filePath: string): string;
+  writeText(filePath: string, text: string, mode: number): void;
+}
+
+const realFiles: TrayPreferencesFiles = {
+  exists: existsSync,
+  readText: (filePath) => readFileSync(filePath, 'utf8'),
+  writeText: writeFileWhole,
+};
+
+export function createTrayPreferencesStore(
+  filePath: string,
+  files: TrayPreferencesFiles = realFiles,
+): TrayPreferencesStore {
+  return {
+    load() {
+      try {
+        if (files.exists(filePath)) return parseTrayPreferences(files.readText(filePath));
+      } catch {}
+      return { ...DEFAULT_TRAY_PREFERENCES };
+    },
+    save(preferences) {
+      try {
+        files.writeText(filePath, serializeTrayPreferences(preferences), 0o600);
+      } catch {}
+    },
+  };
+}
+
+export function parseTrayPreferences(text: string): TrayPreferences {
+  const stored = parsedRecord(text);
+  return {
+    closeBehavior: stored['closeBehavior'] === 'quit' ? 'quit' : 'tray',
+    hideHintShown: stored['hideHintShown'] === true,
+  };
+}
+
+function parsedRecord(text: string): Record<string, unknown> {
+  try {
+    const value = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+export function serializeTrayPreferences({ closeBehavior, hideHintShown }: TrayPreferences): string {
+  return JSON.stringify({ closeBehavior, hideHintShown });
+}

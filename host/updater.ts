@@ -1,0 +1,164 @@
+// Updates of the application: sets the update client up, lets the page follow and command it, and keeps a log of it
+// in the user's data folder.
+import { appendFileSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import type { AppUpdater } from 'electron-updater';
+import { cutText } from '../src/services/dsh/text.ts';
+import { livePageOf } from './callerCheck.ts';
+import { handleForMainPage } from './desktopChannels.ts';
+import type { HostPlatform } from './desktopHost.ts';
+import { sanitizeLogText } from './dsh/logSanitizer.ts';
+import { errorText } from './errorText.ts';
+import type { MainWindowSource } from './shellState.ts';
+import {
+  createDesktopUpdaterController,
+  type DesktopUpdaterController,
+  type UpdateClient,
+} from './updaterController.ts';
+import type { UpdaterEvent } from './updaterCore.ts';
+
+const DESKTOP_UPDATE_IPC = {
+  getState: 'desktop:update:getState',
+  check: 'desktop:update:check',
+  download: 'desktop:update:download',
+  install: 'desktop:update:install',
+  stateEvent: 'desktop:update:state',
+} as const;
+/** The start has better things to do than to look for updates. */
+const BACKGROUND_CHECK_DELAY_MS = 30_000;
+const MAX_LOG_MESSAGE_LENGTH = 800;
+
+type Log = (message: string) => void;
+
+/** The library creates its client for the running system when it is asked for it. */
+async function loadAutoUpdater(): Promise<AppUpdater> {
+  return (await import('electron-updater')).default.autoUpdater;
+}
+
+/** Gives the operation that starts the updater, which works once. */
+export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdater) {
+  let isStarted = false;
+
+  return async function initDesktopUpdater(mainWindow: MainWindowSource): Promise<DesktopUpdaterController> {
+    if (isStarted) throw new Error('initDesktopUpdater 只允许调用一次');
+    isStarted = true;
+    const { app, ipcMain } = platform.shell;
+    const log = createFileLogger(path.join(app.getPath('userData'), 'updates.log'), platform.clock.now);
+
+    function createController(client: UpdateClient | null): DesktopUpdaterController {
+      const controller = createDesktopUpdaterController({
+        client,
+        currentVersion: app.getVersion(),
+        isEnabled: client !== null,
+        broadcast: (state) =>
+          livePageOf(mainWindow.getMainWindow())?.send(DESKTOP_UPDATE_IPC.stateEvent, state),
+        log,
+        clock: platform.clock,
+      });
+      registerUpdateIpc(ipcMain, mainWindow, controller);
+      return controller;
+    }
+
+    const feedUrl = feedOverride(platform, log);
+    if (!app.isPackaged && feedUrl === null) {
+      log('updater disabled (not packaged)');
+      return createController(null);
+    }
+    try {
+      const autoUpdater = await load();
+      setUp(autoUpdater, platform, feedUrl, log);
+      const controller = createController(createUpdateClient(autoUpdater));
+      forwardEvents(autoUpdater, controller.handleEvent);
+      controller.startBackgroundCheck(BACKGROUND_CHECK_DELAY_MS);
+      log(`updater enabled (feed from ${feedUrl === null ? 'app-update.yml' : 'env override'})`);
+      return controller;
+    } catch (error) {
+      log(`updater init failed: ${errorText(error)}`);
+      return createController(null);
+    }
+  };
+}
+
+/** Whoever can set an installed application's environment must not get it to install what they send along the way. */
+function feedOverride({ shell, process }: HostPlatform, log: Log): string | null {
+  const url = process.env['MORVELIN_UPDATE_FEED']?.trim() || null;
+  if (url === null || !shell.app.isPackaged || (URL.canParse(url) && new URL(url).protocol === 'https:'))
+    return url;
+  log(`feed override ignored (not HTTPS): ${url}`);
+  return null;
+}
+
+function setUp(autoUpdater: AppUpdater, platform: HostPlatform, feedUrl: string | null, log: Log): void {
+  const { shell, process } = platform;
+  const isWindows = process.platform === 'win32';
+  if (isWindows && shell.app.isPackaged) requirePublisher(process.resourcesPath);
+  autoUpdater.logger = {
+    debug: (line) => log(`[updater] ${line}`),
+    info: (line) => log(`[updater] ${line}`),
+    warn: (line) => log(`[updater][warn] ${line}`),
+    error: (line) => log(`[updater][error] ${line}`),
+  };
+  autoUpdater.autoDownload = false;
+  autoUpdater.autoInstallOnAppQuit = false;
+  autoUpdater.autoRunAppAfterInstall = !isWindows;
+  // What such an installer fetches later carries no signature.
+  autoUpdater.disableWebInstaller = true;
+  // Unless forced, the client lets every check of an unpackaged run end without a word.
+  autoUpdater.forceDevUpdateConfig = !shell.app.isPackaged;
+  if (feedUrl !== null) {
+    autoUpdater.setFeedURL({ provider: 'generic', url: feedUrl });
+    log(`feed override: ${feedUrl}`);
+  }
+}
+
+/** The client checks an installer's signature only where the packaged feed description says whose it has to be. */
+function requirePublisher(resourcesPath: string): void {
+  const description = readFileSync(path.join(resourcesPath, 'app-update.yml'), 'utf8');
+  if (!/^publisherName:/m.test(description)) throw new Error('app-update.yml names no publisher');
+}
+
+function createUpdateClient(autoUpdater: AppUpdater): UpdateClient {
+  return {
+    async check() {
+      // It answers null, and raises no event, where this kind of installation can't be updated.
+      if ((await autoUpdater.checkForUpdates()) === null) throw new Error('当前环境未启用自动更新');
+    },
+    download: () => autoUpdater.downloadUpdate(),
+    quitAndInstall: () => autoUpdater.quitAndInstall(false, false),
+  };
+}
+
+function forwardEvents(autoUpdater: AppUpdater, handleEvent: (event: UpdaterEvent) => void): void {
+  autoUpdater.on('checking-for-update', () => handleEvent({ type: 'checking' }));
+  autoUpdater.on('update-available', ({ version, releaseNotes }) =>
+    handleEvent({ type: 'available', version, notes: releaseNotes }),
+  );
+  autoUpdater.on('update-not-available', () => handleEvent({ type: 'not-available' }));
+  autoUpdater.on('download-progress', (progress) => handleEvent({ type: 'progress', progress }));
+  autoUpdater.on('update-downloaded', ({ version }) => handleEvent({ type: 'downloaded', version }));
+  autoUpdater.on('error', (error) => handleEvent({ type: 'error', message: errorText(error) }));
+}
+
+function registerUpdateIpc(
+  ipcMain: HostPlatform['shell']['ipcMain'],
+  mainWindow: MainWindowSource,
+  { getState, check, download, install }: DesktopUpdaterController,
+): void {
+  const commands = { getState, check, download, install };
+  for (const [name, command] of Object.entries(commands) as [keyof typeof commands, () => unknown][]) {
+    handleForMainPage(ipcMain, mainWindow, DESKTOP_UPDATE_IPC[name], () => command());
+  }
+}
+
+/** Appends one line for each message. A line that can't be written is dropped. */
+export function createFileLogger(filePath: string, now: () => number): Log {
+  return (raw) => {
+    const message = sanitizeLogText(raw);
+    const line = message.replace(/\s+/g, ' ').trim();
+    const isLong = line.length > MAX_LOG_MESSAGE_LENGTH;
+    const kept = isLong ? `${cutText(line, MAX_LOG_MESSAGE_LENGTH)}…(len=${message.length})` : line;
+    try {
+      appendFileSync(filePath, `${new Date(now()).toISOString()} ${kept}\n`);
+    } catch {}
+  };
+}

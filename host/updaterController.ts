@@ -1,0 +1,143 @@
+// Between the user and the update client: keeps the update state, and lets through only those commands of the user
+// that make sense in it.
+import { type Clock, realClock, type TimerHandle } from './dsh/clock.ts';
+import { errorText } from './errorText.ts';
+import {
+  type DesktopUpdaterState,
+  initialUpdaterState,
+  reduceUpdaterEvent,
+  type UpdaterEvent,
+} from './updaterCore.ts';
+
+const REFUSALS = {
+  disabled: '当前环境未启用自动更新',
+  busy: '正在检查或下载更新，请稍候',
+  alreadyDownloaded: '更新已下载完成，请点击「安装更新」',
+  nothingFound: '尚未检测到新版本',
+  notDownloaded: '更新尚未下载完成',
+  installing: '正在退出并打开安装向导，请稍候',
+};
+
+/** Finds, downloads and installs updates, and tells of it through the controller's `handleEvent`. */
+export interface UpdateClient {
+  check(): Promise<unknown>;
+  download(): Promise<unknown>;
+  /** Starts the installer, then asks the application to quit. */
+  quitAndInstall(): void;
+}
+
+export type UpdaterCommandResult =
+  | { readonly ok: true; readonly state: DesktopUpdaterState }
+  | { readonly ok: false; readonly state: DesktopUpdaterState; readonly error: string };
+
+export interface DesktopUpdaterController {
+  getState(): DesktopUpdaterState;
+  handleEvent(event: UpdaterEvent): void;
+  check(): Promise<UpdaterCommandResult>;
+  download(): Promise<UpdaterCommandResult>;
+  install(): UpdaterCommandResult;
+  startBackgroundCheck(delayMs: number): void;
+  dispose(): void;
+}
+
+export interface DesktopUpdaterControllerDeps {
+  /** Without one, or when not enabled, every command is refused. */
+  readonly client: UpdateClient | null;
+  readonly currentVersion: string;
+  readonly isEnabled: boolean;
+  broadcast(state: DesktopUpdaterState): void;
+  log(message: string): void;
+  readonly clock?: Clock;
+}
+
+export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDeps): DesktopUpdaterController {
+  const { currentVersion, isEnabled, broadcast, log, clock = realClock } = deps;
+  const client = isEnabled ? deps.client : null;
+  let state = initialUpdaterState(currentVersion, isEnabled);
+  let backgroundCheck: TimerHandle | null = null;
+  let isInstalling = false;
+  let isDisposed = false;
+
+  function handleEvent(event: UpdaterEvent): void {
+    if (isDisposed) return;
+    const next = reduceUpdaterEvent(state, event, clock.now);
+    if (next === state) return;
+    state = next;
+    // The client also reports an installer that failed to start, possibly long after it was asked for it.
+    if (event.type === 'error') isInstalling = false;
+    log(event.type === 'error' ? `error: ${state.error}` : event.type);
+    broadcast(state);
+  }
+
+  const done = (): UpdaterCommandResult => ({ ok: true, state });
+  const refuse = (error: string): UpdaterCommandResult => ({ ok: false, state, error });
+
+  function fail(error: unknown): UpdaterCommandResult {
+    const message = errorText(error);
+    handleEvent({ type: 'error', message });
+    return refuse(state.error ?? message);
+  }
+
+  /** Runs one of the client's longer jobs; the events that it raises on the way change the state. */
+  async function run(start: UpdaterEvent, job: () => Promise<unknown>): Promise<UpdaterCommandResult> {
+    handleEvent(start);
+    try {
+      await job();
+      return done();
+    } catch (error) {
+      return fail(error);
+    }
+  }
+
+  const isBusy = () => state.status === 'checking' || state.status === 'downloading';
+
+  return {
+    getState: () => state,
+    handleEvent,
+
+    async check() {
+      if (!client) return refuse(REFUSALS.disabled);
+      if (isBusy()) return refuse(REFUSALS.busy);
+      // A new check would make the update that lies ready impossible to install.
+      if (state.status === 'downloaded') return done();
+      return run({ type: 'checking' }, () => client.check());
+    },
+
+    async download() {
+      if (!client) return refuse(REFUSALS.disabled);
+      if (state.status === 'downloaded') return refuse(REFUSALS.alreadyDownloaded);
+      if (isBusy()) return refuse(REFUSALS.busy);
+      if (state.availableVersion === null) return refuse(REFUSALS.nothingFound);
+      return run({ type: 'download-started' }, () => client.download());
+    },
+
+    install() {
+      if (!client) return refuse(REFUSALS.disabled);
+      if (state.status !== 'downloaded') return refuse(REFUSALS.notDownloaded);
+      if (isInstalling) return refuse(REFUSALS.installing);
+      log(state.availableVersion === null ? 'install' : `install ${state.availableVersion}`);
+      isInstalling = true;
+      try {
+        client.quitAndInstall();
+      } catch (error) {
+        return fail(error);
+      }
+      return isInstalling ? done() : refuse(state.error ?? '');
+    },
+
+    startBackgroundCheck(delayMs) {
+      if (!client || backgroundCheck !== null) return;
+      backgroundCheck = clock.setTimeout(() => {
+        backgroundCheck = null;
+        if (state.status === 'downloading' || state.status === 'downloaded') return;
+        client.check().catch(() => {});
+      }, delayMs);
+    },
+
+    dispose() {
+      isDisposed = true;
+      clock.clearTimeout(backgroundCheck);
+      backgroundCheck = null;
+    },
+  };
+}

@@ -1,0 +1,110 @@
+// The update state that the UI shows, and how each thing that happens to an update changes it.
+
+export interface DesktopUpdaterState {
+  readonly status:
+    | 'idle'
+    | 'disabled'
+    | 'checking'
+    | 'available'
+    | 'not-available'
+    | 'downloading'
+    | 'downloaded'
+    | 'error';
+  readonly currentVersion: string;
+  readonly availableVersion: string | null;
+  readonly releaseNotes: string | null;
+  readonly progress: DownloadProgress | null;
+  readonly error: string | null;
+  /** When the last check ended, in ISO 8601. */
+  readonly checkedAt: string | null;
+}
+
+export interface DownloadProgress {
+  readonly percent: number;
+  readonly transferred: number;
+  readonly total: number;
+  readonly bytesPerSecond: number;
+}
+
+/** What the feed and the update client say is not to be relied on, hence the unknowns. */
+export type UpdaterEvent =
+  | { readonly type: 'checking' | 'download-started' | 'not-available' }
+  | { readonly type: 'available' | 'downloaded'; readonly version?: unknown; readonly notes?: unknown }
+  | { readonly type: 'progress'; readonly progress?: unknown }
+  | { readonly type: 'error'; readonly message?: unknown };
+
+const UNKNOWN_FAILURE = '更新过程出现未知错误';
+
+export function initialUpdaterState(currentVersion: string, isEnabled: boolean): DesktopUpdaterState {
+  return {
+    status: isEnabled ? 'idle' : 'disabled',
+    currentVersion,
+    availableVersion: null,
+    releaseNotes: null,
+    progress: null,
+    error: null,
+    checkedAt: null,
+  };
+}
+
+/** Answers the previous state itself for an event of an unknown type. */
+export function reduceUpdaterEvent(
+  previous: DesktopUpdaterState,
+  event: UpdaterEvent,
+  now: () => number,
+): DesktopUpdaterState {
+  const checkedAt = () => new Date(now()).toISOString();
+  switch (event.type) {
+    case 'checking':
+      return { ...previous, status: 'checking', error: null };
+    case 'available': {
+      const availableVersion = filledText(event.version);
+      if (availableVersion === null || availableVersion === previous.currentVersion) {
+        const nothingNew = { availableVersion: null, releaseNotes: null, checkedAt: checkedAt() };
+        return { ...previous, status: 'not-available', ...nothingNew };
+      }
+      return {
+        ...previous,
+        status: 'available',
+        availableVersion,
+        releaseNotes: filledText(event.notes),
+        progress: null,
+        error: null,
+        checkedAt: checkedAt(),
+      };
+    }
+    case 'not-available':
+      return {
+        ...initialUpdaterState(previous.currentVersion, true),
+        status: 'not-available',
+        checkedAt: checkedAt(),
+      };
+    case 'download-started':
+      return { ...previous, status: 'downloading', progress: normalizeProgress(), error: null };
+    case 'progress':
+      return { ...previous, status: 'downloading', progress: normalizeProgress(event.progress) };
+    case 'downloaded': {
+      const availableVersion = filledText(event.version) ?? previous.availableVersion;
+      return { ...previous, status: 'downloaded', availableVersion, progress: null, error: null };
+    }
+    case 'error':
+      return { ...previous, status: 'error', error: filledText(event.message)?.trim() || UNKNOWN_FAILURE };
+    default:
+      return previous;
+  }
+}
+
+function filledText(value: unknown): string | null {
+  return typeof value === 'string' && value !== '' ? value : null;
+}
+
+export function normalizeProgress(progress?: unknown): DownloadProgress {
+  const given = (progress ?? {}) as Partial<Record<keyof DownloadProgress, unknown>>;
+  const measure = (value: unknown) => (Number.isFinite(value) ? Math.max(0, value as number) : 0);
+  return {
+    percent: Math.min(100, measure(given.percent)),
+    transferred: measure(given.transferred),
+    total: measure(given.total),
+    bytesPerSecond: measure(given.bytesPerSecond),
+  };
+}

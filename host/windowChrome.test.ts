@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BrowserWindow, IpcMainInvokeEvent } from 'electron';
+import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
+import { createEditContextMenuTemplate, shouldShowEditContextMenu } from './contextMenu.ts';
+import { createWindowChromeHandlers } from './windowChrome.ts';
+
+const APPEARANCE = { backgroundColor: '#1F1F1F', symbolColor: '#ffffff' };
+
+function createChrome(platform: NodeJS.Platform, zoom = 1) {
+  const calls: unknown[] = [];
+  const mainFrame = { url: 'tqxapp://bundle/index.html' };
+  const webContents = { isDestroyed: () => false, mainFrame, getZoomFactor: () => zoom };
+  const window = {
+    isDestroyed: () => false,
+    webContents,
+    setBackgroundColor: (color: string) => calls.push(color),
+    setTitleBarOverlay: (overlay: object) => calls.push(overlay),
+  };
+  const caller = { sender: webContents, senderFrame: mainFrame } as unknown as IpcMainInvokeEvent;
+  const getWindow = () => window as unknown as BrowserWindow;
+  const handlers = createWindowChromeHandlers(getWindow, () => 'tqxapp://bundle', platform);
+  return { calls, window, caller, handlers };
+}
+
+test('the page chooses the colours of the caption buttons and learns how much they cover', () => {
+  const { calls, caller, handlers } = createChrome('win32', 0.8);
+  assert.deepEqual(handlers.getWindowChrome(caller), { titleBarHeight: 40 });
+  assert.deepEqual(handlers.setWindowAppearance(caller, APPEARANCE), { titleBarHeight: 40 });
+  assert.deepEqual(calls, ['#1F1F1F', { color: '#1F1F1F', symbolColor: '#ffffff', height: 32 }]);
+
+  const mac = createChrome('darwin', 0.8);
+  assert.deepEqual(mac.handlers.setWindowAppearance(mac.caller, APPEARANCE), { titleBarHeight: 0 });
+  assert.deepEqual(mac.calls, ['#1F1F1F']);
+});
+
+test('a malformed appearance changes nothing', () => {
+  const { calls, caller, handlers } = createChrome('win32');
+  const malformed = [
+    { ...APPEARANCE, fontColor: '#ffffff' },
+    { ...APPEARANCE, symbolColor: '#fff' },
+    { ...APPEARANCE, symbolColor: '#ffffff\n' },
+    { backgroundColor: '#1F1F1F' },
+    [APPEARANCE],
+    undefined,
+  ];
+  for (const payload of malformed) {
+    assert.throws(() => handlers.setWindowAppearance(caller, payload), {
+      message: 'Invalid window appearance',
+    });
+  }
+  assert.deepEqual(calls, []);
+});
+
+test('an overlay that the shell refuses or applies otherwise is logged', (t) => {
+  const lines = t.mock.method(console, 'error', () => {});
+  const { window, caller, handlers } = createChrome('win32');
+  const applied = { color: '#1F1F1F', symbolColor: '#000000', width: 138 };
+  Object.assign(window, { titleBarOverlay: applied });
+  handlers.setWindowAppearance(caller, APPEARANCE);
+  Object.assign(window, { titleBarOverlay: { ...applied, width: 0 } });
+  handlers.setWindowAppearance(caller, APPEARANCE);
+
+  const refusal = new Error('Titlebar overlay is not enabled');
+  window.setTitleBarOverlay = () => {
+    throw refusal;
+  };
+  assert.throws(() => handlers.setWindowAppearance(caller, APPEARANCE), refusal);
+  assert.deepEqual(
+    lines.mock.calls.map((call) => call.arguments),
+    [
+      ['[window-chrome] overlay 读回不一致: wanted=#1F1F1F/#ffffff applied=#1F1F1F/#000000'],
+      ['[window-chrome] setTitleBarOverlay 抛错: wanted=#1F1F1F/#ffffff', refusal],
+    ],
+  );
+});
+
+test('a small window zooms its page out, down to what is legible', () => {
+  for (const [width, height, zoom] of [
+    [1440, 900, 1],
+    [960, 640, 640 / 720],
+    [600, 400, 0.7],
+  ] as const) {
+    assert.equal(resolveAdaptiveZoom(width, height), zoom);
+  }
+  assert.deepEqual([shouldApplyAdaptiveZoom(0.995, 1), shouldApplyAdaptiveZoom(0.99, 1)], [false, true]);
+});
+
+test('the right mouse button offers what can be done with the text under it', () => {
+  const target = {
+    isEditable: false,
+    selectionText: '',
+    editFlags: { canCopy: true, canCut: false } as never,
+  };
+  assert.equal(shouldShowEditContextMenu(target), false);
+  const selected = { ...target, selectionText: '本院认为' };
+  assert.equal(shouldShowEditContextMenu(selected), true);
+  const labels = (isEditable: boolean, isMac: boolean) =>
+    createEditContextMenuTemplate({ ...selected, isEditable }, isMac).map(({ label }) => label);
+  assert.deepEqual(labels(false, true), ['复制']);
+  assert.deepEqual([labels(true, false).length, labels(true, true).length], [9, 10]);
+});

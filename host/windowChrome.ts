@@ -1,0 +1,126 @@
+// The window's frame. The UI draws its own top bar up to the window's edge; the shell adds only the caption
+// buttons, in colours that the UI may choose, and tells the UI how much of its bar they cover.
+import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
+import { hasOnlyKeys, isRecord } from '../src/services/dsh/text.ts';
+import { livePageOf, trustedWindow } from './callerCheck.ts';
+
+const WINDOW_TITLE_BAR_HEIGHT = 32;
+const MAC_TRAFFIC_LIGHT_POSITION = { x: 12, y: 23 };
+const DEFAULT_BACKGROUND = '#f6f2ea';
+const DEFAULT_SYMBOL = '#3b3024';
+const WINDOW_CHROME_EVENT = 'desktop:window-chrome';
+const COLOR = /^#[0-9a-f]{6}$/i;
+
+export interface WindowChromeState {
+  /** In the page's own pixels, which grow and shrink with its zoom. */
+  readonly titleBarHeight: number;
+}
+
+export interface WindowAppearance {
+  readonly backgroundColor: string;
+  readonly symbolColor: string;
+}
+
+export function windowChromeOptions(platform: NodeJS.Platform): BrowserWindowConstructorOptions {
+  return {
+    title: '',
+    titleBarStyle: 'hidden',
+    backgroundColor: DEFAULT_BACKGROUND,
+    ...(platform === 'darwin'
+      ? { trafficLightPosition: MAC_TRAFFIC_LIGHT_POSITION }
+      : { titleBarOverlay: overlayOf({ backgroundColor: DEFAULT_BACKGROUND, symbolColor: DEFAULT_SYMBOL }) }),
+  };
+}
+
+function overlayOf({ backgroundColor, symbolColor }: WindowAppearance) {
+  return { color: backgroundColor, symbolColor, height: WINDOW_TITLE_BAR_HEIGHT };
+}
+
+export function keepNativeWindowTitleBlank(window: BrowserWindow): void {
+  window.setTitle('');
+  window.on('page-title-updated', (event) => {
+    event.preventDefault();
+    window.setTitle('');
+  });
+}
+
+export function windowChromeState(
+  zoomFactor: number,
+  platform: NodeJS.Platform = 'win32',
+): WindowChromeState {
+  if (platform === 'darwin') return { titleBarHeight: 0 };
+  const zoom = Number.isFinite(zoomFactor) && zoomFactor > 0 ? zoomFactor : 1;
+  return { titleBarHeight: WINDOW_TITLE_BAR_HEIGHT / zoom };
+}
+
+export function publishWindowChrome(window: BrowserWindow, platform: NodeJS.Platform): void {
+  const page = livePageOf(window);
+  if (page === null || page.isDestroyed()) return;
+  page.send(WINDOW_CHROME_EVENT, windowChromeState(page.getZoomFactor(), platform));
+}
+
+export function parseWindowAppearance(payload: unknown): WindowAppearance {
+  const isColor = (value: unknown) => typeof value === 'string' && COLOR.test(value);
+  if (
+    isRecord(payload) &&
+    hasOnlyKeys(payload, ['backgroundColor', 'symbolColor']) &&
+    isColor(payload['backgroundColor']) &&
+    isColor(payload['symbolColor'])
+  ) {
+    return payload as unknown as WindowAppearance;
+  }
+  throw new Error('Invalid window appearance');
+}
+
+export function createWindowChromeHandlers(
+  getMainWindow: () => BrowserWindow | null,
+  getTrustedRendererOrigin: () => string,
+  platform: NodeJS.Platform,
+) {
+  const callerWindow = (event: IpcMainInvokeEvent) =>
+    trustedWindow(event, getMainWindow(), getTrustedRendererOrigin());
+  const chromeOf = (window: BrowserWindow) => windowChromeState(window.webContents.getZoomFactor(), platform);
+
+  return {
+    getWindowChrome: (event: IpcMainInvokeEvent): WindowChromeState => chromeOf(callerWindow(event)),
+
+    setWindowAppearance(event: IpcMainInvokeEvent, payload: unknown): WindowChromeState {
+      const window = callerWindow(event);
+      const appearance = parseWindowAppearance(payload);
+      window.setBackgroundColor(appearance.backgroundColor);
+      if (platform !== 'darwin') colorCaptionButtons(window, appearance);
+      return chromeOf(window);
+    },
+  };
+}
+
+function colorCaptionButtons(window: BrowserWindow, appearance: WindowAppearance): void {
+  const wanted = `${appearance.backgroundColor}/${appearance.symbolColor}`;
+  try {
+    window.setTitleBarOverlay(overlayOf(appearance));
+  } catch (error) {
+    console.error(`[window-chrome] setTitleBarOverlay 抛错: wanted=${wanted}`, error);
+    throw error;
+  }
+  const overlay = readTitleBarOverlay(window);
+  if (overlay === null) return;
+  const applied = `${overlay.color}/${overlay.symbolColor}`;
+  if (applied !== wanted) {
+    console.error(`[window-chrome] overlay 读回不一致: wanted=${wanted} applied=${applied}`);
+  }
+}
+
+interface AppliedOverlay {
+  readonly color: unknown;
+  readonly symbolColor: unknown;
+  readonly width: number;
+}
+
+/** The overlay as the shell says it has applied it; null where it says nothing, as Electron still does. */
+export function readTitleBarOverlay(window: object): AppliedOverlay | null {
+  const overlay = 'titleBarOverlay' in window ? window.titleBarOverlay : null;
+  if (!isRecord(overlay)) return null;
+  const { color, symbolColor, width } = overlay;
+  const isDrawn = typeof width === 'number' && Number.isFinite(width) && width > 0;
+  return isDrawn ? { color, symbolColor, width } : null;
+}

@@ -1,0 +1,94 @@
+// Where the main window was and how large: kept across restarts, and fitted to the screen that is there now.
+import path from 'node:path';
+import type { App, BrowserWindow, Rectangle, Screen, Size } from 'electron';
+import { isRecord } from '../src/services/dsh/text.ts';
+import { readJsonDocument, writeFileWhole } from './smallDocument.ts';
+
+const WINDOW_MIN_WIDTH = 960;
+const WINDOW_MIN_HEIGHT = 640;
+const WINDOW_DEFAULT_WIDTH = 1440;
+const WINDOW_DEFAULT_HEIGHT = 900;
+/** This much of the window stays on the screen, so that the user can get hold of it. */
+const VISIBLE_MARGIN = 80;
+
+export interface PersistedWindowState {
+  readonly x?: number;
+  readonly y?: number;
+  readonly width?: number;
+  readonly height?: number;
+  readonly maximized: boolean;
+}
+
+export interface WindowPlacement {
+  readonly bounds: Rectangle;
+  /** How small the user may make the window. */
+  readonly minimumSize: Size;
+  readonly maximized: boolean;
+}
+
+export function windowStateFilePath(app: App): string {
+  return path.join(app.getPath('userData'), 'window-state.json');
+}
+
+/** For the next main window, on the primary display. */
+export function loadWindowBounds(app: App, screen: Screen): WindowPlacement {
+  const state = readPersistedWindowState(windowStateFilePath(app)) ?? { maximized: false };
+  const { workArea } = screen.getPrimaryDisplay();
+  return {
+    bounds: clampWindowStateToWorkArea(state, workArea),
+    minimumSize: smallestSize(workArea),
+    maximized: state.maximized,
+  };
+}
+
+export function readPersistedWindowState(filePath: string): PersistedWindowState | null {
+  const stored = readJsonDocument(filePath);
+  if (!isRecord(stored)) return null;
+  const number = (value: unknown) => (typeof value === 'number' ? value : undefined);
+  return {
+    x: number(stored['x']),
+    y: number(stored['y']),
+    width: number(stored['width']),
+    height: number(stored['height']),
+    maximized: stored['maximized'] === true,
+  };
+}
+
+export function clampWindowStateToWorkArea(state: PersistedWindowState, area: Rectangle): Rectangle {
+  const smallest = smallestSize(area);
+  const width = clamp(state.width ?? WINDOW_DEFAULT_WIDTH, smallest.width, area.width);
+  const height = clamp(state.height ?? WINDOW_DEFAULT_HEIGHT, smallest.height, area.height);
+  const lastX = Math.max(area.x, area.x + area.width - VISIBLE_MARGIN);
+  const lastY = Math.max(area.y, area.y + area.height - VISIBLE_MARGIN);
+  return {
+    x: clamp(state.x ?? area.x + (area.width - width) / 2, area.x, lastX),
+    y: clamp(state.y ?? area.y + (area.height - height) / 2, area.y, lastY),
+    width,
+    height,
+  };
+}
+
+function smallestSize(area: Size): Size {
+  return {
+    width: Math.min(WINDOW_MIN_WIDTH, area.width),
+    height: Math.min(WINDOW_MIN_HEIGHT, area.height),
+  };
+}
+
+function clamp(value: number, lowest: number, highest: number): number {
+  return Math.min(highest, Math.max(lowest, Math.round(value)));
+}
+
+/** A state that can't be kept is no reason to hold up the closing window. */
+export function writeWindowStateFromFile(window: BrowserWindow, filePath: string): void {
+  if (window.isDestroyed()) return;
+  try {
+    writeFileWhole(filePath, JSON.stringify(stateOf(window)));
+  } catch {}
+}
+
+function stateOf(window: BrowserWindow): PersistedWindowState {
+  if (window.isMaximized()) return { maximized: true };
+  const { x, y, width, height } = window.getBounds();
+  return { x, y, width, height, maximized: false };
+}

@@ -1,0 +1,57 @@
+// The way into every npm script: `node scripts/run.mjs <file.ts> [arguments]`. Installs the packages where they are
+// missing or older than the lock file, then hands over to the project's own Node. This file itself works on any Node
+// from 20 on, with nothing installed.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const ROOT = fileURLToPath(new URL('..', import.meta.url));
+const WINDOWS = process.platform === 'win32';
+const PROJECT_NODE = path.join(ROOT, 'node_modules/node/bin', WINDOWS ? 'node.exe' : 'node');
+
+if (Number.parseInt(process.versions.node, 10) < 20)
+  stop(`Node 20 or later is needed; this is ${process.version}.`);
+if (!packagesMatchLock()) installPackages();
+runWithProjectNode(process.argv.slice(2));
+
+/** npm keeps a list of what it has installed in node_modules. */
+function packagesMatchLock() {
+  if (!existsSync(PROJECT_NODE)) return false;
+  const installed = packagesIn('node_modules/.package-lock.json');
+  return Object.entries(packagesIn('package-lock.json')).every(
+    ([name, { version, optional }]) => name === '' || optional || installed[name]?.version === version,
+  );
+}
+
+function packagesIn(lockFile) {
+  try {
+    return JSON.parse(readFileSync(path.join(ROOT, lockFile), 'utf8')).packages;
+  } catch {
+    return {};
+  }
+}
+
+function installPackages() {
+  console.log('Installing the packages that package-lock.json lists …');
+  const { status } = spawnSync('npm', ['ci'], { cwd: ROOT, stdio: 'inherit', shell: WINDOWS });
+  if (status !== 0 || !existsSync(PROJECT_NODE)) stop('The packages could not be installed (npm ci).');
+}
+
+function runWithProjectNode(args) {
+  const search = [path.join(ROOT, 'node_modules/.bin'), process.env.PATH].join(path.delimiter);
+  const child = spawn(PROJECT_NODE, args, {
+    cwd: ROOT,
+    env: { ...process.env, PATH: search },
+    stdio: 'inherit',
+  });
+  // Ctrl-C reaches both processes; this one waits for the other to end in its own way.
+  process.on('SIGINT', () => {});
+  process.on('SIGTERM', () => child.kill('SIGTERM'));
+  child.on('exit', (code) => process.exit(code ?? 1));
+}
+
+function stop(message) {
+  console.error(message);
+  process.exit(1);
+}

@@ -1,0 +1,27 @@
+// What `npm test` prints: failures with what their file wrote, and Node's summary at the end. Thousands of lines about
+// what passed would hide both.
+import path from 'node:path';
+import type { TestEvent } from 'node:test/reporters';
+import { inspect } from 'node:util';
+
+export default async function* report(events: AsyncIterable<TestEvent>): AsyncGenerator<string> {
+  const outputs = new Map<string | undefined, string>();
+  for await (const { type, data } of events) {
+    if (type === 'test:stdout' || type === 'test:stderr') {
+      outputs.set(data.file, (outputs.get(data.file) ?? '') + data.message);
+    } else if (type === 'test:fail') {
+      const failure: Error & { failureType?: string } = data.details.error;
+      // A parent fails with its children, and they have told why.
+      if (failure.failureType !== 'subtestsFailed') {
+        const reason = inspect(failure.cause ?? failure, { colors: process.stdout.isTTY });
+        const place = `${path.relative(process.cwd(), data.file ?? '')}:${data.line}`;
+        yield `✖ ${place} ${data.name}\n  ${reason.replaceAll('\n', '\n  ')}\n\n`;
+      }
+      const output = outputs.get(data.file);
+      if (data.nesting === 0 && output) yield `Its file wrote:\n${output}\n`;
+      if (data.nesting === 0) outputs.delete(data.file);
+    } else if (type === 'test:diagnostic' && data.nesting === 0) {
+      yield `ℹ ${data.message}\n`;
+    }
+  }
+}
