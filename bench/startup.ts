@@ -5,7 +5,7 @@ import type { Shell } from '../dev/shell/remote.ts';
 import { report } from './compare.ts';
 
 const WORST_RATIO = 1.3;
-const ROUNDS = 7;
+const ROUNDS = 10;
 const bareShell = path.join(import.meta.dirname, 'bareShell.ts');
 
 let hostTime = Number.POSITIVE_INFINITY;

@@ -1,9 +1,12 @@
 // The application on the desktop: its window, tray, downloads and menus. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { startApplication } from './application.ts';
 
 function createFolder(t: test.TestContext): string {
@@ -71,3 +74,38 @@ test('a download asks where to save, and the page hears of it', async (t) => {
   const [dialog] = await application.run(({ desk }) => desk.dialogs);
   assert.equal(dialog!.kind, 'save');
 });
+
+test('a page in the sidebar browser keeps to itself', async (t) => {
+  const site = createServer((_request, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end('<a target="_blank" href="/second">next</a>');
+  });
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+  t.after(() => site.close());
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  await using application = await startApplication();
+  const { page } = application;
+
+  await page.getByRole('button', { name: '浏览器' }).click();
+  await page.getByLabel('网址').fill(`${address}/first`);
+  const browser = page.context().browser()!;
+  await page.keyboard.press('Enter');
+  const guest = await waitForPage(() => browser.contexts().flatMap((context) => context.pages()), address);
+  assert.equal(await guest.evaluate('typeof desktop'), 'undefined');
+  assert.equal(await guest.evaluate('Notification.requestPermission()'), 'denied');
+
+  // The link's window is refused, and the browser shows the address in its place.
+  await guest.getByRole('link').click();
+  await guest.waitForURL(`${address}/second`);
+  const closed = guest.waitForEvent('close');
+  await page.reload();
+  await closed;
+});
+
+async function waitForPage(pages: () => Page[], address: string): Promise<Page> {
+  for (;;) {
+    const found = pages().find((page) => page.url().startsWith(address));
+    if (found) return found;
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+}

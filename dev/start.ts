@@ -1,12 +1,15 @@
 // `npm start`: builds the application and runs it as a development run, with its data in .dev-data/.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
+import { backendOrigins } from '../host/backendOrigins.ts';
 import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
+import { startBackend } from './cloud/backend.ts';
 import { hostCommand } from './hostCommand.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 const DATA = path.join(ROOT, '.dev-data');
+const DEVELOPMENT_RUN = { MORVELIN_ELECTRON_DEV: '1' };
 
 const { program, args, isStandIn } = hostCommand();
 if (isStandIn) provideBrowser();
@@ -20,7 +23,7 @@ const child = spawn(program, args, {
     SHELL_PICTURE: path.join(DATA, 'window.png'),
     ...(await startStandIns()),
     ...process.env,
-    MORVELIN_ELECTRON_DEV: '1',
+    ...DEVELOPMENT_RUN,
   },
 });
 // Ctrl-C reaches both processes; this one waits for the application to end in its own way.
@@ -30,5 +33,14 @@ child.on('exit', (code) => process.exit(code ?? 1));
 
 /** Starts what the application talks to, and answers the settings that lead it there. */
 async function startStandIns(): Promise<Record<string, string>> {
-  return {};
+  try {
+    await startBackend({ port: Number(new URL(backendOrigins(DEVELOPMENT_RUN).web).port) });
+  } catch (error) {
+    // The application runs already, and this start only brings its window to the front.
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+  }
+  return {
+    MORVELIN_DSH_ROOT: path.join(import.meta.dirname, 'engine'),
+    MORVELIN_DSH_NODE_BIN: process.execPath,
+  };
 }

@@ -8,6 +8,7 @@ beforeEach((t) => {
   const { mock } = t as TestContext;
   mock.method(console, 'log', () => {});
   mock.method(console, 'error', () => {});
+  mock.method(console, 'warn', () => {});
   mock.timers.enable({ apis: ['setTimeout'] });
 });
 

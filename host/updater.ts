@@ -79,7 +79,7 @@ export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdate
   };
 }
 
-/** Whoever can set an installed application's environment must not get it to install what they send along the way. */
+/** An installed application takes no installer from a feed that anybody on the way could have changed. */
 function feedOverride({ shell, process }: HostPlatform, log: Log): string | null {
   const url = process.env['MORVELIN_UPDATE_FEED']?.trim() || null;
   if (url === null || !shell.app.isPackaged || (URL.canParse(url) && new URL(url).protocol === 'https:'))

@@ -3,9 +3,10 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { BrowserWindow } from 'electron';
+import type { App, BrowserWindow, Screen } from 'electron';
 import {
   clampWindowStateToWorkArea,
+  loadWindowBounds,
   readPersistedWindowState,
   writeWindowStateFromFile,
 } from './windowState.ts';
@@ -25,6 +26,11 @@ test('a window comes back where it was, as far as the screen of today allows', (
   for (const [state, workArea, [x, y, width, height]] of cases) {
     assert.deepEqual(clampWindowStateToWorkArea(state, workArea), { x, y, width, height });
   }
+
+  const app = { getPath: () => '/nowhere' } as unknown as App;
+  const screen = { getPrimaryDisplay: () => ({ workArea: small }) } as Screen;
+  const minimumSize = { width: 800, height: 600 };
+  assert.deepEqual(loadWindowBounds(app, screen), { bounds: small, minimumSize, maximized: false });
 });
 
 test('the kept state is what the window had, and anything else in its place counts as absent', (t) => {

@@ -1,9 +1,10 @@
 // Preloaded with --import: whoever asks for "electron" gets this folder's module in its place.
-import { registerHooks } from 'node:module';
+import { enableCompileCache, registerHooks } from 'node:module';
 import { settings } from './settings.ts';
 
 const standIn = new URL('./electron.ts', import.meta.url).href;
 
+enableCompileCache();
 registerHooks({
   resolve: (specifier, context, next) =>
     specifier === 'electron' ? { url: standIn, shortCircuit: true } : next(specifier, context),

@@ -1,5 +1,6 @@
 // Gets the engine's profile ready for one start: created by the engine where needed, with the plug-in packages
 // that the account's tool configuration enables, the product's persona, and the patch that names them all.
+import { toError } from '../errorText.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import { type Clock, withTimeLimit } from './clock.ts';
 import type { EngineFileAdapter } from './engineFiles.ts';
@@ -159,7 +160,10 @@ async function initialiseProfile(
 }
 
 export function withTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock, label: string): Promise<T> {
-  return withTimeLimit(work, timeoutMs, () => new Error(`${label} timed out after ${timeoutMs}ms`), clock);
+  const settled = work.catch((error: unknown) => {
+    throw toError(error);
+  });
+  return withTimeLimit(settled, timeoutMs, () => new Error(`${label} timed out after ${timeoutMs}ms`), clock);
 }
 
 function copyFaces({ config, preExecuteGuard }: EngineProfileDeps): AttemptFace[] {

@@ -256,4 +256,4 @@ function resolvePathPrefix(paths: PackagedResourcePaths, platform: NodeJS.Platfo
 }
 
 const spawnEngine: SpawnFn = (command, args, options) =>
-  spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }) as EngineChild;
+  spawn(command, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true }) as EngineChild;

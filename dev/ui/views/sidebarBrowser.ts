@@ -1,7 +1,11 @@
 // A small web browser beside the work. Its page runs apart from this one and can't reach it.
-import type { BrowserGuestLease } from '../../../host/browserGuest/browserGuests.ts';
 import { h } from '../dom.ts';
 import { hollarvineDesktop } from '../host.ts';
+
+interface Lease {
+  lease: string;
+  partition: string;
+}
 
 /** The element in which the shell shows a page of its own process. */
 interface WebView extends HTMLElement {
@@ -19,12 +23,13 @@ export function sidebarBrowser(): HTMLElement {
 
   async function open(): Promise<void> {
     opener.disabled = true;
-    const { lease, partition } = (await acquire('overview')) as BrowserGuestLease;
-    const view = createView(lease, partition);
+    const lease = (await acquire('overview')) as Lease;
+    const view = createView(lease);
     view.addEventListener('did-navigate', (event) => {
-      address.value = (event as Event & { url: string }).url;
+      const { url } = event as Event & { url: string };
+      if (url.startsWith('http')) address.value = url;
     });
-    current = { lease, view };
+    current = { lease: lease.lease, view };
     panel.append(view);
     show(true);
   }
@@ -56,8 +61,9 @@ export function sidebarBrowser(): HTMLElement {
   return panel;
 }
 
-function createView(lease: string, partition: string): WebView {
+function createView({ lease, partition }: Lease): WebView {
   const view = document.createElement('webview') as WebView;
+  view.className = 'page';
   view.setAttribute('partition', partition);
   view.setAttribute('src', `about:blank#${lease}`);
   // Without this the shell drops the page's requests for windows before the host hears of them.

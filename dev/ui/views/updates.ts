@@ -1,5 +1,4 @@
 // How the application's own update stands, with the one step that the user can take from there.
-import type { UpdaterCommandResult } from '../../../host/updaterController.ts';
 import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
 import { h } from '../dom.ts';
 import { desktop } from '../host.ts';
@@ -14,12 +13,14 @@ export function updateRow(): HTMLElement[] {
 
   function show(state: DesktopUpdaterState): void {
     text.textContent = describe(state);
-    const [label, command] = nextStep(state) ?? [];
-    button.hidden = command === undefined;
-    button.textContent = label ?? '';
+    const step = nextStep(state);
+    button.hidden = step === null;
+    if (step === null) return;
+    const [label, command] = step;
+    button.textContent = label;
     button.onclick = async () => {
-      const answer = (await command?.()) as UpdaterCommandResult;
-      if (!answer.ok) text.textContent = answer.error;
+      const { error } = (await command()) as { error?: string };
+      if (error) text.textContent = error;
     };
   }
 

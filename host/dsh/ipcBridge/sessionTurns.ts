@@ -1,9 +1,14 @@
 // The prompts of one session on their way through the engine, which runs them in order and one at a time, and the
 // turns that have ended. Several views may tell of the same turn, live or from the past: only what is new counts.
+import type { TurnFailure } from './turnFailures.ts';
 
 /** How a turn's end is shown instead of as it came; null where nothing speaks against it. */
 export type ShownEnd =
-  { readonly code: string; readonly message: string } | { readonly gateNotice: string } | null;
+  | TurnFailure
+  | { readonly gateNotice: string }
+  /** How a failed turn failed: the records of an engine that was lost say only that it was cancelled. */
+  | { readonly failedWith: TurnFailure }
+  | null;
 
 export interface OpenPrompt {
   readonly requestId: string;

@@ -43,13 +43,15 @@ export function showEvents(
 }
 
 function endOf(turns: SessionTurns, { type, turnId }: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
-  return type === 'turn.completed' ? turns.endOf(turnId as string) : null;
+  return type === 'turn.completed' || type === 'turn.cancelled' ? turns.endOf(turnId as string) : null;
 }
 
 function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
   const end = endOf(turns, event);
   if (end === null || end instanceof Promise) return event;
-  return 'gateNotice' in end ? { ...event, ...end } : { ...event, type: 'turn.failed', ...end };
+  if ('gateNotice' in end) return { ...event, ...end };
+  if (!('failedWith' in end)) return { ...event, type: 'turn.failed', ...end };
+  return event.type === 'turn.cancelled' ? { ...event, type: 'turn.failed', ...end.failedWith } : event;
 }
 
 function noteEvent(
@@ -98,7 +100,7 @@ function settleTurn(
   const isCompleted = event.type === 'turn.completed';
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
   const inputs = bridge.gateInputs.ofSession(sessionId);
-  let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheld : null;
+  let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheld : failureOf(event);
   if (isCompleted && withheld === null && citationGateCandidate(bridge, sessionId, requestId)) {
     const text = views.views().find((view) => view.turnId === turnId)?.answerText ?? '';
     end = runDshAgentCitationGate(bridge, { sessionId, turnId, requestId, text, inputs }).catch((error) => {
@@ -115,6 +117,10 @@ function settleTurn(
     });
   clearSessionState(bridge, 'turnEnd', sessionId, { endedAt });
   return end;
+}
+
+function failureOf({ type, code, message }: DshProjectedEventDto): ShownEnd {
+  return type === 'turn.failed' ? { failedWith: { code, message } as TurnFailure } : null;
 }
 
 /** An answer that was given without content which the user thinks it rests on is not shown as complete. */
