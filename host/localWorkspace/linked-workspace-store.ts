@@ -30,7 +30,12 @@ import {
 import { enforceSessionAttachmentBudget } from './store/attachment-budget.ts';
 import { listAuditEvents, noteUserCancelled } from './store/audit-log.ts';
 import { restoreDocumentBackup } from './store/backup-restore.ts';
-import { cleanupDocumentBackups, deleteDocumentBackup, listDocumentBackups } from './store/backups.ts';
+import {
+  cleanupDocumentBackups,
+  deleteDocumentBackup,
+  listDocumentBackups,
+  removeStrayBackupFiles,
+} from './store/backups.ts';
 import { StoreContext, type StoreOptions } from './store/context.ts';
 import {
   deleteConversationCache,
@@ -109,6 +114,7 @@ export class LinkedWorkspaceStore {
 
   initialize(): void {
     this.#context.open();
+    removeStrayBackupFiles(this.#context);
     try {
       this.enforceSessionAttachmentBudget();
     } catch (error) {

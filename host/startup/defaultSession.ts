@@ -27,6 +27,9 @@ export async function configureSession(host: DesktopHost, session: Session): Pro
   session.setPermissionRequestHandler((page, permission, decide, details) =>
     decide(isGranted(page, permission, details.requestingUrl)),
   );
-  // Without an answer of its own, the check that precedes a request would grant everything.
-  session.setPermissionCheckHandler((page, permission, origin) => isGranted(page, permission, origin));
+  // Without an answer of its own, the check that precedes a request would grant everything. The platform names no page
+  // when it checks for notifications; the origin then tells whether the UI asks.
+  session.setPermissionCheckHandler((page, permission, origin) =>
+    isGranted(page ?? mainPage(state), permission, origin),
+  );
 }

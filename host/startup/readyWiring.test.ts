@@ -71,5 +71,8 @@ test('only the page of the main window gets permissions, and only those that the
   ] as const;
   for (const [asking, permission, url, expected] of cases) {
     assert.equal(await decide(asking, permission, url), expected, `${permission} at ${url}`);
+    assert.equal(host.permission.check(asking, permission, url), expected, `${permission} at ${url}`);
   }
+  const isNoticeAllowed = (origin: string) => host.permission.check(null, 'notifications', origin);
+  assert.deepEqual(['http://localhost:5173/', 'http://localhost:51730/'].map(isNoticeAllowed), [true, false]);
 });

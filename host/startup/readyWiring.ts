@@ -44,7 +44,6 @@ export async function runReadyStep(
   subsystems.registerSessionDownloadHandler(shell.session.defaultSession, mainWindow.getMainWindow);
   subsystems.installAppMenu();
   windowStarter.startWindow();
-  shell.app.on('activate', windowStarter.bringBackWindow);
 }
 
 /** The file that the engine host and the tray log to. Makes its folder, and throws where that fails. */

@@ -80,10 +80,13 @@ export function startRecorded(run: RecordedRun = {}) {
     setPermissionRequestHandler(handler: typeof permission.request) {
       permission.request = handler;
     },
-    setPermissionCheckHandler: () => {},
+    setPermissionCheckHandler(handler: typeof permission.check) {
+      permission.check = handler;
+    },
   });
   const permission = {
     request: (_page: unknown, _name: string, _decide: (granted: boolean) => void, _details: object) => {},
+    check: (_page: unknown, _name: string, _origin: string): boolean => false,
   };
 
   const shell = {

@@ -172,18 +172,21 @@ test('another start brings the window back, or ends a process that cannot show o
 });
 
 test('a ready step that failed is reported, and the next start ends the process', async () => {
-  using host = startRecorded({
-    subsystems: {
-      initDshSidecar() {
-        throw new Error('no engine');
+  // On macOS the system starts no second process, but wakes the one that runs.
+  for (const startAgain of ['second-instance', 'activate']) {
+    using host = startRecorded({
+      subsystems: {
+        initDshSidecar() {
+          throw new Error('no engine');
+        },
       },
-    },
-  });
-  await host.becomeReady();
-  assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动 Error: no engine/);
-  assert.equal(host.windows.length, 0);
-  host.app.emit('second-instance');
-  assert.ok(host.calls.includes('quit'));
+    });
+    await host.becomeReady();
+    assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动 Error: no engine/);
+    assert.equal(host.windows.length, 0);
+    host.app.emit(startAgain);
+    assert.ok(host.calls.includes('quit'));
+  }
 });
 
 test('however often a quit is asked for, it is held back and the process ends once', async () => {

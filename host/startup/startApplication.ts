@@ -56,6 +56,7 @@ export function startApplication(
 
   const windowStarter = createWindowStarter(host);
   app.on('second-instance', windowStarter.bringBackWindow);
+  app.on('activate', windowStarter.bringBackWindow);
   registerIpc(host);
 
   const isInstalled = app.isPackaged && !runMode.isDev;

@@ -12,13 +12,16 @@ import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { type FileRow, removeIndexedFile, type WorkspaceRow } from './records.ts';
 
-/** Evicts other sessions until the new attachment fits. One that never could fit costs nobody anything. */
-export function makeRoomForAttachment(context: StoreContext, sessionId: string, incomingBytes: number): void {
+/** Fails when the new attachment would not fit even if all other sessions were evicted for it. */
+export function assertRoomForAttachment(
+  context: StoreContext,
+  sessionId: string,
+  incomingBytes: number,
+): void {
   const own = measureSessions(context).find(({ session_id }) => session_id === sessionId);
   if ((own?.bytes ?? 0) + incomingBytes > context.limits.maxSessionAttachmentTotalBytes) {
     throw storeError('FILE_TOO_LARGE');
   }
-  enforceSessionAttachmentBudget(context, { excludeSession: sessionId, pendingBytes: incomingBytes });
 }
 
 /** Gives the number of files that had to go. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
@@ -43,6 +43,21 @@ test('the oldest backups make room, by number, size and age', async (t) => {
   clock.now += 1;
   assert.deepEqual(backups(), []);
   assert.deepEqual(backupFiles(), []);
+});
+
+test('opening removes the files that have no row, once they are older than any backup', async (t) => {
+  const { store, write, backups, backupFiles, baseDir, clock } = await openWithDocument(t);
+  await write('1');
+  const kept = `${backups()[0].id}.enc`;
+  const days = { '.tmp-lfb_1': 8, 'lfb_2.enc': 8, 'lfb_3.enc': 6, [kept]: 8 };
+  for (const [name, age] of Object.entries(days)) {
+    const filePath = path.join(baseDir, 'backups', name);
+    const seconds = (clock.now - age * DAY_MS) / 1000;
+    writeFileSync(filePath, '', { flag: 'a' });
+    utimesSync(filePath, seconds, seconds);
+  }
+  store.initialize();
+  assert.deepEqual(backupFiles().sort(), ['lfb_3.enc', kept].sort());
 });
 
 test('without a backup the document stays as it is', async (t) => {

@@ -1,6 +1,6 @@
 // Sealed copies of documents, made before the store replaces or deletes them. They lie in the application's own
 // folder. One budget holds for all of them together, whoever owns them; the oldest go first.
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { errorText } from '../../errorText.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
@@ -141,6 +141,24 @@ export function removeBackupFiles(context: StoreContext, backups: readonly Pick<
     } catch (error) {
       console.warn(`[local-workspace] backup file remove failed: ${errorText(error)}`);
     }
+  }
+}
+
+/**
+ * Removes the files without a row that a kill or a failed removal has left, once they are older than any backup gets:
+ * should the database itself be lost, nothing goes that could still be wanted.
+ */
+export function removeStrayBackupFiles(context: StoreContext): void {
+  const rows = context.database.all<Pick<BackupRow, 'id'>>('SELECT id FROM document_backups');
+  const known = new Set(rows.map(({ id }) => context.backupPath(id)));
+  const oldest = context.now() - context.limits.backupRetentionMs;
+  try {
+    for (const name of readdirSync(context.backupDir)) {
+      const filePath = path.join(context.backupDir, name);
+      if (!known.has(filePath) && statSync(filePath).mtimeMs < oldest) rmSync(filePath);
+    }
+  } catch (error) {
+    console.warn(`[local-workspace] stray backup remove failed: ${errorText(error)}`);
   }
 }
 

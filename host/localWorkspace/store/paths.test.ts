@@ -47,6 +47,7 @@ test('no path leads out of the workspace, and links inside it are refused', (t) 
     ['outer/secret.txt', true, 'SYMLINK_BLOCKED'],
     ['dangling.txt', true, 'FILE_NOT_FOUND'],
     ['案卷/new.txt', true, 'FILE_NOT_FOUND'],
+    ['案卷/a.txt/b.txt', true, 'FILE_NOT_FOUND'],
     ['..notes.txt', false, 'PATH_OUTSIDE_WORKSPACE'],
     ['missing/new.txt', false, /ENOENT/],
   ];

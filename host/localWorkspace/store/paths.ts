@@ -71,6 +71,8 @@ function existsWithoutLinks(root: string, relative: string): boolean {
       if (existsSync(current)) throw storeError('SYMLINK_BLOCKED');
       return false;
     }
+    // Nothing lies below a file: asking for it would be an error of the file system.
+    if (!entry.isDirectory()) return current === path.join(root, relative);
   }
   return true;
 }

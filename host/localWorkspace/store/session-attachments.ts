@@ -5,7 +5,11 @@ import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import { fsyncDirectory } from '../atomic-write.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
-import { makeRoomForAttachment, removeAttachmentsOf } from './attachment-budget.ts';
+import {
+  assertRoomForAttachment,
+  enforceSessionAttachmentBudget,
+  removeAttachmentsOf,
+} from './attachment-budget.ts';
 import { pruneEmptyAttachmentDirs, SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
@@ -70,11 +74,20 @@ export function importSessionAttachment(
       const { name, bytes } = receiveAttachment(context, source);
       const findFolder = () => locatePath(context, { ...request, relativePath: SESSION_ATTACHMENT_DIR_NAME });
       const file = await writeInTurn(context, findFolder, ({ workspace, target, relative }) => {
-        makeRoomForAttachment(context, session, bytes.length);
-        mkdirSync(path.join(target, session), { recursive: true, mode: 0o700 });
-        const relativePath = freeName(workspace, path.posix.join(relative, session, name));
-        const location = { workspace, ...resolve(workspace, relativePath) };
-        return writeNewFile(context, location, bytes, { area: SESSION_ATTACHMENT_AREA, sessionId: session });
+        assertRoomForAttachment(context, session, bytes.length);
+        const sessionDir = path.join(target, session);
+        mkdirSync(sessionDir, { recursive: true, mode: 0o700 });
+        try {
+          const relativePath = freeName(workspace, path.posix.join(relative, session, name));
+          const location = { workspace, ...resolve(workspace, relativePath) };
+          // Only now: a name that the disk refuses must not have cost other sessions their files.
+          enforceSessionAttachmentBudget(context, { excludeSession: session, pendingBytes: bytes.length });
+          const options = { area: SESSION_ATTACHMENT_AREA, sessionId: session } as const;
+          return writeNewFile(context, location, bytes, options);
+        } finally {
+          // Does nothing unless the attachment was refused.
+          pruneEmptyAttachmentDirs(sessionDir);
+        }
       });
       return publicFileFromIndexed(file);
     },

@@ -1,7 +1,7 @@
 // Creates workspaces and makes their folders again. A workspace lives in a folder that the user chose
 // ("user-local") or in one that the application keeps itself ("managed-local") and names after the workspace's
 // id. A folder is known again by its identity on the disk, not by its path.
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import { audited } from './audit-log.ts';
@@ -101,7 +101,12 @@ function createManagedFolder(rootPath: string, workspaceId: unknown): void {
   if (path.basename(rootPath) !== assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id')) {
     throw storeError('WORKSPACE_ROOT_MISMATCH');
   }
-  mkdirSync(rootPath, { recursive: true, mode: 0o700 });
+  makeFolder(rootPath);
+}
+
+/** Leaves what is there to `inspectFolder`, which refuses a file by its code. */
+function makeFolder(folder: string): void {
+  if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode: 0o700 });
 }
 
 function findRowByFolder(
@@ -185,7 +190,7 @@ export function reinitializeWorkspaceDirectory(
 function remakeFolder(context: StoreContext, row: WorkspaceRow): void {
   const { database } = context;
   const recordedPath = database.unseal(row.root_enc);
-  mkdirSync(recordedPath, { recursive: true, mode: 0o700 });
+  makeFolder(recordedPath);
   const { realPath, identity } = inspectFolder(recordedPath);
   updateWorkspaceRow(context, row, {
     root_enc: database.seal(realPath),

@@ -122,12 +122,15 @@ test('a workspace that can not be created leaves no row', (t) => {
   const { store, folder } = opened;
   writeFileSync(path.join(folder, 'a.txt'), '');
   const managed = createLocalId('lws');
+  const managedRoot = path.join(folder, managed);
+  writeFileSync(managedRoot, '');
   const cases: [Partial<Record<keyof CreateRequest, unknown>>, string][] = [
     [{ type: 'remote', source: 'nobody' }, 'WORKSPACE_TYPE_INVALID'],
     [{ source: 'nobody' }, 'WORKSPACE_SOURCE_INVALID'],
     [{ rootPath: path.join(folder, 'a.txt') }, 'WORKSPACE_UNAVAILABLE'],
     [{ type: 'managed-local' }, 'workspace id invalid'],
     [{ type: 'managed-local', workspaceId: managed }, 'WORKSPACE_ROOT_MISMATCH'],
+    [{ type: 'managed-local', workspaceId: managed, rootPath: managedRoot }, 'WORKSPACE_UNAVAILABLE'],
     [{ workspaceId: 'lws_1' }, 'workspace id invalid'],
   ];
   for (const [fields, message] of cases) {
@@ -167,8 +170,7 @@ test('an owner has one default workspace, which stays', (t) => {
 });
 
 test('of two defaults made at once the first one written wins', (t) => {
-  // The clock is read when the creation starts and again right before its row is written.
-  const atClockReadings = [() => {}, () => rival.createLocalWorkspace(rivalRequest)];
+  const atClockReadings: (() => unknown)[] = [];
   const opened = openTestStore(t, {
     now: () => {
       atClockReadings.shift()?.();
@@ -179,6 +181,11 @@ test('of two defaults made at once the first one written wins', (t) => {
   rival.initialize();
   t.after(() => rival.close());
   const rivalRequest = defaultRequest(opened);
+  // The clock is read when the creation starts and again right before its row is written.
+  atClockReadings.push(
+    () => {},
+    () => rival.createLocalWorkspace(rivalRequest),
+  );
   const { workspace, restored } = opened.store.createLocalWorkspace(defaultRequest(opened));
   assert.deepEqual([workspace.id, restored], [rivalRequest.workspaceId, true]);
   assert.equal(opened.store.listWorkspaces({ ownerScope: owner }).length, 1);
