@@ -18,7 +18,7 @@ const USUAL_PLACES = [
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
 ];
-const SYSTEM_PACKAGES = ['chromium', 'fonts-noto-cjk'];
+const SYSTEM_PACKAGES = ['chromium', 'fontconfig', 'fonts-noto-cjk'];
 const BROWSER_MISSING =
   `Chromium is missing. Install it (on Debian: apt-get install ${SYSTEM_PACKAGES.join(' ')}) ` +
   'or name its program in CHROMIUM_PATH.';
@@ -35,7 +35,7 @@ export function browserProgram(): string {
 /** Call it once before anything that opens a window. Ends the process where no browser can be had. */
 export function provideBrowser(): void {
   if (!(hasBrowser() && hasChineseFont()) && mayInstall()) {
-    console.log(`Installing ${SYSTEM_PACKAGES.join(' and ')} from the system's packages …`);
+    console.log(`Installing ${SYSTEM_PACKAGES.join(', ')} from the system's packages …`);
     apt('update');
     apt('install', '--yes', '--no-install-recommends', ...SYSTEM_PACKAGES);
   }
@@ -69,7 +69,7 @@ function mayInstall(): boolean {
 
 function apt(...args: string[]): void {
   spawnSync('apt-get', args, {
-    stdio: 'inherit',
+    stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });
 }

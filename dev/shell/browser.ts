@@ -1,4 +1,5 @@
 // The Chromium behind the windows: started with the first one, each window is one of its pages.
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { browserProgram } from '../../scripts/browser.ts';
@@ -41,28 +42,38 @@ export async function closeBrowser(): Promise<void> {
   await browser?.close();
 }
 
+/** The folder of the browser's own data, with the setting that keeps it from offering translations. */
+function createProfile(): string {
+  const profile = path.join(app.getPath('userData'), 'shell-browser');
+  const preferences = path.join(profile, 'Default/Preferences');
+  if (!existsSync(preferences)) {
+    mkdirSync(path.dirname(preferences), { recursive: true });
+    writeFileSync(preferences, JSON.stringify({ translate: { enabled: false } }));
+  }
+  return profile;
+}
+
 async function launch(): Promise<BrowserContext> {
   const [width, height] = settings.workArea.split('x').map(Number) as [number, number];
-  const browser = await chromium.launchPersistentContext(
-    path.join(app.getPath('userData'), 'shell-browser'),
-    {
-      executablePath: browserProgram(),
-      headless: settings.headless,
-      viewport: settings.headless ? { width, height } : null,
-      locale: app.commandLine.getSwitchValue('lang') || undefined,
-      // The host decides what a signal means.
-      handleSIGINT: false,
-      handleSIGTERM: false,
-      handleSIGHUP: false,
-      args: [
-        `--host-resolver-rules=MAP ${SCHEME_HOSTS}:80 127.0.0.1:${await schemeServerPort()}`,
-        // A window without address bar or tabs.
-        `--app=data:text/html,<title>${encodeURIComponent(app.name)}</title>`,
-        // Tests look at the page through this port; the browser writes its number into the profile folder.
-        ...(process.send ? ['--remote-debugging-port=0'] : []),
-      ],
-    },
-  );
+  const browser = await chromium.launchPersistentContext(createProfile(), {
+    executablePath: browserProgram(),
+    headless: settings.headless,
+    viewport: settings.headless ? { width, height } : null,
+    locale: app.commandLine.getSwitchValue('lang') || undefined,
+    // The host decides what a signal means.
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    args: [
+      // Keeps the browser from warning the user of the switches below.
+      '--test-type',
+      `--host-resolver-rules=MAP ${SCHEME_HOSTS}:80 127.0.0.1:${await schemeServerPort()}`,
+      // A window without address bar or tabs.
+      `--app=data:text/html,<title>${encodeURIComponent(app.name)}</title>`,
+      // Tests look at the page through this port; the browser writes its number into the profile folder.
+      ...(process.send ? ['--remote-debugging-port=0'] : []),
+    ],
+  });
   browser.on('close', () => {
     running = null;
   });

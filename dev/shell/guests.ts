@@ -31,7 +31,10 @@ function attach(owner: StandInPage, id: number, attributes: Record<string, strin
   const preferences: WebPreferences = { partition: attributes['partition'] ?? '' };
   if (heldBack(owner, 'will-attach-webview', {}, preferences, attributes)) return;
 
-  const guest = new StandInPage({ size, guestSession: session.fromPartition(preferences.partition ?? '') });
+  const guest = new StandInPage({
+    bounds: { x: 0, y: 0, ...size },
+    guestSession: session.fromPartition(preferences.partition ?? ''),
+  });
   const guests = guestsOf.get(owner) ?? new Map<number, StandInPage>();
   guestsOf.set(owner, guests.set(id, guest));
   const tell = (content: object) => {

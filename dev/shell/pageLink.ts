@@ -2,19 +2,21 @@
 // anything else, and what they send arrives here.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import type { IpcMainInvokeEvent } from 'electron';
+import type { IpcMainInvokeEvent, Rectangle } from 'electron';
 import type { CDPSession, Frame, Page } from 'playwright-core';
 import { markBuffers, restoreBuffers } from './buffers.ts';
 import { answerRequest } from './channels.ts';
 import { frameOf } from './frames.ts';
 import { type FromGuestElement, handleGuestElement } from './guests.ts';
 import type { StandInPage } from './pages.ts';
+import { settings } from './settings.ts';
 
 type FromPage =
   | { kind: 'request'; id: string; channel: string; args: unknown[] }
   | { kind: 'context-menu'; params: object }
   | { kind: 'file-paths'; count: number }
   | { kind: 'painted' }
+  | { kind: 'resized'; bounds: Rectangle }
   | FromGuestElement;
 
 const scriptText = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
@@ -51,6 +53,10 @@ function hear(page: StandInPage, cdp: CDPSession, frame: Frame, message: FromPag
       return void page.emit('context-menu', {}, message.params);
     case 'painted':
       return void page.emit('painted');
+    case 'resized':
+      // Without a screen there is nobody who could.
+      if (!settings.headless) page.emit('moved-by-user', message.bounds);
+      return;
     case 'file-paths':
       return filePaths(cdp, message.count);
     case 'guest':

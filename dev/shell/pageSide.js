@@ -26,6 +26,7 @@ function pageSide(platform, runPageScript) {
     window.addEventListener('contextmenu', reportContextMenu);
     window.addEventListener('change', learnFilePaths, true);
     window.addEventListener('DOMContentLoaded', reportFirstPicture);
+    window.addEventListener('resize', reportSize);
     const module = { exports: {} };
     runPageScript(() => ({ ipcRenderer, contextBridge, webUtils }), module, module.exports, { platform });
   }
@@ -83,6 +84,11 @@ function pageSide(platform, runPageScript) {
 
   function reportFirstPicture() {
     requestAnimationFrame(() => setTimeout(() => toShell({ kind: 'painted' })));
+  }
+
+  function reportSize() {
+    const { screenX, screenY, outerWidth, outerHeight } = window;
+    toShell({ kind: 'resized', bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight } });
   }
 
   function reportContextMenu(event) {

@@ -1,7 +1,7 @@
 // Web pages as the host sees them, the window's own and the guests embedded in it: loading, size and zoom, messages,
 // edit actions. What a page may do on its own account lies in navigation.ts.
 import { EventEmitter } from 'node:events';
-import type { Size, WebContents, WebFrameMain } from 'electron';
+import type { Rectangle, WebContents, WebFrameMain } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
 import { app } from './app.ts';
 import { openPage } from './browser.ts';
@@ -13,6 +13,7 @@ import { loadError, watchNavigation } from './navigation.ts';
 import { connectToHost } from './pageLink.ts';
 import { fromBrowserUrl, toBrowserUrl } from './schemes.ts';
 import { type StandInSession, session } from './sessions.ts';
+import { settings } from './settings.ts';
 
 type Editing = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'delete' | 'selectAll';
 type Loading = 'getURL' | 'loadURL' | 'reload' | 'isLoading' | 'setWindowOpenHandler';
@@ -20,7 +21,7 @@ type Looks = 'userAgent' | 'getUserAgent' | 'setUserAgent' | 'zoomFactor' | 'get
 type Used = Editing | Loading | Looks | 'id' | 'isDestroyed' | 'send' | 'toggleDevTools';
 
 export interface PageOptions {
-  size: Size;
+  bounds: Rectangle;
   /** The page script's file. */
   preload?: string | undefined;
   /** A guest lives in a session of its own and has no way to the host. */
@@ -46,12 +47,12 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
   #loading = true;
   #userAgent = app.userAgentFallback;
   #zoom = 1;
-  #size: Size;
+  #bounds: Rectangle;
 
-  constructor({ size, preload, guestSession }: PageOptions) {
+  constructor({ bounds, preload, guestSession }: PageOptions) {
     super();
     this.session = guestSession ?? session.defaultSession;
-    this.#size = size;
+    this.#bounds = bounds;
     this.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument) this.#loading = true;
     });
@@ -112,16 +113,17 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
   }
   set zoomFactor(factor: number) {
     this.#zoom = factor;
-    void this.#applySize();
+    void this.#applyRoom();
   }
   getZoomFactor = () => this.#zoom;
   setZoomFactor = (factor: number) => {
     this.zoomFactor = factor;
   };
 
-  resize(size: Size) {
-    this.#size = size;
-    void this.#applySize();
+  place(bounds: Rectangle) {
+    this.#bounds = bounds;
+    void this.#applyRoom();
+    void this.#applyPlace();
   }
 
   toggleDevTools() {}
@@ -145,7 +147,7 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     this.#cdp = await page.context().newCDPSession(page);
     this.browserPage = page;
     if (this.session === session.defaultSession) await connectToHost(this, page, this.#cdp, preload);
-    await Promise.all([this.#applySize(), watchNavigation(this, page, this.#cdp)]);
+    await Promise.all([this.#applyRoom(), this.#applyPlace(), watchNavigation(this, page, this.#cdp)]);
     this.userAgent = this.#userAgent;
     page.on('load', () => {
       this.#loading = false;
@@ -159,10 +161,18 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
   }
 
   /** The window is this large; a page zoomed out has more room in it. */
-  async #applySize() {
-    const { width, height } = this.#size;
+  async #applyRoom() {
+    const { width, height } = this.#bounds;
     const room = { width: Math.round(width / this.#zoom), height: Math.round(height / this.#zoom) };
     if (this.browserPage?.viewportSize()) await this.browserPage.setViewportSize(room).catch(() => {});
+  }
+
+  /** On a screen the browser's own window is moved. */
+  async #applyPlace() {
+    if (settings.headless || !this.#cdp) return;
+    const { x: left, y: top, width, height } = this.#bounds;
+    const { windowId } = await this.#cdp.send('Browser.getWindowForTarget');
+    await this.#cdp.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
   }
 
   #press(keys: string) {

@@ -70,7 +70,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.#title = options.title ?? app.name;
     this.#backgroundColor = options.backgroundColor ?? '#FFFFFF';
     this.titleBarOverlay = typeof titleBarOverlay === 'object' ? titleBarOverlay : null;
-    this.webContents = new StandInPage({ preload: webPreferences?.preload, size: { width, height } });
+    this.webContents = new StandInPage({ preload: webPreferences?.preload, bounds: this.#bounds });
     openWindows.add(this);
 
     this.webContents.once('painted', () => this.emit('ready-to-show', {}));
@@ -79,6 +79,10 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.webContents.on('destroyed', () => {
       if (!this.#destroyed) this.emit('close', { preventDefault() {}, defaultPrevented: false });
       this.destroy();
+    });
+    this.webContents.on('moved-by-user', (bounds: Rectangle) => {
+      this.#bounds = bounds;
+      this.emit('resize');
     });
     if (settings.headless && settings.picture)
       this.webContents.once('did-finish-load', () => void this.#savePicture());
@@ -156,8 +160,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   }
 
   #resized() {
-    const [width = 0, height = 0] = this.getContentSize();
-    this.webContents.resize({ width, height });
+    this.webContents.place(this.getBounds());
     this.emit('resize');
   }
 
