@@ -2,13 +2,24 @@
 
 /** The fastest of several rounds, in milliseconds. */
 export async function fastest(work: () => unknown, rounds = 15): Promise<number> {
-  let time = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < rounds; round += 1) {
+  const [time] = await fastestInTurn(rounds, async () => {
     const start = performance.now();
     await work();
-    time = Math.min(time, performance.now() - start);
-  }
+    return performance.now() - start;
+  });
   return time;
+}
+
+/** The fastest round of each measurement. They take turns, so that all of them meet the same machine. */
+export async function fastestInTurn(
+  rounds: number,
+  ...measurements: readonly (() => Promise<number>)[]
+): Promise<number[]> {
+  const times = measurements.map(() => Number.POSITIVE_INFINITY);
+  for (let round = 0; round < rounds; round += 1)
+    for (const [index, measure] of measurements.entries())
+      times[index] = Math.min(times[index], await measure());
+  return times;
 }
 
 /** A ratio above the worst one allowed fails the run. */

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { openBridge } from '../dev/bridgeHarness.ts';
 import { engineHome, startEngine } from '../dev/engine/harness.ts';
-import { report } from './compare.ts';
+import { fastestInTurn, report } from './compare.ts';
 
 const ROUNDS = 15;
 const MAY_ADD_MS = 30;
@@ -19,13 +19,7 @@ const cleanup = {
 
 const host = await openBridge(cleanup);
 await host.start();
-const askHost = await throughHost();
-const askEngine = await withoutHost();
-let [withHost, alone] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-for (let round = 0; round < ROUNDS; round += 1) {
-  withHost = Math.min(withHost, await askHost());
-  alone = Math.min(alone, await askEngine());
-}
+const [withHost, alone] = await fastestInTurn(ROUNDS, await throughHost(), await withoutHost());
 report(
   `first character of an answer: delay by the host, of the ${MAY_ADD_MS} ms that it may take`,
   1,

@@ -2,18 +2,17 @@
 import path from 'node:path';
 import { launchHost, type StartOptions } from '../dev/application.ts';
 import type { Shell } from '../dev/shell/remote.ts';
-import { report } from './compare.ts';
+import { fastestInTurn, report } from './compare.ts';
 
 const WORST_RATIO = 1.3;
 const ROUNDS = 10;
 const bareShell = path.join(import.meta.dirname, 'bareShell.ts');
 
-let hostTime = Number.POSITIVE_INFINITY;
-let bareTime = Number.POSITIVE_INFINITY;
-for (let round = 0; round < ROUNDS; round += 1) {
-  bareTime = Math.min(bareTime, await timeToWindow({ mainScript: bareShell }));
-  hostTime = Math.min(hostTime, await timeToWindow());
-}
+const [bareTime, hostTime] = await fastestInTurn(
+  ROUNDS,
+  () => timeToWindow({ mainScript: bareShell }),
+  () => timeToWindow(),
+);
 report('start to a visible window against the bare shell', WORST_RATIO, hostTime, bareTime);
 
 async function timeToWindow(options?: StartOptions): Promise<number> {

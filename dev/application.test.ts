@@ -13,7 +13,8 @@ describe('a running application', () => {
   let application: Application;
   const backend = createServer((request, response) => {
     if (request.url === '/morvelin/events') openStream(response);
-    else nextEvent(response);
+    else if (request.url === '/morvelin/next') nextEvent(response);
+    else response.writeHead(404).end();
   });
   let stream: ServerResponse;
 

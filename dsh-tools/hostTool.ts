@@ -1,7 +1,7 @@
 // Tools whose work the host does: the plug-in only declares them and posts each call to the tool's route.
 import { randomUUID } from 'node:crypto';
 import type { ToolFaceKey } from '../host/dsh/toolFaces.ts';
-import { isRecord } from '../src/services/dsh/text.ts';
+import { isRecord, parseJson } from '../src/services/dsh/text.ts';
 import { hostAccess, postToHost } from './hostPost.ts';
 import type { ArgumentSchema, EnginePlugin, EngineTool, ToolCallContext } from './types.ts';
 
@@ -60,12 +60,7 @@ function hostTool(tool: HostToolDeclaration): EngineTool {
  * whole documents in its place.
  */
 function resultText(text: string): string {
-  let answer: unknown;
-  try {
-    answer = JSON.parse(text);
-  } catch {
-    return text;
-  }
+  const answer = parseJson(text);
   if (!isRecord(answer)) return text;
   if (typeof answer.marker === 'string') {
     return typeof answer.hint === 'string' ? `${answer.marker}\n${answer.hint}` : answer.marker;

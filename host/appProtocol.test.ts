@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
 import { handleAppProtocolRequest } from './appProtocol.ts';
 import { type ProxyRule, resolveProxyRules } from './proxy.config.ts';
 import { resolveTargetUrl } from './targetUrl.ts';
+import { temporaryFolder } from './testFolder.ts';
 
-const folder = mkdtempSync(path.join(tmpdir(), 'app-protocol-'));
+const folder = temporaryFolder({ after });
 const staticDir = path.join(folder, 'dist');
 
 before(() => {
@@ -19,7 +19,6 @@ before(() => {
   writeFileSync(path.join(staticDir, 'assets/logo.png'), Buffer.from([0x89, 0xff, 0x00]));
   writeFileSync(path.join(folder, 'dist-secret.txt'), 'outside');
 });
-after(() => rmSync(folder, { recursive: true }));
 
 function ask(url: string, init?: RequestInit, rules: readonly ProxyRule[] = []): Promise<Response> {
   return handleAppProtocolRequest(new Request(`tqxapp://bundle${url}`, init), staticDir, rules);

@@ -8,7 +8,8 @@ import { isSafeExternalUrl } from './desktopChannels.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainPage, revealMainWindow } from './shellState.ts';
 import { failureText, StartupError } from './startup/failureReport.ts';
-import { isFile, resolveRendererDistDir } from './startup/rendererDist.ts';
+import { resolveRendererDistDir } from './startup/rendererDist.ts';
+import { isFile } from './staticPath.ts';
 
 /** A page that never says it is ready is shown after this time all the same. */
 const REVEAL_AFTER_MS = 2500;

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import {
@@ -14,6 +13,7 @@ import {
   resolveToolsSourceDir,
   verifyPackagedResources,
 } from './packagedResources.ts';
+import { temporaryFolder } from './testFolder.ts';
 
 const installed = resolvePackagedResourcePaths('/res', 'linux');
 const development = resolvePackagedResourcePaths('');
@@ -52,8 +52,7 @@ test('a manifest takes what checksum tools write and refuses anything else', () 
 });
 
 test('every listed file is verified and each bad one reported', (t) => {
-  const resources = mkdtempSync(join(tmpdir(), 'packaged-resources-'));
-  t.after(() => rmSync(resources, { recursive: true }));
+  const resources = temporaryFolder(t);
   const digest = createHash('sha256').update('content').digest('hex');
   mkdirSync(join(resources, 'folder'));
   writeFileSync(join(resources, 'good'), 'content');

@@ -2,6 +2,7 @@
 // objects. They are the page's only way into the host, which checks every caller itself.
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { errorText } from './errorText.ts';
 import { createDesktopObject } from './pageBridge/desktop.ts';
 import { createDshRendererSurface } from './pageBridge/dshBridge.ts';
 import { createHollarvineDesktopObject } from './pageBridge/hollarvineDesktop.ts';
@@ -21,7 +22,7 @@ const transport: PageTransport = {
 
 /** The platform wraps the host's error text in words of its own; the page is to see the text alone. */
 function hostMessage(channel: string, error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorText(error);
   const wrapping = `Error invoking remote method '${channel}': `;
   return message.startsWith(wrapping) ? message.slice(wrapping.length).replace(/^\w*Error: /, '') : message;
 }

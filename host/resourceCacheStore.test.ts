@@ -3,8 +3,9 @@ import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { hashIdentity } from './localWorkspace/local-agent-crypto.ts';
-import { temporaryFolder, testKeyProtector } from './localWorkspace/testStore.ts';
+import { testKeyProtector } from './localWorkspace/testStore.ts';
 import { type ResourceCacheOptions, ResourceCacheStore } from './resourceCacheStore.ts';
+import { temporaryFolder } from './testFolder.ts';
 
 const HOUR_MS = 3_600_000;
 const ownerScope = 'vokt-customer:7';

@@ -38,10 +38,10 @@ export function resolveRendererFilePath(staticDir: string, requestPath: string):
   const resolved = safeStaticPath(staticDir, requestPath);
   if (resolved === null) return null;
   const wanted = kindOf(resolved) === 'directory' ? path.join(resolved, 'index.html') : resolved;
-  if (kindOf(wanted) === 'file') return wanted;
+  if (isFile(wanted)) return wanted;
   if (path.posix.extname(withoutQuery(requestPath)) !== '') return null;
   const index = path.join(staticDir, 'index.html');
-  return kindOf(index) === 'file' ? index : null;
+  return isFile(index) ? index : null;
 }
 
 export function serveRendererFile(filePath: string, method = 'GET'): Response {
@@ -59,6 +59,10 @@ export function serveRendererFile(filePath: string, method = 'GET'): Response {
 
 function withoutQuery(requestPath: string): string {
   return requestPath.split('?', 1)[0] as string;
+}
+
+export function isFile(filePath: string): boolean {
+  return kindOf(filePath) === 'file';
 }
 
 function kindOf(filePath: string): 'file' | 'directory' | null {

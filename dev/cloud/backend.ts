@@ -3,6 +3,7 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
 import { ACCOUNTS, type Account, accountOf, tokenOf } from './accounts.ts';
 import { createCredentials } from './credentials.ts';
 import { createModelGateway } from './modelGateway.ts';
@@ -67,7 +68,7 @@ export async function startBackend({ port = 0 } = {}) {
     }
     const account = accountOf(request.headers['vokt-auth'] as string | undefined);
     const method = request.method ?? 'GET';
-    const body = await readJson(request);
+    const body = (await json(request).catch(() => ({}))) as Record<string, unknown>;
     calls.push({ method, path: pathname, userId: account?.userId ?? null, body });
     if (fault === 'break-off') {
       response.writeHead(200, { 'content-type': 'application/json' }).write('{"data":');
@@ -129,14 +130,4 @@ const rolloutPolicy = ({ userId }: Account) => ({
 
 function answer(response: ServerResponse, status: number, body: unknown): void {
   response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(body));
-}
-
-async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of request) chunks.push(chunk);
-  try {
-    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
-  } catch {
-    return {};
-  }
 }

@@ -1,6 +1,7 @@
 // The model gateway of the stand-in backend: streams the scripted model's answers as chat completions and keeps
 // what it was sent.
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { json } from 'node:stream/consumers';
 import { answerSteps, type ChatRequest, type ModelStep } from './scriptedModel.ts';
 
 const PIECE_LENGTH = 8;
@@ -41,9 +42,7 @@ export function createModelGateway() {
     received,
     options,
     async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-      const chunks: Buffer[] = [];
-      for await (const chunk of request) chunks.push(chunk);
-      const body = JSON.parse(Buffer.concat(chunks).toString('utf8')) as ChatRequest;
+      const body = (await json(request)) as ChatRequest;
       received.push({ authorization: request.headers.authorization ?? '', body });
       const refusal = options.refusals.shift();
       if (typeof refusal === 'number') response.writeHead(refusal).end('{"error":"refused"}');

@@ -1,5 +1,6 @@
 // A model that needs no model: it answers in sensible Chinese, thinks a little, and calls a tool where the
 // question asks for one. A line "调用 <tool> <JSON arguments>" in the question asks for exactly that call.
+import { ENGINE_TITLE_PROMPT } from '../../host/dsh/enginePackages.ts';
 
 export interface ChatRequest {
   readonly model: string;
@@ -13,12 +14,10 @@ export type ModelStep =
   | { readonly text: string }
   | { readonly call: { readonly name: string; readonly args: unknown } };
 
-const TITLE_PROMPT = 'Generate the session title from this JSON array of human messages:';
-
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
   const lastUser = request.messages.findLastIndex(({ role }) => role === 'user');
   const question = textOf(request.messages[lastUser]?.content);
-  if (question.startsWith(TITLE_PROMPT)) {
+  if (question.startsWith(ENGINE_TITLE_PROMPT)) {
     yield { text: titleOf(question) };
     return;
   }
@@ -43,7 +42,9 @@ function textOf(content: unknown): string {
 }
 
 function titleOf(prompt: string): string {
-  const messages = JSON.parse(prompt.slice(TITLE_PROMPT.length)) as readonly { readonly text: string }[];
+  const messages = JSON.parse(prompt.slice(ENGINE_TITLE_PROMPT.length)) as readonly {
+    readonly text: string;
+  }[];
   return (messages[0]?.text ?? '').replace(/\s+/g, ' ').slice(0, 12) || '新对话';
 }
 
@@ -73,7 +74,11 @@ function answerTo(question: string, results: readonly string[]): string[] {
   return [
     `关于“${subject}”，可以从以下几点来看。\n\n`,
     ...files.map((name) => `已阅读附件《${name}》。\n\n`),
-    ...results.map((result) => `工具返回：${result.replace(/\s+/g, ' ').slice(0, 200)}\n\n`),
+    ...results.map((result) =>
+      result.startsWith('{"error"')
+        ? '这次没有查到资料，先按一般规则回答。\n\n'
+        : `工具返回：${result.replace(/\s+/g, ' ').slice(0, 200)}\n\n`,
+    ),
     '一、先确认事实：合同如何约定，双方是否按约履行，往来函件与付款记录是否齐全。\n\n',
     '二、再看依据：约定明确的从约定；约定不明的，按交易习惯和法律规定补充。\n\n',
     '三、建议下一步整理时间线和证据清单，再决定发函、协商还是起诉。',

@@ -2,6 +2,7 @@
 // until it answers without asking for more.
 import { randomUUID } from 'node:crypto';
 import type { EngineTool } from '../../dsh-tools/types.ts';
+import { ENGINE_TITLE_PROMPT } from '../../host/dsh/enginePackages.ts';
 import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
 import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
 import { type EngineProfile, hasFileTools, type ModelRoute } from './profile.ts';
@@ -11,7 +12,6 @@ import type { Prompt, Session } from './sessions.ts';
 const MAX_STEPS = 20;
 const MAX_RETRIES = 2;
 const RETRY_DELAY_MS = 200;
-const TITLE_PROMPT = 'Generate the session title from this JSON array of human messages:';
 
 export interface AgentLoopDeps {
   readonly profile: EngineProfile;
@@ -251,7 +251,7 @@ function joinText(content: unknown): string {
 async function giveTitle(session: Session, prompt: Prompt, profile: EngineProfile): Promise<void> {
   const route = profile.modelRoute('session-title-llm');
   if (!route) return;
-  const content = `${TITLE_PROMPT}\n${JSON.stringify([{ text: prompt.text }])}`;
+  const content = `${ENGINE_TITLE_PROMPT}\n${JSON.stringify([{ text: prompt.text }])}`;
   try {
     const messages: ChatMessage[] = [{ role: 'user', content }];
     const { text } = await callModel(

@@ -1,15 +1,15 @@
 // For tests: the stand-in engine as a process of its own, with a home, a model and the host's client.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { defaultSidecarHttp, SidecarClient } from '../../host/dsh/sidecarClient.ts';
 import { parseReadinessLine, type SidecarReadiness } from '../../host/dsh/sidecarProtocol.ts';
 import { defaultSidecarWsFactory } from '../../host/dsh/sidecarStreams.ts';
+import { temporaryFolder } from '../../host/testFolder.ts';
 import { createModelGateway } from '../cloud/modelGateway.ts';
 import type { RunningFault } from './faults.ts';
 
@@ -37,8 +37,7 @@ export async function startModel(t: Cleanup) {
 
 /** An engine home whose settings name the model. */
 export function engineHome(t: Cleanup, baseURL: string, patch = '[]'): string {
-  const home = mkdtempSync(path.join(tmpdir(), 'engine-'));
-  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const home = temporaryFolder(t);
   const provider = { apiKeyEnv: 'MODEL_KEY', api: 'openai-completions', baseURL, models: [] };
   const settings = {
     'llm-pi-ai': { providers: { gateway: provider } },

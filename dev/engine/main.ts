@@ -35,6 +35,9 @@ if (values['from-default-profile']) {
   process.on('SIGTERM', () => {
     if (!hasLaunchFault('ignore-sigterm')) process.exit(0);
   });
+  // Nobody is left to stop it once the host was killed.
+  const host = process.ppid;
+  setInterval(() => process.ppid !== host && process.exit(1), 1000).unref();
   const address = await serve(home, await loadProfile(home, values.profile), Number(values.port));
   if (!hasLaunchFault('never-ready')) console.log(`dsh web: ${address}`);
 }

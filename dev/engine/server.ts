@@ -2,9 +2,10 @@
 // stream over one WebSocket endpoint.
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { runQueue } from './agentLoop.ts';
 import { createFaults } from './faults.ts';
@@ -96,17 +97,17 @@ export async function serve(home: string, profile: EngineProfile, port: number):
       launchToken = null;
       response.writeHead(303, { location: '/', 'set-cookie': cookies.issue() }).end();
     } else if (url.pathname === '/faults') {
-      faults.order(await readBody(request));
+      faults.order(await text(request));
       response.end();
     } else if (!cookies.accept(request.headers.cookie)) {
       response.writeHead(401).end();
     } else if (faults.take('answer-500')) {
       response.writeHead(500).end();
     } else if (faults.take('drop-request')) {
-      await readBody(request);
+      await text(request);
       request.socket.destroy();
     } else if (request.method === 'POST' && Object.hasOwn(commands, method)) {
-      const { rpcId, payload } = JSON.parse(await readBody(request));
+      const { rpcId, payload } = JSON.parse(await text(request));
       const result = runCommand(() => commands[method](payload.args));
       // The command has run, but its answer is lost.
       if (faults.take('drop-answer')) request.socket.destroy();
@@ -189,13 +190,6 @@ function createCookies(home: string, maxAgeDays: number) {
       return given.length === expected.length && timingSafeEqual(given, expected);
     },
   };
-}
-
-async function readBody(request: IncomingMessage): Promise<string> {
-  let body = '';
-  request.setEncoding('utf8');
-  for await (const chunk of request) body += chunk;
-  return body;
 }
 
 function respond(response: ServerResponse, value: unknown): void {

@@ -97,8 +97,6 @@ export function createSessionStore(home: string) {
   };
 }
 
-export type SessionStore = ReturnType<typeof createSessionStore>;
-
 /** A line that a kill cut short is left out. */
 function readLog(file: string): DurableEvent[] {
   const events: DurableEvent[] = [];

@@ -1,7 +1,11 @@
-// The page's only way into the host: three objects that the page script has put on the window.
+// The page's only way into the host: three objects that the page script has put on the window. Requests made through
+// the functions here fail with words for the user.
 import type { createDesktopObject } from '../../host/pageBridge/desktop.ts';
 import type { createDshRendererSurface } from '../../host/pageBridge/dshBridge.ts';
 import type { createHollarvineDesktopObject } from '../../host/pageBridge/hollarvineDesktop.ts';
+import type { DshBridgeResult, DshBridgeStreamEvent } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/vocabulary.ts';
+import { wordsForAgentFailure, wordsForWorkspaceFailure } from './failures.ts';
 
 interface PageObjects {
   desktop: ReturnType<typeof createDesktopObject>;
@@ -10,3 +14,47 @@ interface PageObjects {
 }
 
 export const { desktop, hollarvineDesktop, dshBridge } = window as unknown as PageObjects;
+const { localWorkspace, conversationCache } = hollarvineDesktop;
+
+type AgentRequest = Exclude<keyof typeof dshBridge, 'status' | 'subscribe'>;
+type WorkspaceRequest = Exclude<keyof typeof localWorkspace, 'getPathForFile'>;
+
+const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
+
+export async function askAgent<Value>(request: AgentRequest, payload: object = {}): Promise<Value> {
+  const answer = (await dshBridge[request]({ ...requestHead(), ...payload })) as DshBridgeResult<Value>;
+  if (answer.ok) return answer.value;
+  throw new Error(wordsForAgentFailure(answer.error, await agentStatus()));
+}
+
+/** Gives the function that ends it. */
+export async function followSession(
+  sessionId: string,
+  onEvent: (event: DshBridgeStreamEvent) => void,
+): Promise<() => void> {
+  const subscription = await dshBridge.subscribe({ ...requestHead(), sessionId }, onEvent);
+  if (subscription.ok) return subscription.unsubscribe;
+  throw new Error(wordsForAgentFailure(subscription.error, await agentStatus()));
+}
+
+export async function agentStatus(): Promise<string> {
+  const answer = (await dshBridge.status()) as DshBridgeResult<{ status: string }>;
+  return answer.ok ? answer.value.status : 'stopped';
+}
+
+export function askWorkspace<Value>(request: WorkspaceRequest, payload?: unknown): Promise<Value> {
+  return orWords(localWorkspace[request](payload));
+}
+
+/** Sealed documents that the host keeps for the page. */
+export function askCache<Value>(request: keyof typeof conversationCache, entry: object): Promise<Value> {
+  return orWords(conversationCache[request](entry));
+}
+
+async function orWords<Value>(answer: Promise<unknown>): Promise<Value> {
+  try {
+    return (await answer) as Value;
+  } catch (error) {
+    throw new Error(wordsForWorkspaceFailure(error));
+  }
+}

@@ -1,7 +1,16 @@
-// The page: a title bar that fits the window's own buttons, and below it the view with a browser at its side.
+// The page: a title bar that fits the window's own buttons, and below it the user's work with a browser at its side.
+import { signInAgain, type User } from './account.ts';
 import { h } from './dom.ts';
-import { overview } from './views/overview.ts';
+import { attempt, noticeBoard, notifyFailure } from './notices.ts';
 import { sidebarBrowser } from './views/sidebarBrowser.ts';
 import { titleBar } from './views/titleBar.ts';
+import { welcome } from './views/welcome.ts';
+import { workbench } from './views/workbench.ts';
 
-document.body.append(titleBar(), h('main', {}, overview()), sidebarBrowser());
+const stage = h('main');
+document.body.append(titleBar(), stage, sidebarBrowser(), noticeBoard);
+
+const enter = async (user: User) => stage.replaceChildren(await workbench(user));
+const user = await signInAgain().catch(notifyFailure);
+if (user) await attempt(() => enter(user));
+else stage.replaceChildren(welcome(enter));

@@ -1,11 +1,13 @@
 // Asks the host before each tool call whether it may run. Whatever keeps the host from answering denies the call.
 import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/enginePackages.ts';
+import {
+  PRE_EXECUTE_DECISION_ENDPOINT_PATH,
+  REASON_MAX_LENGTH,
+} from '../../host/dsh/permissionBroker/preExecuteContract.ts';
 import { cutText } from '../../src/services/dsh/text.ts';
 import { type HostAccess, hostAccess, postToHost } from '../hostPost.ts';
 import type { EnginePlugin, PendingToolCall, ToolCallVerdict } from '../types.ts';
 
-/** The host reads no more of a reason, and refuses a long request as a whole. */
-const REASON_MAX_LENGTH = 256;
 const NEVER_ASKED_ABOUT = [ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL];
 
 export default {
@@ -24,7 +26,8 @@ async function askHost(access: HostAccess, call: PendingToolCall): Promise<ToolC
   const { toolName, sessionId, callId, reason, signal } = call;
   const { status, text } = await postToHost(
     access,
-    '/morvelin/tools/pre-execute.decide',
+    PRE_EXECUTE_DECISION_ENDPOINT_PATH,
+    // The host reads no more of a reason, and refuses a long request as a whole.
     { toolName, agentId: sessionId, callId, reason: reason && cutText(reason, REASON_MAX_LENGTH) },
     signal,
   );

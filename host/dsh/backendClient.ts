@@ -1,6 +1,6 @@
 // The one way in which the host asks the maker's cloud backend: the forms in which its services expect the user's
 // token, one time limit over request and answer, and the envelope that their answers come in.
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { type Clock, realClock, withTimeLimit } from './clock.ts';
 
 export interface BackendHttpRequest {
@@ -89,20 +89,9 @@ export type Envelope =
 
 /** What an answer carries as its `data`, or what is wrong with the answer. */
 export function readEnvelope(text: string): Envelope {
-  let answer: unknown;
-  try {
-    answer = JSON.parse(text);
-  } catch {
-    return { data: null, problem: 'not JSON' };
-  }
+  const answer = parseJson(text);
+  if (answer === undefined) return { data: null, problem: 'not JSON' };
   if (!isRecord(answer)) return { data: null, problem: 'not an object' };
   if (!isRecord(answer.data)) return { data: null, problem: 'missing ApiResponse.data' };
   return { data: answer.data, problem: null };
-}
-
-/** Base addresses come from settings, with or without a slash at their end. */
-export function withoutTrailingSlashes(baseUrl: string): string {
-  let end = baseUrl.length;
-  while (baseUrl[end - 1] === '/') end -= 1;
-  return baseUrl.slice(0, end);
 }

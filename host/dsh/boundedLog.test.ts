@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import { composeSinks, createBoundedLogger, createFileSink, type LogEntry } from './boundedLog.ts';
 import { createRedactor } from './redaction.ts';
 
@@ -49,8 +49,7 @@ test('what the redactor leaves of a secret does not get past the sanitizer', () 
 });
 
 test('a log file begins anew once it has grown past its limit', (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'bounded-log-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder(t);
   const filePath = join(folder, 'dsh-sidecar.log');
   const entry: LogEntry = { timestamp: 5, level: 'warn', tag: 'dsh-tray', message: 'a\nb' };
   const line = '5 [dsh-tray] [warn] a\nb\n';

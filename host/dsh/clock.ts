@@ -18,6 +18,10 @@ export const realClock: Clock = {
   clearTimeout: (handle) => clearTimeout(handle as NodeJS.Timeout | undefined),
 };
 
+export function pause(ms: number, clock: Clock = realClock): Promise<void> {
+  return new Promise((resolve) => void clock.setTimeout(resolve, ms));
+}
+
 /** Settles like `work`, or rejects with the given error once `limitMs` have passed. The work itself goes on. */
 export function withTimeLimit<T>(
   work: Promise<T>,

@@ -1,18 +1,17 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { documentFiles } from '../smallDocument.ts';
+import { temporaryFolder } from '../testFolder.ts';
 import {
   CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES,
   createCloudDelegateConversationRegistry,
 } from './cloudDelegateConversationRegistry.ts';
 
-const folder = mkdtempSync(path.join(tmpdir(), 'conversations-'));
+const folder = temporaryFolder({ after });
 const filePath = path.join(folder, 'conversations.json');
 const registry = createCloudDelegateConversationRegistry({ filePath, ...documentFiles });
-after(() => rmSync(folder, { recursive: true }));
 beforeEach(() => rmSync(filePath, { recursive: true, force: true }));
 
 test('the newest conversation stands last, and the oldest makes room', () => {

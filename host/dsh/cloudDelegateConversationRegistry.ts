@@ -1,7 +1,7 @@
 // Remembers which cloud conversations the delegations from this computer created, so that the page can leave
 // them out of its list of cloud workspaces.
 import { filledText } from '../../src/services/dsh/recordShape.ts';
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import type { DocumentFiles } from '../smallDocument.ts';
 
 const FILE_VERSION = 1;
@@ -51,13 +51,9 @@ export function createCloudDelegateConversationRegistry({
 }
 
 function conversationIdsOf(text: string): string[] {
-  try {
-    const document: unknown = JSON.parse(text);
-    if (!isRecord(document) || document.version !== FILE_VERSION) return [];
-    return Array.isArray(document.conversation_ids)
-      ? document.conversation_ids.filter(isValidConversationId)
-      : [];
-  } catch {
-    return [];
-  }
+  const document = parseJson(text);
+  if (!isRecord(document) || document.version !== FILE_VERSION) return [];
+  return Array.isArray(document.conversation_ids)
+    ? document.conversation_ids.filter(isValidConversationId)
+    : [];
 }

@@ -1,7 +1,7 @@
 // The engine's first start waits for two things: a model credential, and the account's tool configuration. The
 // one cold load then carries both. A revoked credential makes the next start wait for both again.
 import type { BoundedLogger } from './boundedLog.ts';
-import { type Clock, realClock } from './clock.ts';
+import { type Clock, pause, realClock } from './clock.ts';
 import type { SidecarManager } from './sidecarManager.ts';
 
 export const PC_CONFIG_GATE_MAX_ATTEMPTS = 3;
@@ -74,8 +74,7 @@ export function createDeferredSidecarStartController(
         attemptStart('pc effective config applied');
         break;
       }
-      if (attempt < maxAttempts)
-        await new Promise<void>((resolve) => void clock.setTimeout(resolve, retryDelayMs));
+      if (attempt < maxAttempts) await pause(retryDelayMs, clock);
     }
     own.gateRunning = false;
     if (isOver() || own.configApplied) return;

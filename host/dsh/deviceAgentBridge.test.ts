@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
 
 test('the device keeps its id and takes the backend’s', async (t) => {
-  const stateDir = mkdtempSync(path.join(tmpdir(), 'device-'));
-  t.after(() => rmSync(stateDir, { recursive: true, force: true }));
+  const stateDir = temporaryFolder(t);
   const log: string[] = [];
   let answer: { status: number; body: string } | null = null;
   const sent: unknown[] = [];

@@ -2,9 +2,9 @@
 // and a way to register it again when the model gateway no longer accepts it. The device agent owns the file.
 import { hostname as systemHostname } from 'node:os';
 import path from 'node:path';
-import { cutText, isRecord } from '../../src/services/dsh/text.ts';
+import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { readJsonDocument } from '../smallDocument.ts';
-import { type BackendHttp, callBackend, tokenHeader, withoutTrailingSlashes } from './backendClient.ts';
+import { type BackendHttp, callBackend, tokenHeader } from './backendClient.ts';
 
 export const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;
 const REQUEST_TIMEOUT_MS = 10_000;
@@ -44,7 +44,7 @@ export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgen
       }
       const deviceName = cutText(deps.hostname || systemHostname() || 'PC', DEVICE_NAME_MAX_LENGTH);
       const reply = await callBackend({
-        url: `${withoutTrailingSlashes(deps.baseUrl)}/devices/register`,
+        url: `${withoutTrailing(deps.baseUrl, '/')}/devices/register`,
         headers: tokenHeader.device(voktToken),
         json: { client_type: 'desktop', device_id: deviceId, device_name: deviceName },
         timeoutMs: requestTimeoutMs,
@@ -54,8 +54,8 @@ export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgen
         log('device re-registration failed: network error');
         return null;
       }
-      const payload = parseObject(reply.text);
-      if (reply.status < 200 || reply.status > 299 || payload === null || payload.success === false) {
+      const payload = parseJson(reply.text ?? '');
+      if (reply.status < 200 || reply.status > 299 || !isRecord(payload) || payload.success === false) {
         log(`device re-registration rejected: http ${reply.status}`);
         return null;
       }
@@ -64,13 +64,4 @@ export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgen
       return registered;
     },
   };
-}
-
-function parseObject(text: string | null): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
 }

@@ -1,5 +1,5 @@
-// Names that the engine gives its own plug-in packages and tools. The host takes the unsafe ones out of the
-// engine's presets by them, and the stand-in engine is built to them.
+// Words of the engine's own: the names of its plug-in packages and tools, by which the host takes the unsafe ones
+// out of its presets, and how it asks for a title. The stand-in engine is built to them.
 
 /** Packages that ship the standard preset, each for its generation of the engine. */
 export const ENGINE_AGENT_PRESETS_PACKAGE = '@deepseek-ai/dsh-agent-presets';
@@ -42,3 +42,6 @@ export const DSH_BUILTIN_PRESET_PLUGIN_DENYLIST: readonly string[] = [
 /** The engine's own tools that the workbench keeps: a question to the user, and handing over files. */
 export const ENGINE_ASK_USER_TOOL = 'ask_user_question';
 export const ENGINE_PRESENT_TOOL = 'present';
+
+/** How the engine's request for a session title begins; the messages follow as JSON. */
+export const ENGINE_TITLE_PROMPT = 'Generate the session title from this JSON array of human messages:';

@@ -1,5 +1,6 @@
 // The engine's settings document is shared: the engine and the user keep their own sections in it. The host
 // puts its model provider and default model into it line by line and leaves every other line as it stands.
+import { indentOf } from '../../src/services/dsh/text.ts';
 import { DEFAULT_MODEL_ALIAS, GATEWAY_PROVIDER_API, type ModelGatewayRoute } from './runtimeConfig.ts';
 
 export const DSH_SETTINGS_NS_LLM_PI_AI = 'llm-pi-ai';
@@ -173,10 +174,6 @@ function isBlockForm(keyLine: string): boolean {
 function isSignificant(line: string): boolean {
   const text = line.trim();
   return text !== '' && !text.startsWith('#');
-}
-
-function indentOf(line: string): number {
-  return line.length - line.trimStart().length;
 }
 
 /** Steps back over the blank and comment lines before an index, so that they stay where they are. */

@@ -9,6 +9,7 @@ import {
   startGrayscalePolicySync,
   stopGrayscalePolicySync,
 } from './grayscalePolicy.ts';
+import { testToken } from './testToken.ts';
 
 const policy = {
   rollout_mode: 'percentage',
@@ -23,7 +24,6 @@ const policy = {
   policy_revision: 'r1',
   expires_at: null,
 };
-const tokenOf = (claims: unknown) => `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
 
 test('the form of a policy', () => {
   assert.ok(isGrayscalePolicy({ ...policy, kill_switch: true, other: 1 }));
@@ -46,11 +46,11 @@ test('the form of a policy', () => {
 
 test('the user id of a backend token', () => {
   for (const [token, expected] of [
-    [tokenOf({ userId: null, user_id: ' 7 ', sub: 'x' }), '7'],
-    [tokenOf({ sub: 12 }), '12'],
-    [tokenOf({ userId: ' ' }), null],
-    [tokenOf([]), null],
-    [`${tokenOf({ sub: 'x' })}.more`, null],
+    [testToken({ userId: null, user_id: ' 7 ', sub: 'x' }), '7'],
+    [testToken({ sub: 12 }), '12'],
+    [testToken({ userId: ' ' }), null],
+    [testToken([]), null],
+    [`${testToken({ sub: 'x' })}.more`, null],
     ['a.!!.b', null],
   ] as const)
     assert.equal(resolveVoktTokenUserId(token), expected);
@@ -85,7 +85,7 @@ test('a policy serves its own user, for a bounded time', async () => {
   assert.deepEqual(getGrayscalePolicySnapshot().fetchedAt, null);
   const state = sync();
   state.killSwitch = true;
-  noteGrayscalePolicyVoktToken(tokenOf({ sub: 'a' }));
+  noteGrayscalePolicyVoktToken(testToken({ sub: 'a' }));
   await answered();
   const { resolvedUserId, killSwitch, deviceId, clientVersion } = getGrayscalePolicySnapshot();
   assert.deepEqual([resolvedUserId, killSwitch, deviceId, clientVersion], ['a', true, null, '1.0']);
@@ -97,7 +97,7 @@ test('a policy serves its own user, for a bounded time', async () => {
   );
   assert.equal(getGrayscalePolicySnapshot().fetchedAt, 1_000_000);
 
-  noteGrayscalePolicyVoktToken(tokenOf({ sub: 'b' }));
+  noteGrayscalePolicyVoktToken(testToken({ sub: 'b' }));
   assert.equal(getGrayscalePolicySnapshot().policy, null);
   await answered();
   assert.equal(getGrayscalePolicySnapshot().resolvedUserId, 'b');
@@ -105,7 +105,7 @@ test('a policy serves its own user, for a bounded time', async () => {
 
 test('the same identity is not asked for again at once', async () => {
   const state = sync();
-  const unnamed = tokenOf({});
+  const unnamed = testToken({});
   noteGrayscalePolicyVoktToken(unnamed);
   await answered();
   noteGrayscalePolicyVoktToken(unnamed);

@@ -1,14 +1,8 @@
 // The backend's rollout policy for the local agent, fetched with the user's token, kept for a bounded time and
 // handed to the page, which decides by it. A policy serves only the user for whom it was resolved.
 import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
-import { isRecord } from '../../src/services/dsh/text.ts';
-import {
-  type BackendHttp,
-  callBackend,
-  readEnvelope,
-  tokenHeader,
-  withoutTrailingSlashes,
-} from './backendClient.ts';
+import { isFilled, isRecord, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
+import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from './backendClient.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 
 export const GRAYSCALE_POLICY_PATH = '/morvelin/api/cloud-agent/policy';
@@ -117,7 +111,7 @@ export async function refreshGrayscalePolicy(): Promise<void> {
   running.refreshInFlight = true;
   running.lastAttempt = { at: now(), userId: resolveVoktTokenUserId(token) };
   const reply = await callBackend({
-    url: withoutTrailingSlashes(deps.baseUrl) + GRAYSCALE_POLICY_PATH,
+    url: withoutTrailing(deps.baseUrl, '/') + GRAYSCALE_POLICY_PATH,
     headers: { accept: 'application/json', ...tokenHeader.bearer(token) },
     timeoutMs: REQUEST_TIMEOUT_MS,
     http: deps.http,
@@ -138,13 +132,13 @@ export function parsePolicyResponse(
 ): { readonly policy: GrayscalePolicy; readonly resolvedUserId: string } | null {
   const { data } = readEnvelope(text);
   const resolvedUserId = data?.resolved_user_id;
-  if (!isGrayscalePolicy(data) || typeof resolvedUserId !== 'string' || resolvedUserId === '') return null;
+  if (!isGrayscalePolicy(data) || !isFilled(resolvedUserId)) return null;
   return { policy: data, resolvedUserId };
 }
 
 /** The page's token, which it may know before the gateway session does. */
 export function noteGrayscalePolicyVoktToken(token: unknown): void {
-  if (sync === null || typeof token !== 'string' || token === '') return;
+  if (sync === null || !isFilled(token)) return;
   sync.notedToken = token;
   if (usablePolicy(sync)) return;
   const { lastAttempt, now } = sync;
@@ -164,12 +158,11 @@ export function invalidateGrayscalePolicyCache(): void {
 
 export function getGrayscalePolicySnapshot(): GrayscalePolicySnapshot {
   const usable = sync && usablePolicy(sync);
-  const version = sync?.deps.getAppVersion();
   return {
     policy: usable?.policy ?? null,
     resolvedUserId: usable?.resolvedUserId ?? null,
     deviceId: sync?.deps.getDeviceId() || null,
-    clientVersion: typeof version === 'string' ? version : '',
+    clientVersion: textOrEmpty(sync?.deps.getAppVersion()),
     killSwitch: usable?.policy.kill_switch === true,
     fetchedAt: sync?.cache?.fetchedAt ?? null,
   };

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { resolvePackagedResourcePaths } from '../packagedResources.ts';
+import { temporaryFolder } from '../testFolder.ts';
 import {
   createDshPcConfigFileStore,
   createPcToolConfiguration,
@@ -11,16 +11,16 @@ import {
   parseDshPcEffectiveConfigResponse,
 } from './pcEffectiveConfig.ts';
 import type { RuntimeConfig } from './runtimeConfig.ts';
+import { testToken } from './testToken.ts';
 
-const tokenOf = (userId: unknown) => `h.${Buffer.from(JSON.stringify({ userId })).toString('base64url')}.s`;
+const tokenOf = (userId: unknown) => testToken({ userId });
 const configOf = (tools: Record<string, unknown> = {}) => ({
   pc_enabled: true,
   tools: { ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, ...tools },
 });
 
 function configuration(t: TestContext, env: Record<string, string> = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'pc-config-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = temporaryFolder(t);
   const user = { token: tokenOf('a') as string | null };
   const backend = { answer: (): unknown => configOf() };
   const runtimeConfig = {} as RuntimeConfig;
@@ -112,8 +112,7 @@ test('a changed identity closes the tools, unless they are the new user’s alre
 });
 
 test('the file keeps the eight accounts written last', (t) => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'pc-config-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = temporaryFolder(t);
   const filePath = path.join(folder, 'config.json');
   writeFileSync(
     filePath,

@@ -2,16 +2,11 @@
 // keeps each account's last one for times without network, and writes it onto the runtime configuration, from
 // which the next start of the engine takes it. Without a decision only the workspace and cloud tools are on.
 import { existsSync } from 'node:fs';
-import { isRecord, isTextUpTo } from '../../src/services/dsh/text.ts';
+import { filledText } from '../../src/services/dsh/recordShape.ts';
+import { isRecord, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type PackagedResourcePaths, resolveToolsSourceDir } from '../packagedResources.ts';
 import { readJsonDocument, writeFileWhole } from '../smallDocument.ts';
-import {
-  type BackendHttp,
-  callBackend,
-  readEnvelope,
-  tokenHeader,
-  withoutTrailingSlashes,
-} from './backendClient.ts';
+import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from './backendClient.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import type { PreExecuteGuardState } from './engineProfile.ts';
 import { resolveVoktTokenUserId } from './grayscalePolicy.ts';
@@ -21,7 +16,7 @@ import { TOOL_FACES, type ToolFace, type ToolSwitch } from './toolFaces.ts';
 export const PC_EFFECTIVE_CONFIG_PATH = '/morvelin/api/cloud-agent/effective-config';
 export const PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS = 8_000;
 export const DSH_PC_CONFIG_MAX_SHARDS = 8;
-const SHARD_USER_ID_MAX_LENGTH = 256;
+const isUserId = filledText(256);
 
 const REQUIRED_TOOL_KEYS = [
   'workspace',
@@ -73,7 +68,7 @@ export async function fetchDshPcEffectiveConfig(request: {
   const { baseUrl, token, http, timeoutMs = PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS } = request;
   if (token === '') return null;
   const reply = await callBackend({
-    url: withoutTrailingSlashes(baseUrl) + PC_EFFECTIVE_CONFIG_PATH,
+    url: withoutTrailing(baseUrl, '/') + PC_EFFECTIVE_CONFIG_PATH,
     headers: { accept: 'application/json', ...tokenHeader.bearer(token) },
     timeoutMs,
     http,
@@ -98,8 +93,6 @@ export interface DshPcConfigFileStore {
 
 /** One entry an account; an account never reads another's. */
 export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileStore {
-  const isUserId = (value: unknown): value is string =>
-    isTextUpTo(value, SHARD_USER_ID_MAX_LENGTH) && value !== '';
   const readEntries = (): ShardEntry[] => {
     const document = readJsonDocument(filePath);
     const entries = isRecord(document) && Array.isArray(document.entries) ? document.entries : [];

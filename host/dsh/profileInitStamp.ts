@@ -1,7 +1,8 @@
 // Whether the engine's own profile initialisation already ran for the very build that is installed now. A
 // small stamp file in the profile remembers the build; every doubt means that it runs again.
 import path from 'node:path';
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { isOneOf } from '../../src/services/dsh/protocol/guards.ts';
+import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
 import type { EngineFileAdapter } from './engineFiles.ts';
 import {
@@ -182,25 +183,16 @@ export function parseStampDocument(raw: string): StampParseResult {
     return LEGACY_VERSION_STAMP_PATTERN.test(text)
       ? { kind: 'legacy', version: text }
       : corrupt('unrecognized stamp content');
-  let doc: unknown;
-  try {
-    doc = JSON.parse(text);
-  } catch {
-    return corrupt('stamp is not valid JSON');
-  }
+  const doc = parseJson(text);
+  if (doc === undefined) return corrupt('stamp is not valid JSON');
   if (!isRecord(doc)) return corrupt('stamp JSON is not an object');
   const { format, engineVersion, buildId, buildIdSource } = doc;
   if (!Number.isInteger(format)) return corrupt('stamp format field missing');
   if (format !== DSH_PROFILE_INIT_STAMP_FORMAT) return corrupt(`unsupported stamp format ${format}`);
-  if (typeof engineVersion !== 'string' || engineVersion === '')
-    return corrupt('stamp engineVersion invalid');
+  if (!isFilled(engineVersion)) return corrupt('stamp engineVersion invalid');
   if (buildId !== null && typeof buildId !== 'string') return corrupt('stamp buildId invalid');
-  if (!BUILD_ID_SOURCES.includes(buildIdSource as BuildIdSource))
-    return corrupt('stamp buildIdSource invalid');
-  return {
-    kind: 'v2',
-    doc: { format, engineVersion, buildId, buildIdSource: buildIdSource as BuildIdSource },
-  };
+  if (!isOneOf(buildIdSource, BUILD_ID_SOURCES)) return corrupt('stamp buildIdSource invalid');
+  return { kind: 'v2', doc: { format, engineVersion, buildId, buildIdSource } };
 }
 
 export function serializeDshProfileInitStamp(identity: DshEngineBuildIdentity): string {

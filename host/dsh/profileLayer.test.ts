@@ -1,18 +1,10 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { parse } from 'yaml';
+import { temporaryFolder } from '../testFolder.ts';
 import { createBoundedLogger } from './boundedLog.ts';
 import {
   ensureProfileLayer,
@@ -28,8 +20,7 @@ import { computeWebSearchFingerprint } from './webSearch/profileAssembly.ts';
 
 type Files = Readonly<Record<string, string | Buffer>>;
 
-const folder = mkdtempSync(path.join(tmpdir(), 'profile-layer-'));
-after(() => rmSync(folder, { recursive: true }));
+const folder = temporaryFolder({ after });
 
 const sourceDir = path.join(folder, 'source');
 const profileDir = path.join(folder, 'profile');

@@ -172,7 +172,7 @@ function readPackageVersion(fs: ProfileAssemblyFs, sourceDir: string, packageNam
 }
 
 /** Every file below the folder, by its path relative to the package. */
-export function listPackageFiles(fs: ProfileAssemblyFs, directory: string, prefix = ''): Map<string, string> {
+function listPackageFiles(fs: ProfileAssemblyFs, directory: string, prefix = ''): Map<string, string> {
   const files = new Map<string, string>();
   for (const name of fs.list(directory)) {
     const relativePath = prefix === '' ? name : `${prefix}/${name}`;
@@ -186,7 +186,7 @@ export function listPackageFiles(fs: ProfileAssemblyFs, directory: string, prefi
 }
 
 /** Whether the path names a place below the package's folder on every platform. */
-export function isPackagePath(relativePath: string): boolean {
+function isPackagePath(relativePath: string): boolean {
   return (
     relativePath !== '' &&
     !relativePath.includes('\\') &&

@@ -2,6 +2,7 @@
 // its tool faces change, when the account's tool configuration does.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { withoutTrailing } from '../../src/services/dsh/text.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
 import type { ToolFaceKey } from './toolFaces.ts';
 
@@ -62,8 +63,8 @@ export const CLOUD_TOOLS_ALWAYS_ENABLED = true;
 
 /** The installed engine: its packaged manifest, its package and the entry script inside that package. */
 export const DSH_RUNTIME_MANIFEST_NAME = 'morvelin-dsh-runtime';
-export const ENGINE_PACKAGE_NAME = 'dsh-engine';
-export const ENGINE_ENTRY_SCRIPT = path.join('lib', 'bin.js');
+const ENGINE_PACKAGE_NAME = 'dsh-engine';
+const ENGINE_ENTRY_SCRIPT = path.join('lib', 'bin.js');
 
 export const DEFAULT_SIDECAR_TIMEOUTS: SidecarTimeouts = Object.freeze({
   profileInitTimeoutMs: 60_000,
@@ -97,15 +98,13 @@ export function defaultModelGatewayRoute(baseUrl: string): ModelGatewayRoute {
   return {
     routeId: GATEWAY_ROUTE_ID,
     apiKeyEnv: GATEWAY_TOKEN_ENV,
-    baseURL: `${baseUrl.replace(/\/$/, '')}/morvelin/api/models/gateway`,
+    baseURL: `${withoutTrailing(baseUrl, '/')}/morvelin/api/models/gateway`,
     modelAliases: [DEFAULT_MODEL_ALIAS, TITLE_MODEL_ALIAS],
   };
 }
 
 export function gatewayRouteForLoopback(route: ModelGatewayRoute, loopbackBase: string): ModelGatewayRoute {
-  let end = loopbackBase.length;
-  while (loopbackBase[end - 1] === '/') end -= 1;
-  return { ...route, baseURL: loopbackBase.slice(0, end) };
+  return { ...route, baseURL: withoutTrailing(loopbackBase, '/') };
 }
 
 export interface PathResolverDeps {

@@ -3,6 +3,7 @@
 // the account's tools.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
+import { withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendOrigins, backendOrigins } from '../backendOrigins.ts';
 import {
   type PackagedResourcePaths,
@@ -10,7 +11,6 @@ import {
   resolvePackagedResourcePaths,
 } from '../packagedResources.ts';
 import { trustSystemRoots } from '../trustedRoots.ts';
-import { withoutTrailingSlashes } from './backendClient.ts';
 import { composeSinks, consoleSink, createBoundedLogger, type LogSink } from './boundedLog.ts';
 import { realClock } from './clock.ts';
 import {
@@ -28,7 +28,11 @@ import {
   GatewaySessionManager,
   normalizeGatewayBaseUrl,
 } from './gatewaySession/index.ts';
-import { createPcToolConfiguration, type DshPcEffectiveConfig } from './pcEffectiveConfig.ts';
+import {
+  createPcToolConfiguration,
+  type DshPcEffectiveConfig,
+  type PcToolConfiguration,
+} from './pcEffectiveConfig.ts';
 import { createRedactor } from './redaction.ts';
 import {
   createDefaultPathResolver,
@@ -79,7 +83,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   let deferredStart: DeferredSidecarStartController | null = null;
   let runtimeConfig: RuntimeConfig | null = null;
   let revocation: Promise<void> = Promise.resolve();
-  let toolConfiguration: ReturnType<typeof createPcToolConfiguration> | null = null;
+  let toolConfiguration: PcToolConfiguration | null = null;
 
   const setting = (name: string) => (env[name] ?? '').trim();
   const resolveGatewayBaseUrl = () => normalizeGatewayBaseUrl(setting(GATEWAY_BASE_URL_ENV) || origins.web);
@@ -239,7 +243,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     resolveGatewayBaseUrl,
     resolveDshBackendBaseUrl: resolveGatewayBaseUrl,
     resolveDatacenterBaseUrl: (): string =>
-      withoutTrailingSlashes(setting('MORVELIN_PROXY_DATACENTER')) || `${origins.web}/datacenter`,
+      withoutTrailing(setting('MORVELIN_PROXY_DATACENTER'), '/') || `${origins.web}/datacenter`,
 
     getDshPcEffectiveConfigSnapshot: (): DshPcEffectiveConfig | null => toolConfiguration?.snapshot() ?? null,
     /** The new user's configuration stays where it is applied already. */

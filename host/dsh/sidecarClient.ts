@@ -1,7 +1,7 @@
 // The host's client of the running engine: one cookie, one method for each command that the host sends, and
 // the two kinds of long-lived stream. The cookie lives in memory only.
 import { randomUUID } from 'node:crypto';
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { isRecord, parseJson, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import { type Clock, realClock, withTimeLimit } from './clock.ts';
 import {
@@ -116,7 +116,7 @@ export class SidecarClient {
   constructor(deps: SidecarClientDeps) {
     this.http = deps.http;
     this.wsFactory = deps.wsFactory;
-    this.baseUrl = deps.baseUrl.replace(/\/$/, '');
+    this.baseUrl = withoutTrailing(deps.baseUrl, '/');
     this.logger = deps.logger;
     this.clock = deps.clock ?? realClock;
   }
@@ -300,12 +300,8 @@ export class SidecarClient {
 }
 
 function readRpcAnswer(method: string, rpcId: string, body: string): unknown {
-  let envelope: unknown;
-  try {
-    envelope = JSON.parse(body);
-  } catch {
-    throw new SidecarRpcError('bad-envelope', `rpc ${method} response not JSON`);
-  }
+  const envelope = parseJson(body);
+  if (envelope === undefined) throw new SidecarRpcError('bad-envelope', `rpc ${method} response not JSON`);
   const result = isRecord(envelope) ? envelope.result : undefined;
   if (
     !isRecord(envelope) ||
@@ -318,6 +314,6 @@ function readRpcAnswer(method: string, rpcId: string, body: string): unknown {
   const error = isRecord(result.error) ? result.error : {};
   throw new SidecarRpcError(
     typeof error.code === 'string' ? error.code : 'bad-envelope',
-    `rpc ${method} failed: ${typeof error.message === 'string' ? error.message : ''}`,
+    `rpc ${method} failed: ${textOrEmpty(error.message)}`,
   );
 }

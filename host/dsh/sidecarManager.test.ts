@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import { realFs } from './engineFiles.ts';
 import { DEFAULT_SIDECAR_TIMEOUTS } from './runtimeConfig.ts';
 import { resolveFirstStartReadinessTimeoutMs, SidecarManager, type SidecarState } from './sidecarManager.ts';
@@ -12,8 +12,7 @@ import { createTestClock } from './testClock.ts';
 
 /** A manager whose engine processes start and stay silent; the profile's initialisation succeeds at once. */
 function silentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm = false } = {}) {
-  const folder = mkdtempSync(path.join(tmpdir(), 'manager-'));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const folder = temporaryFolder(t);
   const clock = createTestClock();
   const launches: number[] = [];
   const spawnFn: SpawnFn = (_command, args) => {

@@ -1,30 +1,33 @@
 // Owner of the engine process for the whole run of the application: brings it up, tells whether it is usable,
 // hands out its client, restarts it within bounds, and never leaves it behind. It holds one process at a time.
-import { randomBytes } from 'node:crypto';
 import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/index.ts';
 import { errorText } from '../errorText.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from './boundedLog.ts';
-import type { Clock, TimerHandle } from './clock.ts';
 import type { EngineProfileDeps } from './engineProfile.ts';
-import { createPreExecuteDecisionEndpoint } from './permissionBroker/index.ts';
 import { createRedactor, type Redactor } from './redaction.ts';
-import { createDshLoopbackProxyForGatewayRoute } from './resourceContext/index.ts';
-import { cliBinPath, type Environment, sidecarSpawnEnv, sidecarStartArgs } from './runtimeConfig.ts';
-import type { SessionCreateOptions, SidecarClient, SidecarHttp } from './sidecarClient.ts';
+import { cliBinPath, sidecarSpawnEnv, sidecarStartArgs } from './runtimeConfig.ts';
+import type { SidecarClient, SidecarHttp } from './sidecarClient.ts';
+import {
+  type CallbackServers,
+  createCallbackServers,
+  type GivenCallbackServers,
+} from './sidecarManager/callbackServers.ts';
+import {
+  createReadinessWindow,
+  READINESS_TIMEOUT_ERROR_MESSAGE,
+  resolveFirstStartReadinessTimeoutMs,
+} from './sidecarManager/readinessWindow.ts';
+import { createSelfHeal } from './sidecarManager/selfHeal.ts';
+import { runStartAttempt } from './sidecarManager/startAttempt.ts';
+import { createTrackedSessions, type SessionCreatedHook } from './sidecarManager/trackedSessions.ts';
 import { revokeDshCredentialFile, SidecarProcess } from './sidecarProcess.ts';
 import type { SidecarReadiness } from './sidecarProtocol.ts';
 import { createSidecarSandboxController, type SidecarSandboxController } from './sidecarSandbox.ts';
-import { type EngineCallbackServer, runStartAttempt } from './sidecarStartAttempt.ts';
 import type { SidecarWsFactory } from './sidecarStreams.ts';
 
 export { systemPromptPersonaPatchRow, withTimeout } from './engineProfile.ts';
-
-export const FIRST_START_READINESS_TIMEOUT_MS_ENV = 'MORVELIN_DSH_FIRST_START_READINESS_TIMEOUT_MS';
-export const DEFAULT_FIRST_START_READINESS_TIMEOUT_MS = 180_000;
-export const MAX_FIRST_START_READINESS_TIMEOUT_MS = 600_000;
-export const READINESS_TIMEOUT_ERROR_MESSAGE = 'readiness line not observed before timeout';
-export const DEGRADED_SELF_HEAL_MAX_ROUNDS = 2;
-export const DEGRADED_SELF_HEAL_ROUND_DELAYS_MS: readonly number[] = [30_000, 60_000];
+export * from './sidecarManager/readinessWindow.ts';
+export * from './sidecarManager/selfHeal.ts';
 
 export type SidecarState = 'stopped' | 'starting' | 'ready' | 'degraded' | 'crashed';
 
@@ -41,19 +44,14 @@ export interface SidecarDeliveryState {
   readonly deliveredToken: string | null;
 }
 
-export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'> {
+export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, GivenCallbackServers {
   readonly http: SidecarHttp;
   readonly wsFactory: SidecarWsFactory;
-  readonly clock: Clock;
   readonly logger?: BoundedLogger;
   readonly redactor?: Redactor;
   readonly gatewayTokenProvider?: () => string | null;
   readonly gatewayModelAliasesProvider?: () => readonly string[];
-  /** Null means none; left out, the manager makes its own. */
-  readonly preExecuteGuardEndpoint?: EngineCallbackServer | null;
-  readonly gatewayProxy?: EngineCallbackServer | null;
   readonly sandbox?: SidecarSandboxController;
-  readonly workspaceToolSecret?: string;
   readonly firstStartReadinessTimeoutMs?: number;
   readonly onSandboxCleanup?: () => void;
 }
@@ -66,25 +64,19 @@ export interface ShutdownOptions {
 type FailureState = 'degraded' | 'crashed';
 type StateListener = (state: SidecarState, health: SidecarHealth) => void;
 
-interface Attempt {
-  readonly sequence: number;
-  readonly controller: AbortController;
-}
+/** One start; aborted once it is superseded. */
+type Attempt = AbortController;
 
 export class SidecarManager {
   private readonly deps: SidecarManagerDeps;
   private readonly logger: BoundedLogger;
   private readonly redactor: Redactor;
   private readonly sandbox: SidecarSandboxController;
-  private readonly toolSecret: string | null;
-  private readonly guardSecret: string | null;
-  private readonly guardEndpoint: EngineCallbackServer | null;
-  private readonly gatewayProxy: EngineCallbackServer | null;
-  private readonly firstStartReadinessTimeoutMs: number;
-
+  private readonly callbackServers: CallbackServers;
+  private readonly takeReadinessWindow: ReturnType<typeof createReadinessWindow>;
+  private readonly sessions: ReturnType<typeof createTrackedSessions>;
+  private readonly selfHeal: ReturnType<typeof createSelfHeal>;
   private readonly stateListeners = new Set<StateListener>();
-  private readonly trackedSessionIds = new Set<string>();
-  private onSessionCreatedHook: ((sessionId: string) => void) | null = null;
 
   private state: SidecarState = 'stopped';
   private lastError: string | null = null;
@@ -95,11 +87,6 @@ export class SidecarManager {
   private spawnedGatewayToken: string | null = null;
 
   private autoRestartUsed = false;
-  private firstStartReadinessWindowUsed = false;
-  private selfHealRoundsUsed = 0;
-  private selfHealTimer: TimerHandle | null = null;
-  private selfHealRoundInFlight = false;
-
   private shuttingDown = false;
   private shutdownPromise: Promise<void> | null = null;
   private shutdownRunning = false;
@@ -110,38 +97,26 @@ export class SidecarManager {
 
   constructor(deps: SidecarManagerDeps) {
     this.deps = deps;
-    const { config } = deps;
     this.redactor = deps.redactor ?? createRedactor();
     const redact = (text: string) => this.redactor.redact(text);
     this.logger = deps.logger ?? createBoundedLogger({ sink: consoleSink, redact });
-    this.firstStartReadinessTimeoutMs =
-      deps.firstStartReadinessTimeoutMs ?? resolveFirstStartReadinessTimeoutMs();
-    this.sandbox = deps.sandbox ?? createSidecarSandboxController();
-    const hasTools = [config.workspaceTools, config.cloudTools, config.docTools].some(
-      (face) => face?.enabled,
+    this.takeReadinessWindow = createReadinessWindow(
+      deps.firstStartReadinessTimeoutMs ?? resolveFirstStartReadinessTimeoutMs(),
+      this.logger,
     );
-    this.toolSecret = deps.workspaceToolSecret || (hasTools ? newSecret() : null);
-    this.guardSecret = deps.preExecuteGuard?.enabled === true ? newSecret() : null;
-    this.guardEndpoint = this.makeGuardEndpoint();
-    this.gatewayProxy = this.makeGatewayProxy();
-    // Known to the log's redactor before any engine could print them.
-    for (const secret of [this.toolSecret, this.guardSecret]) if (secret) this.redactor.register(secret);
-  }
-
-  private makeGuardEndpoint(): EngineCallbackServer | null {
-    if (this.deps.preExecuteGuardEndpoint !== undefined) return this.deps.preExecuteGuardEndpoint;
-    if (this.guardSecret === null) return null;
-    return createPreExecuteDecisionEndpoint({ secret: this.guardSecret, logger: this.logger });
-  }
-
-  private makeGatewayProxy(): EngineCallbackServer | null {
-    if (this.deps.gatewayProxy !== undefined) return this.deps.gatewayProxy;
-    const route = this.deps.config.modelGatewayRoute;
-    if (route === null) return null;
-    return createDshLoopbackProxyForGatewayRoute(route, {
+    this.sandbox = deps.sandbox ?? createSidecarSandboxController();
+    this.sessions = createTrackedSessions(this.sandbox, this.logger);
+    this.selfHeal = createSelfHeal({
+      clock: deps.clock,
       logger: this.logger,
-      workspaceToolSecret: this.toolSecret,
+      isDegraded: () => this.state === 'degraded' && !this.shuttingDown,
+      wasTooSlow: () => this.lastError === READINESS_TIMEOUT_ERROR_MESSAGE,
+      retry: () => this.retry(),
     });
+    this.callbackServers = createCallbackServers(deps, this.logger);
+    const { toolSecret, guardSecret } = this.callbackServers;
+    // Known to the log's redactor before any engine could print them.
+    for (const secret of [toolSecret, guardSecret]) if (secret) this.redactor.register(secret);
   }
 
   get currentState(): SidecarState {
@@ -190,24 +165,14 @@ export class SidecarManager {
   }
 
   /** Called with each new session's id; its result is not awaited. */
-  setOnSessionCreatedHook(hook: ((sessionId: string) => void) | null): void {
-    this.onSessionCreatedHook = hook;
+  setOnSessionCreatedHook(hook: SessionCreatedHook | null): void {
+    this.sessions.setOnCreated(hook);
   }
 
   /** How many of the sessions made through the handed-out client took the cancel. */
   async cancelTrackedSessions(): Promise<number> {
     const client = this.getClient();
-    if (client === null) return 0;
-    let accepted = 0;
-    for (const sessionId of [...this.trackedSessionIds]) {
-      try {
-        await client.sessionCancel(sessionId);
-        accepted += 1;
-      } catch (error) {
-        this.logger.warn(`tracked session cancel failed during controlled restart: ${errorText(error)}`);
-      }
-    }
-    return accepted;
+    return client === null ? 0 : this.sessions.cancelAll(client);
   }
 
   /** Never fails: its outcome is the state. */
@@ -264,7 +229,7 @@ export class SidecarManager {
 
   private async startAttempt(failureState: FailureState): Promise<void> {
     this.startSequence += 1;
-    const attempt: Attempt = { sequence: this.startSequence, controller: new AbortController() };
+    const attempt = new AbortController();
     this.latestAttempt = attempt;
     this.lastError = null;
     this.setState('starting');
@@ -273,19 +238,16 @@ export class SidecarManager {
         {
           ...this.deps,
           logger: this.logger,
-          gatewayProxy: this.gatewayProxy,
-          toolSecret: this.toolSecret,
-          guardEndpoint: this.guardEndpoint,
-          guardSecret: this.guardSecret,
+          callbackServers: this.callbackServers,
           spawnAndWaitReadiness: (dshRoot, extraEnv) =>
             this.spawnAndWaitReadiness(attempt, dshRoot, extraEnv),
         },
-        attempt.controller.signal,
+        attempt.signal,
       );
-      attempt.controller.signal.throwIfAborted();
+      attempt.signal.throwIfAborted();
       if (this.proc?.hasExited) throw new Error('sidecar process exited unexpectedly');
-      this.client = this.trackClientSessions(client);
-      this.selfHealRoundsUsed = 0;
+      this.client = this.sessions.track(client);
+      this.selfHeal.giveRoundsBack();
       this.setState('ready');
     } catch (error) {
       await this.failAttempt(attempt, error, failureState);
@@ -293,10 +255,10 @@ export class SidecarManager {
   }
 
   private async failAttempt(attempt: Attempt, error: unknown, failureState: FailureState): Promise<void> {
-    const superseded = () => attempt.controller.signal.aborted;
+    const superseded = () => attempt.signal.aborted;
     if (superseded()) {
       // It may have opened the servers again after the shutdown had closed them.
-      if (this.latestAttempt === attempt) await this.stopCallbackServers();
+      if (this.latestAttempt === attempt) await this.callbackServers.stop();
       return;
     }
     this.lastError = errorText(error);
@@ -311,7 +273,7 @@ export class SidecarManager {
     }
     this.logger.error('auto-restart allowance exhausted; entering degraded/crashed');
     this.setState(failureState);
-    this.maybeScheduleSelfHealRetry();
+    this.selfHeal.scheduleRound();
   }
 
   private spawnAndWaitReadiness(
@@ -349,14 +311,6 @@ export class SidecarManager {
     });
   }
 
-  /** The very first launch may take longer: the engine unpacks and compiles itself. */
-  private takeReadinessWindow(usual: number): number {
-    if (this.firstStartReadinessWindowUsed) return usual;
-    this.firstStartReadinessWindowUsed = true;
-    this.logger.info(`sidecar first-spawn readiness window: ${this.firstStartReadinessTimeoutMs}ms`);
-    return this.firstStartReadinessTimeoutMs;
-  }
-
   /** The engine's own end while it was in use. Ends during a start fail the attempt instead. */
   private handleProcessExit(proc: SidecarProcess, attempt: Attempt): void {
     const current = proc === this.proc && attempt === this.latestAttempt && !this.shuttingDown;
@@ -371,76 +325,13 @@ export class SidecarManager {
       return;
     }
     this.logger.error('auto-restart allowance exhausted after crash; entering crashed');
-    void this.stopCallbackServers();
+    void this.callbackServers.stop();
     this.setState('crashed');
-  }
-
-  private maybeScheduleSelfHealRetry(): void {
-    if (this.state !== 'degraded' || this.shuttingDown) return;
-    if (this.selfHealTimer !== null || this.selfHealRoundInFlight) return;
-    if (!this.failedOnReadiness() || this.selfHealRoundsUsed >= DEGRADED_SELF_HEAL_MAX_ROUNDS) return;
-    const delay = DEGRADED_SELF_HEAL_ROUND_DELAYS_MS[this.selfHealRoundsUsed];
-    this.selfHealRoundsUsed += 1;
-    const round = this.selfHealRoundsUsed;
-    this.logger.warn(
-      `sidecar degraded self-heal: scheduling bounded retry round ${round}/${DEGRADED_SELF_HEAL_MAX_ROUNDS} ` +
-        `in ${delay}ms (readiness-timeout path)`,
-    );
-    this.selfHealTimer = this.deps.clock.setTimeout(() => {
-      this.selfHealTimer = null;
-      void this.runSelfHealRound(round);
-    }, delay);
-  }
-
-  private async runSelfHealRound(round: number): Promise<void> {
-    this.selfHealRoundInFlight = true;
-    if (this.state === 'degraded' && !this.shuttingDown) {
-      if (this.failedOnReadiness()) {
-        this.logger.warn(
-          `sidecar degraded self-heal: retry round ${round} starting (reuse manual retry entry)`,
-        );
-        await this.retry();
-      } else
-        this.logger.warn(
-          'sidecar degraded self-heal: round skipped (last start failure not readiness-timeout; ' +
-            'deterministic failure not retried)',
-        );
-    }
-    this.selfHealRoundInFlight = false;
-    this.maybeScheduleSelfHealRetry();
-  }
-
-  /** Only a start that was merely too slow is worth another try. */
-  private failedOnReadiness(): boolean {
-    return this.lastError === READINESS_TIMEOUT_ERROR_MESSAGE;
-  }
-
-  /** The client as it is, but every new session works in the sandbox and is remembered. */
-  private trackClientSessions(client: SidecarClient): SidecarClient {
-    const sessionCreate = async (options?: SessionCreateOptions) => {
-      const created = await client.sessionCreate({ ...options, cwd: this.sandbox.ensureRoot() });
-      if (typeof created?.sessionId === 'string' && created.sessionId !== '') {
-        this.trackedSessionIds.add(created.sessionId);
-        try {
-          this.onSessionCreatedHook?.(created.sessionId);
-        } catch {
-          // The session exists whatever the hook makes of it.
-        }
-      }
-      return created;
-    };
-    return new Proxy(client, {
-      get(target, member) {
-        if (member === 'sessionCreate') return sessionCreate;
-        const value = Reflect.get(target, member, target);
-        return typeof value === 'function' ? value.bind(target) : value;
-      },
-    });
   }
 
   private async killCurrentProc(): Promise<void> {
     const { proc } = this;
-    await this.stopCallbackServers();
+    await this.callbackServers.stop();
     try {
       await proc?.stop(this.deps.config.timeouts.stopTimeoutMs);
     } catch (error) {
@@ -450,11 +341,6 @@ export class SidecarManager {
     if (this.proc === proc) this.proc = null;
   }
 
-  /** Both at once: by the time that the first has stopped, a new attempt may have started the second again. */
-  private async stopCallbackServers(): Promise<void> {
-    await Promise.allSettled([this.gatewayProxy?.stop(), this.guardEndpoint?.stop()]);
-  }
-
   /** Never fails. A second call joins the first until the next start. */
   shutdown(timeoutMs?: number, { keepSandbox = false }: ShutdownOptions = {}): Promise<void> {
     this.shutdownRequests += 1;
@@ -462,9 +348,8 @@ export class SidecarManager {
       this.shuttingDown = true;
       this.shutdownRunning = true;
       this.startSequence += 1;
-      this.latestAttempt?.controller.abort(new Error('start superseded by shutdown or newer attempt'));
-      this.deps.clock.clearTimeout(this.selfHealTimer);
-      this.selfHealTimer = null;
+      this.latestAttempt?.abort(new Error('start superseded by shutdown or newer attempt'));
+      this.selfHeal.cancelRound();
       this.sandboxKept = keepSandbox;
       this.shutdownPromise = this.stopEverything(timeoutMs ?? this.deps.config.timeouts.stopTimeoutMs);
     } else if (this.sandboxKept && !keepSandbox) {
@@ -486,7 +371,7 @@ export class SidecarManager {
     this.proc = null;
     this.client = null;
     this.spawnedGatewayToken = null;
-    this.trackedSessionIds.clear();
+    this.sessions.forgetAll();
     if (proc && !proc.hasExited) {
       try {
         this.logger.info(`sidecar shutdown outcome: ${await proc.stop(stopTimeoutMs)}`);
@@ -494,7 +379,7 @@ export class SidecarManager {
         this.logger.error(`sidecar shutdown failed: ${errorText(error)}`);
       }
     }
-    await this.stopCallbackServers();
+    await this.callbackServers.stop();
     if (!this.sandboxKept) this.emptySandbox();
     this.shutdownRunning = false;
     this.setState('stopped');
@@ -512,17 +397,4 @@ export class SidecarManager {
       this.logger.warn(`sidecar sandbox cleanup failed: ${errorText(error)}`);
     }
   }
-}
-
-/** Made once a run, kept in memory, handed only to the engine. */
-function newSecret(): string {
-  return randomBytes(24).toString('hex');
-}
-
-export function resolveFirstStartReadinessTimeoutMs(env: Environment = process.env): number {
-  const raw = (env[FIRST_START_READINESS_TIMEOUT_MS_ENV] ?? '').trim();
-  const value = /^\d+$/.test(raw) ? Number(raw) : 0;
-  return value > 0
-    ? Math.min(value, MAX_FIRST_START_READINESS_TIMEOUT_MS)
-    : DEFAULT_FIRST_START_READINESS_TIMEOUT_MS;
 }

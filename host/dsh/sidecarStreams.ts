@@ -1,7 +1,7 @@
 // The engine's two kinds of long-lived stream: one session followed, and the requests for a decision of the
 // host. Each has a connection of its own and reports its end; whoever wants it again opens a new one.
 import { randomUUID } from 'node:crypto';
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import { type MinimalWebSocket, openMinimalWebSocket } from './minimalWebSocket.ts';
 import { SidecarRpcError } from './sidecarProtocol.ts';
@@ -137,7 +137,7 @@ export async function openEventsStream(
         // Nobody gets a handle of a refused stream, so nobody else could close its connection.
         if (refused) socket.close();
       } else if (frame.type === 'item') {
-        const clientId = textOf(frame.value.clientId);
+        const clientId = textOrEmpty(frame.value.clientId);
         if (frame.value.type !== 'ready') dispatchEventsItem(frame.value, handlers, link.logger);
         else if (clientId !== '' && state === 'waiting') {
           state = 'ready';
@@ -154,13 +154,13 @@ function dispatchEventsItem(
   handlers: SidecarEventsHandlers,
   logger: StreamLink['logger'],
 ): void {
-  const eventId = textOf(value.eventId);
+  const eventId = textOrEmpty(value.eventId);
   if (value.type === 'cancel' && eventId !== '') handlers.onEventCancel?.(eventId);
   if (value.type !== 'waterfall') return;
-  const agentId = textOf(value.agentId);
-  const event = textOf(value.event);
+  const agentId = textOrEmpty(value.agentId);
+  const event = textOrEmpty(value.event);
   const request = isRecord(value.request) ? value.request : {};
-  const toolName = textOf(request.toolName);
+  const toolName = textOrEmpty(request.toolName);
   const identified = eventId !== '' && agentId !== '';
   if (identified && event === 'user-questions/request') {
     const questions = Array.isArray(request.questions) ? request.questions : [];
@@ -197,13 +197,9 @@ function openLogicalStream(
 ): void {
   const streamId = `${stream.name}-${randomUUID().slice(0, 8)}`;
   socket.onText((text) => {
-    let message: unknown;
-    try {
-      message = JSON.parse(text);
-    } catch {
+    const message = parseJson(text);
+    if (message === undefined)
       link.logger.warn(`${stream.name === 'follow' ? 'follow' : 'events stream'} frame not JSON, dropped`);
-      return;
-    }
     if (isRecord(message) && message.streamId === streamId) receive(readFrame(message));
   });
   const { endpoint, args } = stream;
@@ -216,7 +212,7 @@ function readFrame(message: Record<string, unknown>): EngineFrame {
   if (message.type !== 'error') return { type: 'other' };
   const error = isRecord(message.error) ? message.error : {};
   const code = typeof error.code === 'string' ? error.code : 'unknown';
-  return { type: 'error', error: { code, message: textOf(error.message) } };
+  return { type: 'error', error: { code, message: textOrEmpty(error.message) } };
 }
 
 function handleOf(socket: MinimalWebSocket): SidecarStreamHandle {
@@ -232,8 +228,4 @@ function handleOf(socket: MinimalWebSocket): SidecarStreamHandle {
       }
     },
   };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -6,7 +6,7 @@ import {
   type DshStartupPrecheckInput,
   dshRuntimeFailureCopy,
 } from '../../src/services/dsh/runtimeFailureCopy.ts';
-import { type Clock, realClock } from './clock.ts';
+import { type Clock, pause, realClock } from './clock.ts';
 import type { GatewaySessionManager } from './gatewaySession/index.ts';
 import type { SidecarManager } from './sidecarManager.ts';
 
@@ -38,12 +38,12 @@ export interface DshStartupPrecheckResult {
 export async function runDshStartupPrecheck(deps: DshStartupPrecheckDeps): Promise<DshStartupPrecheckResult> {
   const { clock = realClock, log } = deps;
   const deadline = clock.now() + Math.max(0, deps.budgetMs);
-  const sleep = (ms: number) => new Promise<void>((resolve) => void clock.setTimeout(resolve, ms));
   const engine = { ready: false, waiting: false };
   try {
-    await watchEngine(deps, engine, () => clock.now() < deadline, sleep);
+    const hasTime = () => clock.now() < deadline;
+    await watchEngine(deps, engine, hasTime);
     const credentialState = await checkCredential(deps, clock.now());
-    const backendReachable = await probeBackend(deps, () => clock.now() < deadline, sleep);
+    const backendReachable = await probeBackend(deps, hasTime);
     const found = { sidecarReady: engine.ready, credentialState, backendReachable };
     const scenario = engine.waiting ? 'waiting-credential' : classifyDshStartupPrecheck(found);
     log(summaryOf(scenario));
@@ -59,10 +59,9 @@ export async function runDshStartupPrecheck(deps: DshStartupPrecheckDeps): Promi
 }
 
 async function watchEngine(
-  { manager, log, waitingForCredentialStart }: DshStartupPrecheckDeps,
+  { manager, log, waitingForCredentialStart, clock }: DshStartupPrecheckDeps,
   engine: { ready: boolean; waiting: boolean },
   hasTime: () => boolean,
-  sleep: (ms: number) => Promise<void>,
 ): Promise<void> {
   let retried = false;
   while (hasTime() && !engine.ready) {
@@ -74,7 +73,7 @@ async function watchEngine(
       retried = true;
       log('startup precheck: sidecar degraded/crashed; one controlled retry (reuse manager.retry)');
       await manager.retry().catch(() => {});
-    } else await sleep(PRECHECK_SIDECAR_POLL_MS);
+    } else await pause(PRECHECK_SIDECAR_POLL_MS, clock);
   }
   log(
     engine.waiting
@@ -105,15 +104,14 @@ async function checkCredential(
 }
 
 async function probeBackend(
-  { baseUrl, fetchFn = fetch, log }: DshStartupPrecheckDeps,
+  { baseUrl, fetchFn = fetch, log, clock }: DshStartupPrecheckDeps,
   hasTime: () => boolean,
-  sleep: (ms: number) => Promise<void>,
 ): Promise<boolean> {
   for (let attempt = 1; attempt <= PRECHECK_PROBE_ATTEMPTS; attempt += 1) {
     if (await probeBackendOnce(baseUrl, fetchFn)) return true;
     if (!hasTime()) return false;
     log(`startup precheck: backend probe failed (attempt ${attempt}/${PRECHECK_PROBE_ATTEMPTS})`);
-    await sleep(PRECHECK_PROBE_BACKOFF_MS);
+    await pause(PRECHECK_PROBE_BACKOFF_MS, clock);
   }
   return false;
 }

@@ -1,6 +1,6 @@
 // Tells the page that the host wrote files into a workspace. It needs to know only where the workspace is synchronised
 // with a conversation workspace of the cloud.
-import { isRecord } from '../../src/services/dsh/text.ts';
+import { isRecord, textOrEmpty } from '../../src/services/dsh/text.ts';
 
 export interface ArtifactsWrittenPayload {
   readonly localWorkspaceId: string;
@@ -55,5 +55,5 @@ export function notifyArtifactsWritten({
 }
 
 function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
+  return textOrEmpty(value).trim();
 }

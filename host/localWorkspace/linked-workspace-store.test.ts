@@ -3,9 +3,10 @@ import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'nod
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { hashIdentity } from './local-agent-crypto.ts';
-import { openTestStore, temporaryFolder, testKeyProtector } from './testStore.ts';
+import { openTestStore, testKeyProtector } from './testStore.ts';
 
 const owner = 'vokt-customer:7';
 const DAY_MS = 24 * 60 * 60 * 1000;

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import {
   decryptBuffer,
   decryptField,
@@ -12,7 +13,7 @@ import {
   normalizeSearchTokens,
   openDataKey,
 } from './local-agent-crypto.ts';
-import { temporaryFolder, testKeyProtector } from './testStore.ts';
+import { testKeyProtector } from './testStore.ts';
 
 const key = Buffer.from(Array.from({ length: 32 }, (_, index) => index));
 /** Made by another implementation, as are the two digests below: what is on users' disks must stay readable. */

@@ -6,14 +6,16 @@ import type { TestContext } from 'node:test';
 import type { WebContents } from 'electron';
 import type { Clock } from '../dsh/clock.ts';
 import { createTestClock } from '../dsh/testClock.ts';
+import { testToken } from '../dsh/testToken.ts';
 import {
   createHollarvineDesktopObject,
   type LOCAL_WORKSPACE_METHODS,
 } from '../pageBridge/hollarvineDesktop.ts';
+import { temporaryFolder } from '../testFolder.ts';
 import { createLocalWorkspace } from './ipc.ts';
 import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
 import type { SyncParts } from './service/syncParts.ts';
-import { temporaryFolder, testKeyProtector } from './testStore.ts';
+import { testKeyProtector } from './testStore.ts';
 
 const ORIGIN = 'tqxapp://bundle';
 
@@ -22,11 +24,6 @@ export interface TestRun {
   readonly clock?: Clock;
   /** Runs before the start, for example to spoil a store's folder. */
   readonly prepare?: (userData: string) => void;
-}
-
-/** A backend token that names this user. */
-export function tokenOf(claims: object): string {
-  return `head.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.signature`;
 }
 
 export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
@@ -106,7 +103,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     /** Calls one of the page's methods for workspaces. */
     ask: async <Answer = unknown>(method: (typeof LOCAL_WORKSPACE_METHODS)[number], request?: object) =>
       (await desktop.localWorkspace[method](request)) as Answer,
-    signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(tokenOf({ userId })),
+    signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(testToken({ userId })),
     page,
     caller,
     asked,

@@ -1,8 +1,8 @@
 // Real stores in temporary folders, for tests.
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import type { KeyProtector } from './local-agent-crypto.ts';
 import type { StoreOptions } from './store/context.ts';
@@ -17,13 +17,6 @@ export const testKeyProtector: KeyProtector = {
     return text.slice('sealed:'.length);
   },
 };
-
-/** The real path of a new folder, which goes with the test. */
-export function temporaryFolder(t: TestContext): string {
-  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'hollarvine-test-')));
-  t.after(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
-}
 
 /** An open store whose clock stands still until `clock.now` is moved. */
 export function openTestStore(t: TestContext, options: Partial<StoreOptions> = {}) {

@@ -29,8 +29,6 @@ export interface WorkspaceBootstrapDeps {
   getEnvironment(): 'production' | 'development';
 }
 
-export type WorkspaceBootstrapService = ReturnType<typeof createWorkspaceBootstrapService>;
-
 export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope: string): BootstrapState {
   return {
     state,

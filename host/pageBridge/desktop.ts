@@ -1,4 +1,5 @@
 // `desktop`: what the page may ask of the application's window, version and updates.
+import { isFilled } from '../../src/services/dsh/text.ts';
 import { asks, listens, type PageTransport, sends } from './transport.ts';
 
 export function createDesktopObject(transport: PageTransport) {
@@ -18,7 +19,7 @@ export function createDesktopObject(transport: PageTransport) {
     openExternal: sends(transport, 'desktop:openExternal'),
     onOpenInWindow(callback: (url: string) => void): void {
       onOpenInWindow((url) => {
-        if (typeof url === 'string' && url !== '') callback(url);
+        if (isFilled(url)) callback(url);
       });
     },
     updates: Object.freeze({

@@ -32,8 +32,6 @@ const NO_SERVICES = {
   startGrayscalePolicySync: () => {},
 } satisfies Partial<Subsystems>;
 
-export type RecordedHost = ReturnType<typeof startRecorded>;
-
 /** Starts the host on a platform of its own. */
 export function startRecorded(run: RecordedRun = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'host-start-'));

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../testFolder.ts';
 import { resolveRendererDistDir } from './rendererDist.ts';
 
 test('the page is found wherever the packaging put it, unpacked files first', (t) => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'renderer-dist-'));
-  t.after(() => rmSync(folder, { recursive: true }));
+  const folder = temporaryFolder(t);
   const resources = path.join(folder, 'resources');
   const inArchive = path.join(resources, 'app.asar/build/host');
   const inTree = path.join(folder, 'tree/build/host');

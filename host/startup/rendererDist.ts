@@ -1,18 +1,10 @@
 // Finds the folder with the page's files. Where it lies depends on how the application was packed: files may stay
 // inside the archive, be unpacked beside it, or lie in the development tree.
-import { statSync } from 'node:fs';
 import path from 'node:path';
+import { isFile } from '../staticPath.ts';
 
 const ARCHIVE = 'app.asar';
 const UNPACKED_ARCHIVE = 'app.asar.unpacked';
-
-export function isFile(filePath: string): boolean {
-  try {
-    return statSync(filePath).isFile();
-  } catch {
-    return false;
-  }
-}
 
 /** The first of the usual places that holds an index page, else the first of them. */
 export function resolveRendererDistDir(scriptDir: string, resourcesPath: string): string {

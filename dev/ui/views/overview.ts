@@ -1,6 +1,6 @@
-// The first view: what runs here, and how the host's parts are.
+// What runs here, and how the host's parts are.
 import { h } from '../dom.ts';
-import { desktop, dshBridge, hollarvineDesktop } from '../host.ts';
+import { agentStatus, desktop, hollarvineDesktop } from '../host.ts';
 import { closeBehaviorRow } from './closeBehavior.ts';
 import { updateRow } from './updates.ts';
 
@@ -20,12 +20,8 @@ const AGENT: Record<string, State> = {
   crashed: { text: '已停止工作', mood: 'off' },
 };
 
-export function overview(): HTMLElement {
-  return h(
-    'section',
-    { className: 'overview' },
-    h('h1', {}, '案头已备好'),
-    h('p', { className: 'lead' }, '卷宗留在本机，由您掌握；检索、阅读与起草，交给助手。'),
+export function overview(): HTMLElement[] {
+  return [
     h(
       'dl',
       { className: 'states' },
@@ -35,7 +31,7 @@ export function overview(): HTMLElement {
       ...row('助手', agentState()),
     ),
     h('dl', { className: 'states' }, ...updateRow(), ...closeBehaviorRow()),
-  );
+  ];
 }
 
 function row(label: string, state: State | Promise<State>): HTMLElement[] {
@@ -59,6 +55,5 @@ async function workspaceState(): Promise<State> {
 }
 
 async function agentState(): Promise<State> {
-  const answer = (await dshBridge.status()) as { ok: boolean; value?: { status: string } };
-  return AGENT[answer.value?.status ?? ''] ?? NOT_THERE;
+  return AGENT[await agentStatus()] ?? NOT_THERE;
 }

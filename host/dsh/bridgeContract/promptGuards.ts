@@ -21,7 +21,7 @@ import {
   textLike,
   type ValueRule,
 } from '../../../src/services/dsh/recordShape.ts';
-import { isListOf, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isListOf, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
 
 export interface DshPromptDesensitizationSettings {
   readonly maskChar?: '*' | '□';
@@ -71,12 +71,7 @@ export function isDesensitizationOutputStemLike(value: unknown): value is string
 }
 
 function isPolicyJson(value: unknown): boolean {
-  if (!isPolicyText(value)) return false;
-  try {
-    return isRecord(JSON.parse(value));
-  } catch {
-    return false;
-  }
+  return isPolicyText(value) && isRecord(parseJson(value));
 }
 
 const DESENSITIZATION_SETTINGS: Readonly<Record<(typeof DESENSITIZATION_SETTINGS_KEYS)[number], ValueRule>> =

@@ -1,6 +1,6 @@
 // Maps the engine's failure codes to the product's.
 import type { ErrorCode } from '../../../src/services/dsh/protocol/index.ts';
-import { ownValue } from '../../../src/services/dsh/text.ts';
+import { isFilled, ownValue } from '../../../src/services/dsh/text.ts';
 
 export const UPSTREAM_ERROR_CODE_PREFIX = 'UPSTREAM:';
 export const UPSTREAM_UNKNOWN_ERROR_CODE = `${UPSTREAM_ERROR_CODE_PREFIX}UNKNOWN`;
@@ -48,7 +48,7 @@ export const DSH_ERROR_CODE_STEM_RULES: readonly (readonly [stem: string, code: 
 
 /** A code that no rule knows is kept behind "UPSTREAM:"; it is never shown in that form. */
 export function mapDshErrorCodeToProduct(code: unknown): string {
-  if (typeof code !== 'string' || code === '') return UPSTREAM_UNKNOWN_ERROR_CODE;
+  if (!isFilled(code)) return UPSTREAM_UNKNOWN_ERROR_CODE;
   const exact = ownValue(DSH_ERROR_CODE_EXACT_MAP, code);
   if (exact !== undefined) return exact;
   const lowerCase = code.toLowerCase();

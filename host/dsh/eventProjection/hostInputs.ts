@@ -7,7 +7,7 @@ import {
   isResourceBinding,
   type ResourceBinding,
 } from '../../../src/services/dsh/protocol/index.ts';
-import { cutText, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { cutText, isFilled, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { titledCitations } from './citations.ts';
 import type { ProjectedEventFields, ProjectionBatch, SkippedReason } from './projectedEvents.ts';
 import type { SessionFold } from './sessionFold.ts';
@@ -55,7 +55,7 @@ export function noteSessionCreated(fold: SessionFold): ProjectionBatch {
 /** The next turn that starts belongs to the oldest prompt that has none. */
 export function notePromptSubmitted(fold: SessionFold, requestId: string): ProjectionBatch {
   const { pendingPromptRequestIds, promptTurnAssociations } = fold.state;
-  if (typeof requestId !== 'string' || requestId === '') return skip('invalid-request-id');
+  if (!isFilled(requestId)) return skip('invalid-request-id');
   const isKnown =
     pendingPromptRequestIds.includes(requestId) ||
     promptTurnAssociations.some((association) => association.requestId === requestId);
@@ -86,10 +86,6 @@ export function applyResourceUnbinding(
   return fold.once(`binding:unbound:${bindingId}:${capabilityVersion}`, () => {
     fold.emit('resource.unbound', { bindingId, capabilityVersion });
   });
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
 
 export function applyApprovalRequest(fold: SessionFold, input: ApprovalRequestInput): ProjectionBatch {
@@ -144,7 +140,7 @@ export function applyCloudDelegateProgress(
   { taskId, stage, title, capabilityId }: CloudDelegateProgressInput,
 ): ProjectionBatch {
   if (!isId(taskId) || !isId(stage)) return skip('invalid-progress-shape');
-  const capability = typeof capabilityId === 'string' ? capabilityId.trim() : '';
+  const capability = textOrEmpty(capabilityId).trim();
   return fold.once(`progress:${taskId}:${stage}`, () => {
     fold.emit('cloud.progress', {
       taskId,

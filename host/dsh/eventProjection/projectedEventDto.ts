@@ -22,7 +22,15 @@ import {
   FAILURE_CODE_PATTERN,
   MAX_CITATIONS_PER_EVENT,
 } from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import { cutText, isBlank, isRecord, isWholeNumber, ownValue } from '../../../src/services/dsh/text.ts';
+import {
+  cutText,
+  isBlank,
+  isFilled,
+  isRecord,
+  isWholeNumber,
+  ownValue,
+  textOrEmpty,
+} from '../../../src/services/dsh/text.ts';
 import { citationMembers } from './citations.ts';
 import { isTurnEnd, type ProjectedEvent } from './projectedEvents.ts';
 
@@ -197,7 +205,7 @@ function approvalText(value: unknown): string | undefined {
 }
 
 function filledText(value: unknown, maxLength: number): string | undefined {
-  return typeof value === 'string' && value !== '' ? cutText(value, maxLength) : undefined;
+  return isFilled(value) ? cutText(value, maxLength) : undefined;
 }
 
 function withoutAbsent<Value extends object>(record: Value): Value {
@@ -233,7 +241,7 @@ function toQuestions(questions: unknown): DshQuestionItemDto[] | null {
 function toQuestionItem(element: unknown): DshQuestionItemDto {
   const { id, question, header, detail, options, multiSelect } = isRecord(element) ? element : {};
   return withoutAbsent({
-    id: typeof id === 'string' ? id : '',
+    id: textOrEmpty(id),
     question: filledText(question, DSH_BRIDGE_LIMITS.maxQuestionTextLength) ?? '',
     header: filledText(header, DSH_BRIDGE_LIMITS.maxQuestionLabelLength),
     detail: filledText(detail, DSH_BRIDGE_LIMITS.maxQuestionDescriptionLength),

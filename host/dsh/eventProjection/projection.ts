@@ -23,8 +23,6 @@ export interface EventProjectorOptions {
   readonly restoredState?: unknown;
 }
 
-export type EventProjector = ReturnType<typeof createEventProjector>;
-
 export function createEventProjector({ sessionId, logger, restoredState }: EventProjectorOptions) {
   if (!isValidSessionIdForTurnId(sessionId))
     throw new Error(`event projection: invalid sessionId ${JSON.stringify(sessionId)}`);

@@ -1,6 +1,5 @@
 // Recovers the thinking of finished turns from the durable records of a session, as ends of turns that the page
 // attaches to what it already shows.
-
 import { sanitizeDshThinkingText } from '../../../src/services/dsh/messageProjection.ts';
 import {
   DSH_BRIDGE_LIMITS,

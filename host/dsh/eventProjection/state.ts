@@ -6,7 +6,7 @@ import {
   type TurnStatus,
 } from '../../../src/services/dsh/protocol/index.ts';
 import { isBoolean, isText, optional, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
-import { isListOf, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isFilled, isListOf, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
 import { parseMaybeJson } from './adapter.ts';
 import { buildTurnId, isValidTurnNumber } from './turnId.ts';
 
@@ -138,7 +138,7 @@ export function restoreProjectionState(
   expectedSessionId?: string,
 ): ProjectionState | null {
   const copy = parseMaybeJson(exported);
-  if (!isRecord(copy) || !isText(copy.sessionId) || copy.sessionId === '') return null;
+  if (!isRecord(copy) || !isFilled(copy.sessionId)) return null;
   const { sessionId } = copy;
   if (expectedSessionId !== undefined && sessionId !== expectedSessionId) return null;
   const state: Record<string, unknown> = { ...createInitialProjectionState(sessionId) };

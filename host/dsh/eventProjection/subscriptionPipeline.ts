@@ -6,7 +6,7 @@ import {
   type DshProjectedEventDto,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
-import { isRecord } from '../../../src/services/dsh/text.ts';
+import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import { realClock, type TimerHandle } from '../clock.ts';
 import {
   extractPresentedFiles,
@@ -179,7 +179,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     if (disposed || !isRecord(frame)) return;
     noteModelOutput(frame);
     const { attemptId } = frame;
-    if (typeof attemptId === 'string' && attemptId !== '' && liveAttempt.follow(attemptId))
+    if (isFilled(attemptId) && liveAttempt.follow(attemptId))
       logger.info('projection live attempt switched; live delta suppressed until turn terminal');
     if (frame.type === 'chunk' && !liveAttempt.suppressed) feedLiveRaw(frame);
   }

@@ -1,5 +1,5 @@
 // Reads the engine's durable events and the snapshot that opens a follow stream.
-import { isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isFilled, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
 
 export interface DshWireDurableEvent {
   readonly type: string;
@@ -18,8 +18,7 @@ export interface DshWireSnapshot {
 }
 
 export function parseWireDurableEvent(raw: unknown): DshWireDurableEvent | null {
-  if (!isRecord(raw) || typeof raw.type !== 'string' || raw.type === '' || !isWholeNumber(raw.seq, 0))
-    return null;
+  if (!isRecord(raw) || !isFilled(raw.type) || !isWholeNumber(raw.seq, 0)) return null;
   return { type: raw.type, seq: raw.seq, time: isWholeNumber(raw.time) ? raw.time : null, data: raw.data };
 }
 
@@ -48,12 +47,7 @@ export function parseSnapshotLiveBaseline(raw: unknown): readonly unknown[] | nu
 /** Some members come as an object or as its JSON text. Null where there is neither. */
 export function parseMaybeJson(value: unknown): unknown {
   if (typeof value === 'object') return value;
-  if (typeof value !== 'string' || value === '') return null;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return null;
-  }
+  return isFilled(value) ? (parseJson(value) ?? null) : null;
 }
 
 /** The texts of a list joined to one, or null when that is empty. */
@@ -63,9 +57,7 @@ export function joinTexts(value: unknown): string | null {
 }
 
 export function firstNonEmptyString(candidates: readonly unknown[]): string | null {
-  return (
-    (candidates.find((candidate) => typeof candidate === 'string' && candidate !== '') as string) ?? null
-  );
+  return candidates.find(isFilled) ?? null;
 }
 
 export function asSafeEpochMs(value: unknown): number | null {

@@ -1,6 +1,6 @@
 // Reads what a model attempt streams: live frames one by one, and the whole stream that a durable event of
 // the attempt keeps. Several pieces of one kind may come packed into one entry.
-import { isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isRecord, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { asSafeEpochMs, firstNonEmptyString, joinTexts, parseMaybeJson } from './wireRecords.ts';
 
 export const PACKED_RUN_TYPES = Object.freeze([
@@ -122,10 +122,7 @@ export function extractAttemptFailure(data: unknown): AttemptFailure | null {
     const { reason } = record.chunk;
     if (!isRecord(reason) || reason.kind !== 'error' || !isRecord(reason.failure)) continue;
     const { code, message } = reason.failure;
-    return {
-      code: typeof code === 'string' ? code : '',
-      message: typeof message === 'string' ? message : '',
-    };
+    return { code: textOrEmpty(code), message: textOrEmpty(message) };
   }
   return null;
 }

@@ -1,15 +1,21 @@
 // Reads tool calls and their results. Of a call's arguments only a short summary leaves this file, and only
 // for tools whose question the user may see.
 import {
-  CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN,
-  CLOUD_DELEGATE_CAPABILITY_ID_PATTERN,
   DSH_CLOUD_DELEGATE_TOOL_ID,
   DSH_TOOL_FAILURE_COPY,
   DSH_TRACE_MASKED,
+  delegatedCapabilityId,
   RETRIEVAL_TOOL_IDS,
   truncateTraceText,
 } from '../../../src/services/dsh/safeTraceProjection.ts';
-import { isRecord, MOBILE_NUMBER, pathOrUriStart, TOKEN_LIKE_RUN } from '../../../src/services/dsh/text.ts';
+import {
+  isFilled,
+  isRecord,
+  MOBILE_NUMBER,
+  pathOrUriStart,
+  TOKEN_LIKE_RUN,
+  textOrEmpty,
+} from '../../../src/services/dsh/text.ts';
 import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
 export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;
@@ -77,7 +83,7 @@ function callIdFromSeq(seq: number): string {
 /** An error text always means failure; an error object only where no flag says otherwise. */
 function isFailedResult(data: Record<string, unknown>, item: Record<string, unknown>): boolean {
   const flag = data.isError ?? item.isError;
-  if (typeof data.error === 'string' && data.error !== '') return true;
+  if (isFilled(data.error)) return true;
   return flag === true || (flag === undefined && isRecord(data.error));
 }
 
@@ -96,17 +102,14 @@ export function safeToolCallSummary(toolId: string, callArguments: unknown): str
   if (toolId === DSH_CLOUD_DELEGATE_TOOL_ID) return safeCloudDelegateSummary(callArguments);
   if (!RETRIEVAL_TOOL_IDS.includes(toolId)) return '';
   const parsed = parseMaybeJson(callArguments);
-  const query = isRecord(parsed) && typeof parsed.query === 'string' ? parsed.query : '';
+  const query = isRecord(parsed) ? textOrEmpty(parsed.query) : '';
   const summary = TOOL_SUMMARY_SENSITIVE_SHAPES.reduce((text, mask) => mask(text), query).trim();
   return truncateTraceText(summary, TOOL_SUMMARY_MAX_CODEPOINTS);
 }
 
 export function safeCloudDelegateSummary(callArguments: unknown): string {
   const parsed = parseMaybeJson(callArguments);
-  const id = isRecord(parsed) && typeof parsed.capabilityId === 'string' ? parsed.capabilityId.trim() : '';
-  return id.length <= CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN && CLOUD_DELEGATE_CAPABILITY_ID_PATTERN.test(id)
-    ? id
-    : '';
+  return isRecord(parsed) ? delegatedCapabilityId(parsed.capabilityId) : '';
 }
 
 /** Masks from where a path or an address begins to the next white space. */

@@ -1,7 +1,7 @@
 // Reads the bodies of the durable events that make up a turn: its start and end, the user's prompt, the
 // assistant's text and the files presented to the user.
 import { isId } from '../../../src/services/dsh/protocol/index.ts';
-import { isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isFilled, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
 import { joinTexts, parseMaybeJson } from './wireRecords.ts';
 
 export const MAX_PRESENTED_FILES_PER_EVENT = 32;
@@ -30,11 +30,11 @@ export function extractTurnNumber(data: unknown): number | null {
 
 export function extractStopReason(data: unknown): StopReason | null {
   const reason = isRecord(data) ? parseMaybeJson(data.reason) : null;
-  if (!isRecord(reason) || typeof reason.kind !== 'string' || reason.kind === '') return null;
+  if (!isRecord(reason) || !isFilled(reason.kind)) return null;
   const { code, message } = isRecord(reason.error) ? reason.error : {};
   return {
     kind: reason.kind,
-    ...(typeof code === 'string' && code !== '' ? { errorCode: code } : {}),
+    ...(isFilled(code) ? { errorCode: code } : {}),
     ...(typeof message === 'string' ? { errorMessage: message } : {}),
   };
 }
@@ -53,7 +53,7 @@ export function joinTextParts(content: unknown): string | null {
 /** Null for messages that the user did not write. */
 export function extractUserPrompt(data: unknown): { readonly messageId: string } | null {
   if (!isRecord(data) || !isRecord(data.source) || data.source.kind !== 'user') return null;
-  return typeof data.id === 'string' && data.id !== '' ? { messageId: data.id } : null;
+  return isFilled(data.id) ? { messageId: data.id } : null;
 }
 
 /** All or nothing: one bad entry refuses the whole list. */
@@ -68,7 +68,7 @@ export function extractPresentedFiles(data: unknown): PresentedFiles | null {
 function readPresentedFile(entry: unknown): PresentedFile | null {
   if (!isRecord(entry)) return null;
   const { path, description } = entry;
-  if (typeof path !== 'string' || path === '' || path.includes('\0')) return null;
+  if (!isFilled(path) || path.includes('\0')) return null;
   if (description !== undefined && typeof description !== 'string') return null;
   return { path, description: description ?? null };
 }

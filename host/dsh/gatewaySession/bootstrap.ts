@@ -1,5 +1,6 @@
 // Answers a sign-in: the user's credential is in place and the running engine carries it. A repeated request gets
 // the first answer again, and an answer that comes after its user has gone changes nothing.
+import { DSH_BRIDGE_LIMITS, isDtoId } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isIdentifier, isListOf } from '../../../src/services/dsh/text.ts';
 import { DEFAULT_MODEL_ALIAS } from '../runtimeConfig.ts';
 import { BOOTSTRAP_CACHE_LIMIT } from './contract.ts';
@@ -14,9 +15,8 @@ import type {
   GatewayBootstrapSummary,
 } from './types.ts';
 
-const ID_MAX_LENGTH = 256;
-export const VOKT_TOKEN_MAX_LENGTH = 8192;
-export const MAX_MODEL_ALIASES = 64;
+export const VOKT_TOKEN_MAX_LENGTH = DSH_BRIDGE_LIMITS.maxVoktTokenLength;
+export const MAX_MODEL_ALIASES = DSH_BRIDGE_LIMITS.maxModelAliases;
 export const FALLBACK_DEVICE_ID = 'morvelin-desktop';
 
 const DELIVERY_FAILED: GatewayBootstrapOutcome = {
@@ -168,14 +168,13 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
 /** The first rule that the request breaks. */
 function problemOf(input: GatewayBootstrapInput): string | null {
   const { requestId, voktToken, deviceId, modelAliases } = input;
-  const isId = (value: unknown) => isIdentifier(value, ID_MAX_LENGTH);
-  if (!isId(requestId)) return 'requestId must be a non-empty id';
+  if (!isDtoId(requestId)) return 'requestId must be a non-empty id';
   if (!isIdentifier(voktToken, VOKT_TOKEN_MAX_LENGTH)) return 'voktToken must be a non-empty opaque token';
-  if (deviceId !== undefined && !isId(deviceId)) return 'deviceId must be a non-empty id';
+  if (deviceId !== undefined && !isDtoId(deviceId)) return 'deviceId must be a non-empty id';
   if (modelAliases === undefined) return null;
   if (!isListOf(modelAliases, (_alias): _alias is string => true, 1, MAX_MODEL_ALIASES))
     return 'modelAliases must be a non-empty array within limit';
-  return modelAliases.every(isId) ? null : 'modelAliases entries must be ids';
+  return modelAliases.every(isDtoId) ? null : 'modelAliases entries must be ids';
 }
 
 function failureOf(error: unknown): GatewayBootstrapFailure {

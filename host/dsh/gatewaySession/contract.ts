@@ -1,6 +1,6 @@
 // What the host and the maker's model gateway have agreed on: addresses, the form of a credential, and the times
 // of its life. The names of the engine's model route stand in the runtime configuration.
-import { withoutTrailingSlashes } from '../backendClient.ts';
+import { withoutTrailing } from '../../../src/services/dsh/text.ts';
 
 /** With this every credential begins. It follows the gateway: change it here when the gateway's prefix changes. */
 export const GATEWAY_TOKEN_STEM = 'hvmg_';
@@ -28,7 +28,7 @@ export const BOOTSTRAP_CACHE_LIMIT = 16;
 
 /** The gateway's origin, whether the setting names it bare or with one of the paths below it. */
 export function normalizeGatewayBaseUrl(baseUrl: string): string {
-  const base = withoutTrailingSlashes(baseUrl.trim());
+  const base = withoutTrailing(baseUrl.trim(), '/');
   const segment = [GATEWAY_API_PREFIX_SEGMENT, GATEWAY_HOST_PREFIX_SEGMENT].find((end) => base.endsWith(end));
-  return segment === undefined ? base : withoutTrailingSlashes(base.slice(0, -segment.length));
+  return segment === undefined ? base : withoutTrailing(base.slice(0, -segment.length), '/');
 }

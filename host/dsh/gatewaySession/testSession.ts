@@ -3,6 +3,7 @@
 import type { BackendHttpRequest, BackendHttpResponse } from '../backendClient.ts';
 import { createRedactor } from '../redaction.ts';
 import { createTestClock } from '../testClock.ts';
+import { testToken } from '../testToken.ts';
 import {
   createGatewayRedactor,
   GATEWAY_TOKEN_STEM,
@@ -16,7 +17,7 @@ export const HOUR = 60 * MINUTE;
 
 /** A backend token of the named user. */
 export function tokenOf(user: string): string {
-  return `head.${Buffer.from(JSON.stringify({ userId: user })).toString('base64url')}.sign`;
+  return testToken({ userId: user });
 }
 
 function userOf(request: BackendHttpRequest): string {

@@ -1,6 +1,7 @@
 // The bridge's way to the engine: its client of the moment, and calls whose failures become answers.
 import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { errorText } from '../../errorText.ts';
+import { pause } from '../clock.ts';
 import { SidecarAuthError, SidecarRpcError } from '../sidecarProtocol.ts';
 import type { Bridge } from './bridge.ts';
 import type { EngineClient } from './deps.ts';
@@ -27,7 +28,7 @@ export async function waitFor<T>(
   for (;;) {
     const found = look();
     if (found !== null || clock.now() >= deadline) return found;
-    await new Promise<void>((resolve) => clock.setTimeout(resolve, Math.max(MIN_POLL_MS, pollMs)));
+    await pause(Math.max(MIN_POLL_MS, pollMs), clock);
   }
 }
 

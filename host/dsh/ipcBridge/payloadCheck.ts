@@ -5,7 +5,7 @@ import {
   isDtoId,
   DSH_BRIDGE_LIMITS as LIMITS,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isSupportedProtocolVersion } from '../../../src/services/dsh/protocol/index.ts';
+import { isSupportedProtocolVersion, normalizeFieldName } from '../../../src/services/dsh/protocol/index.ts';
 import { isRecord } from '../../../src/services/dsh/text.ts';
 import { type Caller, type CallerPage, refuseCaller } from '../../callerCheck.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -81,7 +81,7 @@ function toJson(value: unknown): string | null {
 }
 
 function isSensitiveKey(key: string): boolean {
-  const plainKey = key.toLowerCase().replace(/[_\-\s]/g, '');
+  const plainKey = normalizeFieldName(key);
   return SENSITIVE_KEY_STEMS.some((stem) => plainKey.includes(stem));
 }
 

@@ -1,6 +1,7 @@
 // What each request channel accepts: its keys, and its rules in the order in which they are told. The first rule
 // that a payload breaks refuses it.
 import { isDshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import { CITATION_REPAIR_MAX_QUERIES } from '../../../src/services/dsh/citationGate/orchestrator.ts';
 import {
   DSH_APPROVAL_GRANTS,
   DSH_ARTIFACT_DECISIONS,
@@ -19,7 +20,12 @@ import {
 } from '../../../src/services/dsh/protocol/index.ts';
 import { filledText, isBoolean, text, textLike } from '../../../src/services/dsh/recordShape.ts';
 import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '../../../src/services/dsh/text.ts';
-import { isDshPromptDelegationMarker, isDshPromptLocalToolIntent } from '../bridgeContract.ts';
+import {
+  isDelegationDisplayNameLike,
+  isDshPromptDelegationMarker,
+  isDshPromptLocalToolIntent,
+} from '../bridgeContract.ts';
+import { MAX_MOUNTED_KB_IDS } from '../turnContext/turnContext.ts';
 
 export type Payload = Readonly<Record<string, unknown>>;
 
@@ -32,10 +38,9 @@ type Rule = (payload: Payload) => Refusal | null;
 type Test = (value: unknown) => boolean;
 
 /** How many queries may repair the citations of one answer. */
-export const CITATION_REPAIR_QUERY_LIMIT = 4;
+export const CITATION_REPAIR_QUERY_LIMIT = CITATION_REPAIR_MAX_QUERIES;
 const MAX_REPAIR_QUERY_LENGTH = 500;
 const MAX_TURN_REQUEST_ID_LENGTH = 128;
-const MAX_MOUNTED_KNOWLEDGE_BASES = 10;
 const MAX_MESSAGE_TIME_LENGTH = 64;
 
 /** Any other key refuses the request. */
@@ -89,11 +94,7 @@ export const isQuestionIdLike = textLike(/^qst_[0-9a-f]{32}$/);
 export const isCloudOpaqueIdLike = textLike(/^[A-Za-z0-9][\w.-]{0,127}$/);
 export const isDshPurgeSessionIdLike = textLike(/^dshs_[A-Za-z0-9-]{1,64}$/);
 const isPlatformModelAlias = textLike(/^hollarvine-(?:default|model-[\w-]{1,128})$/);
-const isFilledName = filledText(LIMITS.maxArtifactDisplayNameLength);
-
-export function isArtifactDisplayNameLike(value: unknown): value is string {
-  return isFilledName(value) && !/[/\\\0\r\n]/.test(value);
-}
+export const isArtifactDisplayNameLike = isDelegationDisplayNameLike;
 
 const isVoktToken: Test = (value) => isIdentifier(value, LIMITS.maxVoktTokenLength);
 const isMessageTime = text(MAX_MESSAGE_TIME_LENGTH);
@@ -184,8 +185,8 @@ export const CHANNEL_RULES: Readonly<Record<DshBridgeChannel, readonly Rule[]>> 
     ),
     mayHave(
       'mountedKnowledgeBaseIds',
-      listOf(isDtoId, 0, MAX_MOUNTED_KNOWLEDGE_BASES),
-      `mountedKnowledgeBaseIds must be an array of ids (max ${MAX_MOUNTED_KNOWLEDGE_BASES})`,
+      listOf(isDtoId, 0, MAX_MOUNTED_KB_IDS),
+      `mountedKnowledgeBaseIds must be an array of ids (max ${MAX_MOUNTED_KB_IDS})`,
     ),
   ],
   'dsh.bindResources': [

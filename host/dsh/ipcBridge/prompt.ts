@@ -8,6 +8,7 @@ import {
 } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import { buildResourceTurnContext } from '../resourceContext/index.ts';
+import { GATEWAY_ROUTE_ID } from '../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from './bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, waitFor } from './engineCalls.ts';
 import { createDefaultApprovalWorkspaceContext } from './localWorkspace.ts';
@@ -24,7 +25,6 @@ export interface PromptInput extends PromptChoices {
   readonly modelAlias?: string;
 }
 
-const MODEL_PROVIDER = 'morvelin-gateway';
 const MAX_REFUSAL_LENGTH = 300;
 
 const STOPPED = err('runtime-unavailable', '已取消发送', true);
@@ -190,14 +190,14 @@ async function selectModel(
   if (client === null) return runtimeUnavailable();
   if (!client.sessionSelectModel)
     return err('sidecar-rpc-failed', '当前引擎不支持模型切换，请升级客户端', false);
-  const request = { sessionId, provider: MODEL_PROVIDER, model: modelAlias };
+  const request = { sessionId, provider: GATEWAY_ROUTE_ID, model: modelAlias };
   const answer = await handover.unlessStopped(
     callSidecar(bridge, 'selectModel', async () => client.sessionSelectModel?.(request)),
   );
   if (answer === null) return STOPPED;
   if (!answer.ok) return answer;
   const selected = answer.value?.selected;
-  return selected?.provider === MODEL_PROVIDER && selected.model === modelAlias
+  return selected?.provider === GATEWAY_ROUTE_ID && selected.model === modelAlias
     ? null
     : err('sidecar-rpc-failed', '所选模型未生效，请重新选择后重试', false);
 }

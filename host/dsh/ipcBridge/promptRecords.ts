@@ -1,6 +1,5 @@
 // What the rest of the host has to know of an accepted prompt. What is kept by prompt is written when the engine
 // takes it; what is kept only by session waits until the turns before it have ended, which still need their own.
-
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { DshPromptDelegationMarker, DshPromptLocalToolIntent } from '../bridgeContract.ts';
 import { getSharedCloudAgentToolService } from '../toolServices.ts';

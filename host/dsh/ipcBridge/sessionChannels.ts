@@ -1,7 +1,7 @@
 // The channels that manage an engine session and what surrounds it. Each calls one service and tells its outcome.
 import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import type { DshBridgeErrorCode, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isRecord } from '../../../src/services/dsh/text.ts';
+import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../errorText.ts';
 import { TURN_ID_PREFIX } from '../eventProjection/turnId.ts';
 import type { GatewayBootstrapFailure, GatewayBootstrapInput } from '../gatewaySession/index.ts';
@@ -39,7 +39,7 @@ export async function handleCreateSession(
   );
   if (!created.ok) return created;
   const { sessionId: createdId, agentPreset } = created.value ?? {};
-  if (typeof createdId !== 'string' || createdId === '')
+  if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
   return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && { agentPreset }) });
 }

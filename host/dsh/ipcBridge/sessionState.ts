@@ -11,6 +11,7 @@ import {
   getSharedWebSearchService,
 } from '../toolServices.ts';
 import { type Bridge, turnsOf } from './bridge.ts';
+import { synthesizedTurnFailureFor } from './turnFailures.ts';
 
 /**
  * `turnEnd`: a turn has ended, and the session's next prompt has not begun. `sessionEnd`: nobody follows the session
@@ -128,6 +129,6 @@ export function clearSessionState(
 export function endSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.isAtWork) return;
-  turns.dropSent();
+  turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'));
   clearSessionState(bridge, 'turnEnd', sessionId);
 }

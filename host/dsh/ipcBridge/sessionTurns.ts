@@ -84,7 +84,8 @@ export class SessionTurns {
   }
 
   /** For an engine that is gone. Prompts that are being prepared have not reached it yet. */
-  dropSent(): void {
+  dropSent(failedWith: TurnFailure): void {
+    for (const { turnId } of this.#prompts) if (turnId !== null) this.#ends.set(turnId, { failedWith });
     this.#drop(({ sentAt }) => sentAt !== null);
   }
 

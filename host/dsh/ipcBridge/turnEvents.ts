@@ -124,7 +124,7 @@ function failureOf({ type, code, message }: DshProjectedEventDto): ShownEnd {
 }
 
 /** An answer that was given without content which the user thinks it rests on is not shown as complete. */
-export function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
+function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
   const { denied, redaction_failed: unredacted, stale, partial } = counts;
   const withheld = denied + unredacted + stale + partial;
   if (withheld === 0) return null;

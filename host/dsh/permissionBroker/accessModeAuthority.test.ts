@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { documentFiles } from '../../smallDocument.ts';
+import { temporaryFolder } from '../../testFolder.ts';
 import { createDshAccessModeAuthority } from './accessModeAuthority.ts';
 import { createAccessModeFileStore } from './accessModeFileStore.ts';
 
-const folder = mkdtempSync(path.join(tmpdir(), 'access-mode-'));
+const folder = temporaryFolder({ after });
 const filePath = path.join(folder, 'access-mode.json');
-after(() => rmSync(folder, { recursive: true }));
 beforeEach(() => rmSync(filePath, { force: true }));
 
 function startAuthority(ownerScope: string | null = 'anna') {

@@ -6,7 +6,7 @@ import {
   tierOfLegacyMode,
 } from '../../../src/services/dsh/accessMode.ts';
 import { filledText } from '../../../src/services/dsh/recordShape.ts';
-import { isRecord } from '../../../src/services/dsh/text.ts';
+import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { AccessModeStore } from './accessModeFileStore.ts';
@@ -168,8 +168,4 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       return scopesToReselect.has(scopeKey);
     },
   };
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

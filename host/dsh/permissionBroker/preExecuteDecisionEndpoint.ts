@@ -1,6 +1,7 @@
 // The loopback server that answers the guard plug-in. Only an answer with status 200 carries a decision: a call
 // that cannot be decided is never allowed.
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { parseJson } from '../../../src/services/dsh/text.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import {
   answerJson,
@@ -60,7 +61,7 @@ export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): R
     if (!bearerMatches(request.headers.authorization, secret)) return refuse(401, 'UNAUTHENTICATED');
     const body = await readBody(request, PRE_EXECUTE_DECISION_MAX_BODY_BYTES);
     if (body === null) return refuse(413, 'BODY_TOO_LARGE');
-    const wireRequest = parseJson(body);
+    const wireRequest = parseJson(body.toString());
     if (!isPreExecuteWireRequestValid(wireRequest)) return refuse(400, 'BAD_REQUEST');
 
     const source = deps.source === undefined ? getSharedPreExecuteDecisionSource() : deps.source;
@@ -77,13 +78,4 @@ export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): R
 
 function createDefaultLogger(): BoundedLogger {
   return createBoundedLogger({ tag: 'dsh-preexec-guard', sink: consoleSink });
-}
-
-/** Undefined, which no request can be, for what is not JSON. */
-function parseJson(body: Buffer): unknown {
-  try {
-    return JSON.parse(body.toString());
-  } catch {
-    return undefined;
-  }
 }

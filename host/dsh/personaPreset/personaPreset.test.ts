@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, test } from 'node:test';
 import { parse } from 'yaml';
+import { temporaryFolder } from '../../testFolder.ts';
 import { realProfileAssemblyFs as fs } from '../profileLayer.ts';
 import { diesIn, killedAfter } from '../testKilledFs.ts';
 import {
@@ -122,8 +122,7 @@ test('a preset whose persona is not where it was gives nothing', () => {
   for (const source of derived) assert.equal(deriveRc3PresetPersonaPatchRow(source, PERSONA), null);
 });
 
-const folder = mkdtempSync(path.join(tmpdir(), 'persona-preset-'));
-after(() => rmSync(folder, { recursive: true }));
+const folder = temporaryFolder({ after });
 const deps = {
   fs,
   dshRoot: path.join(folder, 'engine'),

@@ -1,6 +1,6 @@
 // Which entries of the engine's standard preset a session of the workbench may keep. The engine's files are
 // edited line by line, so that their order and comments stay.
-import { isBlank } from '../../../src/services/dsh/text.ts';
+import { indentOf, isBlank } from '../../../src/services/dsh/text.ts';
 import {
   DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
   DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST,
@@ -60,10 +60,6 @@ export function entryEnd(lines: readonly string[], start: number): number {
     else if (!line.trimStart().startsWith('#')) break;
   }
   return end;
-}
-
-export function indentOf(line: string): number {
-  return line.length - line.trimStart().length;
 }
 
 function entryId(line: string): string | null {

@@ -1,12 +1,12 @@
 // The product's preset for engines from version 0.2 on: one row of the profile patch that restates the engine's
 // standard preset with the product's persona and without the unsafe tools.
 import path from 'node:path';
+import { indentOf } from '../../../src/services/dsh/text.ts';
 import { ENGINE_WEB_APP_PACKAGE } from '../enginePackages.ts';
 import type { ProfilePatchRow } from '../profileLayer.ts';
 import {
   DSH_BUILTIN_PRESET_ENTRY_DENYLIST,
   DSH_FS_TOOLS_PRESET_ENTRY_ID,
-  indentOf,
   pruneEntries,
 } from './presetEntries.ts';
 

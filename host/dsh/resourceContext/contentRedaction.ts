@@ -1,6 +1,6 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
-import { MOBILE_NUMBER } from '../../../src/services/dsh/text.ts';
+import { MOBILE_NUMBER, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
   email: '[已脱敏:邮箱]',
@@ -51,7 +51,7 @@ function isCardNumber(groups: string): boolean {
 const REFERENCES = /((?:lf|lws)_[\da-fA-F]{32}|sha256[:=][\da-fA-F]{64})/;
 
 export function redactSensitiveContent(content: unknown): RedactionResult {
-  const source = typeof content === 'string' ? content : '';
+  const source = textOrEmpty(content);
   const appliedCounts = { 'id-card': 0, 'bank-card': 0, mobile: 0, email: 0 };
   let current: RedactionKind = 'email';
   try {

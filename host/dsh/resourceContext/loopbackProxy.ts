@@ -2,6 +2,7 @@
 // its model calls are rewritten and go on to the model gateway. Nothing that fails on the way is let through.
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import https from 'node:https';
+import { withoutTrailing } from '../../../src/services/dsh/text.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import {
   answerJson,
@@ -85,7 +86,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     allowedPaths = DEFAULT_ALLOWED_PATHS,
     createServerFn,
   } = options;
-  const target = options.targetBaseUrl.replace(/\/+$/, '');
+  const target = withoutTrailing(options.targetBaseUrl, '/');
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = pathOf(request);

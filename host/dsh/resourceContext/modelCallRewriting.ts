@@ -6,14 +6,14 @@ import {
   containsDurableResourceMarkerToken,
   stripDurableResourceMarkerTokens,
 } from '../../../src/services/dsh/resourceMarker.ts';
-import { isRecord } from '../../../src/services/dsh/text.ts';
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { ENGINE_TITLE_PROMPT } from '../enginePackages.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../markerTokenStore.ts';
 import { redactSensitiveContent } from './contentRedaction.ts';
 import type { ResourceContextStore } from './contextStore.ts';
 import { type MarkerOccurrence, prepareWorkspaceInjectionForModel } from './injectionGate.ts';
 
-/** How the engine's request for a session title begins. */
-export const TITLE_PROMPT_PREFIX = 'Generate the session title from this JSON array of human messages:';
+export const TITLE_PROMPT_PREFIX = ENGINE_TITLE_PROMPT;
 
 const CONSUMER = 'dsh-resource-proxy';
 const FAMILY_NAMES = Object.keys(MARKER_TOKENS) as MarkerFamilyName[];
@@ -56,13 +56,9 @@ export function mutateChatCompletionsBody(
 }
 
 function parseCall(text: string): (Record<string, unknown> & { readonly messages: unknown[] }) | null {
-  try {
-    const call: unknown = JSON.parse(text);
-    if (!isRecord(call) || !Array.isArray(call.messages) || call.messages.length === 0) return null;
-    return { ...call, messages: call.messages };
-  } catch {
-    return null;
-  }
+  const call = parseJson(text);
+  if (!isRecord(call) || !Array.isArray(call.messages) || call.messages.length === 0) return null;
+  return { ...call, messages: call.messages };
 }
 
 function hasRole(message: unknown, role: string): message is Message {
@@ -93,12 +89,7 @@ export function sanitizeTitleGenerationMessages(
 
 /** The quoted list without the markers in its texts; null when it can't be read or holds none. */
 function stripQuotedMessages(json: string): string | null {
-  let quoted: unknown;
-  try {
-    quoted = JSON.parse(json);
-  } catch {
-    return null;
-  }
+  const quoted = parseJson(json);
   if (!Array.isArray(quoted)) return null;
   let changed = false;
   const stripped = quoted.map((entry) => {

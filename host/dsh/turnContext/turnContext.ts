@@ -3,7 +3,7 @@
 import { type DshAccessMode, isDshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { DSH_ANSWER_MODES, DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
-import { isIdentifier } from '../../../src/services/dsh/text.ts';
+import { isFilled, isIdentifier } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from './turnSnapshots.ts';
 
@@ -58,7 +58,7 @@ export function createDshTurnContextRegistry({ now = Date.now, logger }: DshTurn
         mountedKnowledgeBaseIds: Object.freeze(mountedIds.filter(isId).slice(0, MAX_MOUNTED_KB_IDS)),
         permissionMode,
         aiRead: input.aiRead === true,
-        workspaceId: typeof workspaceId === 'string' && workspaceId !== '' ? workspaceId : null,
+        workspaceId: isFilled(workspaceId) ? workspaceId : null,
         registeredAt: now(),
       });
       contexts.put(sessionId, requestId, snapshot);

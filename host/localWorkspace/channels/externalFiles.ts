@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { cutText, cutUtf8, isBlank } from '../../../src/services/dsh/text.ts';
+import { cutText, cutUtf8, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
 import { type Channels, trimmedText } from './channel.ts';
@@ -22,7 +22,7 @@ export function createExternalFileChannels({
   return {
     async 'local-workspace:open-html-externally'(request) {
       requireOwnerScope();
-      const html = typeof request.html === 'string' ? request.html : '';
+      const html = textOrEmpty(request.html);
       if (isBlank(html)) throw new Error('HTML_CONTENT_REQUIRED');
       if (html.length > MAX_EXTERNAL_PREVIEW_BYTES) throw new Error('FILE_TOO_LARGE');
       const name = `${PREVIEW_PREFIX}${randomUUID()}-${previewName(trimmedText(request.name))}`;

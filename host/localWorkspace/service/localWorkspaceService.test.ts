@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testToken } from '../../dsh/testToken.ts';
 import type { PublicWorkspace } from '../store/records.ts';
-import { startLocalWorkspace, tokenOf } from '../testLocalWorkspace.ts';
+import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import type { BootstrapState } from '../workspaceBootstrap.ts';
 
 test('the backend token names the owner, and a refused one changes nothing', async (t) => {
@@ -14,15 +15,15 @@ test('the backend token names the owner, and a refused one changes nothing', asy
     [{ sub: 'u3' }, 'vokt-customer:u3'],
   ];
   for (const [claims, owner] of owners) {
-    await signIn(tokenOf(claims));
+    await signIn(testToken(claims));
     assert.equal(ownerScope(), owner);
   }
   const refused: [unknown, string][] = [
     ['head.payload', 'authenticated token required'],
-    [`${tokenOf({ sub: 'u4' })}.more`, 'authenticated token required'],
+    [`${testToken({ sub: 'u4' })}.more`, 'authenticated token required'],
     ['head.payload.signature', 'authenticated token invalid'],
-    [tokenOf({ userId: '', sub: 42 }), 'authenticated customer id missing'],
-    [tokenOf([]), 'authenticated customer id missing'],
+    [testToken({ userId: '', sub: 42 }), 'authenticated customer id missing'],
+    [testToken([]), 'authenticated customer id missing'],
   ];
   for (const [token, message] of refused) await assert.rejects(signIn(token), { message });
   assert.equal(ownerScope(), 'vokt-customer:u3');
@@ -36,7 +37,7 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   await signIn('1');
   assert.deepEqual(asked.splice(0), [
     ['invalidate', '1'],
-    ['endDshSession', tokenOf({ userId: '1' })],
+    ['endDshSession', testToken({ userId: '1' })],
   ]);
   await desktop.resourceCache.write({ key: 'file:1', bytes: Buffer.from('卷宗') });
   const access = workspace.getDshLocalWorkspaceAccess()!;
@@ -46,7 +47,7 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   await signIn('2');
   assert.deepEqual(asked.splice(0), [
     ['invalidate', '2'],
-    ['endDshSession', tokenOf({ userId: '2' })],
+    ['endDshSession', testToken({ userId: '2' })],
   ]);
   assert.equal(await cached(), null);
   assert.notEqual(access.activeWorkspaceId(), own!.id);

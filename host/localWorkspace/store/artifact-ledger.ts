@@ -155,7 +155,7 @@ export function findArtifactCandidatesForEvent(
     .map((row) => publicCandidate(context, row));
 }
 
-export function findCandidateRow(
+function findCandidateRow(
   { database }: StoreContext,
   { ownerScope, candidateId }: CandidateRequest,
 ): ArtifactRow | undefined {

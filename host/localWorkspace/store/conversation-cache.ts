@@ -1,5 +1,6 @@
 // JSON documents that the page keeps for conversations of the cloud, sealed, for each owner and conversation
 // workspace. The host stores them and never reads them for itself.
+import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';
 import type { StoreContext } from './context.ts';
@@ -86,7 +87,7 @@ function conversationCacheIdentity(
 }
 
 function assertCacheKind(cacheKind: unknown): void {
-  if (!(CONVERSATION_CACHE_KINDS as readonly unknown[]).includes(cacheKind)) {
+  if (!isOneOf(cacheKind, CONVERSATION_CACHE_KINDS)) {
     throw storeError('CONVERSATION_CACHE_KIND_INVALID');
   }
 }

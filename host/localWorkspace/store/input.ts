@@ -1,8 +1,11 @@
 // Checks of what callers hand to the workspace store: ids, bytes and limits.
 import { storeError } from './errors.ts';
 
-export const WORKSPACE_ID_PATTERN = /^lws_[a-f0-9]{32}$/;
-export const FILE_ID_PATTERN = /^lf_[a-f0-9]{32}$/;
+export {
+  LF_ID_PATTERN as FILE_ID_PATTERN,
+  LWS_ID_PATTERN as WORKSPACE_ID_PATTERN,
+} from '../../../src/services/dsh/workspaceResourceRef.ts';
+
 export const BACKUP_ID_PATTERN = /^lfb_[a-f0-9]{32}$/;
 export const CANDIDATE_ID_PATTERN = /^ac_[a-f0-9]{32}$/;
 /** The chat sessions of the engine that can hold attachments. */

@@ -1,7 +1,7 @@
 // Checks what the cloud agent hands back for a delegated task before the model reads it. A result that is
 // emptier than its status claims is downgraded, and the model is told why.
 import { isOneOf } from './protocol/guards.ts';
-import { isBlank, ownValue } from './text.ts';
+import { isBlank, ownValue, textOrEmpty } from './text.ts';
 
 export * from './workspaceToolFailures.ts';
 
@@ -144,14 +144,10 @@ export function normalizeArtifacts(value: unknown): CloudDelegateArtifact[] {
   return value
     .filter((item) => typeof item === 'object' && item !== null)
     .map(({ artifactId, artifactType, title }) => ({
-      artifactId: textOrNone(artifactId),
-      artifactType: textOrNone(artifactType),
+      artifactId: textOrEmpty(artifactId),
+      artifactType: textOrEmpty(artifactType),
       ...(typeof title === 'string' && { title }),
     }));
-}
-
-function textOrNone(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 type Finding = readonly [CloudDelegateQualityIssue, notice: string];
@@ -159,7 +155,7 @@ type Finding = readonly [CloudDelegateQualityIssue, notice: string];
 export function validateCloudDelegateTerminal(fact: CloudDelegateTerminalFact): CloudDelegateQualityVerdict {
   const status = fact.terminalStatus;
   const artifacts = normalizeArtifacts(fact.artifacts);
-  const hasAnswer = !isBlank(textOrNone(fact.answerText));
+  const hasAnswer = !isBlank(textOrEmpty(fact.answerText));
   const hasResult = hasAnswer || artifacts.length > 0;
 
   if (!isCloudDelegateTerminalStatus(status)) {

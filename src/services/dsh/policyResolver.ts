@@ -1,6 +1,8 @@
 // The rollout policy's vocabulary and form. The page takes the decision itself; host and page agree here on what
 // a policy is and on the reasons that a decision can give.
-import { isRecord, isWholeNumber } from './text.ts';
+import { isOneOf } from './protocol/guards.ts';
+import { filledText, isBoolean, isText, optional, textLike, type ValueRule } from './recordShape.ts';
+import { isListOf, isRecord, isWholeNumber } from './text.ts';
 
 export const RUNTIME_POLICY_DECISION_REASONS = Object.freeze([
   'kill-switch',
@@ -46,18 +48,13 @@ export interface GrayscalePolicy {
   readonly kill_switch?: boolean;
 }
 
-type FieldTest = (value: unknown) => boolean;
+const isPolicyId = filledText(POLICY_ID_MAX_LENGTH);
+const isVersion = textLike(DOTTED_VERSION_PATTERN);
+const isIdList: ValueRule = (value) => isListOf(value, isPolicyId, 0, POLICY_LIST_MAX_ITEMS);
+const isVersionBound: ValueRule = (value) => value === null || isVersion(value);
 
-const isTextOf = (maxLength: number) => (value: unknown) =>
-  typeof value === 'string' && value.length >= 1 && value.length <= maxLength;
-const isPolicyId = isTextOf(POLICY_ID_MAX_LENGTH);
-const isIdList: FieldTest = (value) =>
-  Array.isArray(value) && value.length <= POLICY_LIST_MAX_ITEMS && value.every(isPolicyId);
-const isVersionBound: FieldTest = (value) =>
-  value === null || (typeof value === 'string' && DOTTED_VERSION_PATTERN.test(value));
-
-const FIELD_TESTS: { readonly [Field in keyof Required<GrayscalePolicy>]: FieldTest } = {
-  rollout_mode: (value) => (ROLLOUT_MODES as readonly unknown[]).includes(value),
+const FIELD_RULES: { readonly [Field in keyof Required<GrayscalePolicy>]: ValueRule } = {
+  rollout_mode: (value) => isOneOf(value, ROLLOUT_MODES),
   user_allowlist: isIdList,
   device_allowlist: isIdList,
   user_denylist: isIdList,
@@ -65,13 +62,13 @@ const FIELD_TESTS: { readonly [Field in keyof Required<GrayscalePolicy>]: FieldT
   version_min: isVersionBound,
   version_max: isVersionBound,
   percent: (value) => isWholeNumber(value, 0) && value <= 100,
-  salt: isTextOf(POLICY_SALT_MAX_LENGTH),
-  policy_revision: isTextOf(POLICY_REVISION_MAX_LENGTH),
-  expires_at: (value) => value === null || (typeof value === 'string' && !Number.isNaN(Date.parse(value))),
-  kill_switch: (value) => value === undefined || typeof value === 'boolean',
+  salt: filledText(POLICY_SALT_MAX_LENGTH),
+  policy_revision: filledText(POLICY_REVISION_MAX_LENGTH),
+  expires_at: (value) => value === null || (isText(value) && !Number.isNaN(Date.parse(value))),
+  kill_switch: optional(isBoolean),
 };
 
 /** Further keys are allowed and kept. */
 export function isGrayscalePolicy(value: unknown): value is GrayscalePolicy {
-  return isRecord(value) && Object.entries(FIELD_TESTS).every(([field, isValid]) => isValid(value[field]));
+  return isRecord(value) && Object.entries(FIELD_RULES).every(([field, isValid]) => isValid(value[field]));
 }

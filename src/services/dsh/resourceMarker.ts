@@ -3,7 +3,16 @@
 import { DURABLE_MARKER_TAG } from './markerFamilies.ts';
 import type { ResourceRef } from './protocol/index.ts';
 import { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';
-import { cutText, hasOnlyKeys, isBlank, isRecord, isWholeNumber, textForm, toOneLine } from './text.ts';
+import {
+  cutText,
+  hasOnlyKeys,
+  isBlank,
+  isRecord,
+  isWholeNumber,
+  parseJson,
+  textForm,
+  toOneLine,
+} from './text.ts';
 import { parseWorkspaceFileRefUri } from './workspaceResourceRef.ts';
 
 export { base64UrlDecode, base64UrlEncode, utf8Decode, utf8Encode } from './resourceMarkerCodecs.ts';
@@ -77,12 +86,7 @@ function readV2(token: string): MarkerFields | null {
   if (!token.endsWith(']')) return null;
   const bytes = base64UrlDecode(token.slice(DURABLE_RESOURCE_MARKER_V2_PREFIX.length, -1));
   if (bytes === null) return null;
-  let payload: unknown;
-  try {
-    payload = JSON.parse(utf8Decode(bytes));
-  } catch {
-    return null;
-  }
+  const payload = parseJson(utf8Decode(bytes));
   if (!isRecord(payload) || !hasOnlyKeys(payload, PAYLOAD_KEYS)) return null;
   const { resourceId, name, contentVersion, truncated, ref: uri } = payload;
   const complete =

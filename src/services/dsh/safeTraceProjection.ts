@@ -3,7 +3,17 @@
 // argument is taken, and what cannot be shown gives null or an empty text.
 import { DELEGATION_CAPABILITY_ID_PATTERN } from './protocol/bridgeTables.ts';
 import { dshCapabilityNameOf, dshCapabilityRiskOf } from './routeDecision/capabilities.ts';
-import { cutCodePoints, isRecord, MOBILE_NUMBER, ownValue, pathOrUriStart, TOKEN_LIKE_RUN } from './text.ts';
+import {
+  cutCodePoints,
+  isFilled,
+  isRecord,
+  MOBILE_NUMBER,
+  ownValue,
+  pathOrUriStart,
+  TOKEN_LIKE_RUN,
+  textOrEmpty,
+  withoutTrailing,
+} from './text.ts';
 
 export const TRACE_SLOT_TOOL = 'tool';
 export const TRACE_SLOT_CLOUD_PROGRESS = 'cloud.progress';
@@ -137,11 +147,9 @@ function maskPathsAndUris(text: string, keepNumberSlashes: boolean): string {
 }
 
 export function basenameOrMask(token: string): string {
-  let end = token.length;
-  while (end > 0 && TRAILING_PUNCTUATION.includes(token[end - 1])) end -= 1;
-  const path = token.slice(0, end);
+  const path = withoutTrailing(token, TRAILING_PUNCTUATION);
   const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
-  return (name || DSH_TRACE_MASKED) + token.slice(end);
+  return (name || DSH_TRACE_MASKED) + token.slice(path.length);
 }
 
 export function truncateTraceText(text: string, maxLen: number): string {
@@ -159,11 +167,17 @@ export function toolDisplayName(toolId: unknown): string {
   return ownValue(DSH_TOOL_DISPLAY_NAMES, toolId) ?? DSH_TOOL_FALLBACK_NAME;
 }
 
+/** The trimmed id of a delegated capability; empty where it has no such form. */
+export function delegatedCapabilityId(value: unknown): string {
+  const id = textOrEmpty(value).trim();
+  const isId =
+    id.length <= CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN && CLOUD_DELEGATE_CAPABILITY_ID_PATTERN.test(id);
+  return isId ? id : '';
+}
+
 /** Names who or what takes on a delegated task. */
 export function deriveCloudDelegateSubjectTitle(capabilityId: unknown): string | null {
-  const id = typeof capabilityId === 'string' ? capabilityId.trim() : '';
-  if (id.length > CLOUD_DELEGATE_CAPABILITY_ID_MAX_LEN || !CLOUD_DELEGATE_CAPABILITY_ID_PATTERN.test(id))
-    return null;
+  const id = delegatedCapabilityId(capabilityId);
   const name = dshCapabilityNameOf(id);
   if (name === '') return null;
   const suffix = dshCapabilityRiskOf(id) === 'high' ? CLOUD_DELEGATE_AGENT_SUBJECT_SUFFIX : '';
@@ -259,8 +273,4 @@ export function cloudStageToTraceEntry(stage: unknown): TraceEntry | null {
 
 function cloudTitle(capabilityId: unknown): string {
   return deriveCloudDelegateSubjectTitle(capabilityId) ?? DSH_CLOUD_TRACE_TITLE;
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

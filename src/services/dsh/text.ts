@@ -14,6 +14,25 @@ export function textForm(value: unknown): string {
   }
 }
 
+/** The value where it is a text; anything else counts as empty. */
+export function textOrEmpty(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** What a JSON text holds; undefined, which none can hold, for any other text. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** A text with at least one character, be it a blank. */
+export function isFilled(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}
+
 /** True when nothing but white space is left of the text. */
 export function isBlank(text: string): boolean {
   return text.trim() === '';
@@ -68,12 +87,24 @@ export function hasOnlyKeys(record: object, keys: readonly string[]): boolean {
   return Object.keys(record).every((key) => keys.includes(key));
 }
 
+/** How many white-space characters a line begins with. */
+export function indentOf(line: string): number {
+  return line.length - line.trimStart().length;
+}
+
 /** Control characters and runs of white space become single blanks, none at either end. */
 export function toOneLine(text: string): string {
   return text
     .replace(/[\x00-\x1f\x7f]/g, ' ')
     .replace(/\s+/g, ' ')
     .trim();
+}
+
+/** The text without those of the given characters that stand at its end. */
+export function withoutTrailing(text: string, characters: string): string {
+  let end = text.length;
+  while (end > 0 && characters.includes(text[end - 1])) end -= 1;
+  return text.slice(0, end);
 }
 
 function isLeadingHalf(codeUnit: number): boolean {
@@ -138,7 +169,7 @@ export const MOBILE_NUMBER = /(?<![0-9])1[3-9][0-9]{9}(?![0-9])/g;
  * Where the URI scheme that ends before the colon at `colon` begins; `colon` itself where none does. Asked
  * at each "://", because a pattern that looks for whole schemes takes quadratic time on a long run of letters.
  */
-export function uriSchemeStart(text: string, colon: number): number {
+function uriSchemeStart(text: string, colon: number): number {
   let start = colon;
   for (let index = colon - 1; index >= 0 && /[A-Za-z0-9+.-]/.test(text[index]); index -= 1)
     if (/[A-Za-z]/.test(text[index])) start = index;

@@ -1,4 +1,5 @@
 // A retrieved passage as the citation gate reads it.
+import { textOrEmpty } from '../text.ts';
 
 /** The values come from a backend as they are and may be anything; whatever is no text counts as empty. */
 export interface GateCitation {
@@ -9,10 +10,15 @@ export interface GateCitation {
 }
 
 export const LEGAL_CITATION_ID_PREFIX = 'lc';
+const PASSAGE_KEY_CHUNK_LENGTH = 80;
 
 export function textOf(citation: GateCitation, member: keyof GateCitation): string {
-  const value = citation[member];
-  return typeof value === 'string' ? value : '';
+  return textOrEmpty(citation[member]);
+}
+
+/** Tells whether two citations are of one passage of one document. */
+export function passageKey(citation: GateCitation): string {
+  return `${textOf(citation, 'document_title')}|${textOf(citation, 'chunk_text').slice(0, PASSAGE_KEY_CHUNK_LENGTH)}`;
 }
 
 export function isLegalCitation(citation: GateCitation): boolean {

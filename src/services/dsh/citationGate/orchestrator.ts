@@ -1,7 +1,7 @@
 // Judges the citations of a finished answer. Where they don't hold, the missing texts are looked up once, or the
 // answer is written anew once, and judged a second time.
 import { cutText, isBlank } from '../text.ts';
-import { type GateCitation, textOf } from './gateCitation.ts';
+import { type GateCitation, passageKey } from './gateCitation.ts';
 import {
   type CitationGateReport,
   type CitationVerificationItem,
@@ -36,7 +36,6 @@ export interface CitationGateResult {
 
 export const CITATION_REPAIR_MAX_QUERIES = 4;
 const MAX_QUERY_QUOTE_LENGTH = 30;
-const MERGE_KEY_CHUNK_LENGTH = 80;
 
 export async function runCitationGatePipeline(input: CitationGateInput): Promise<CitationGateResult> {
   const { turnId, retrieved, webRetrieved = [] } = input;
@@ -115,8 +114,4 @@ export function mergeRetrievedCitations(
     return isNew;
   });
   return [...base, ...added];
-}
-
-function passageKey(citation: GateCitation): string {
-  return `${textOf(citation, 'document_title')}|${textOf(citation, 'chunk_text').slice(0, MERGE_KEY_CHUNK_LENGTH)}`;
 }

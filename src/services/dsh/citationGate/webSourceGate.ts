@@ -1,4 +1,5 @@
 // Checks that an answer names no web source that the turn did not retrieve.
+import { withoutTrailing } from '../text.ts';
 import { type GateCitation, textOf } from './gateCitation.ts';
 
 export interface WebSourceCheck {
@@ -53,8 +54,5 @@ export function verifyWebSources({
 
 /** Without the punctuation of the sentence around it. */
 export function normalizeUrl(url: string): string {
-  const text = url.trim();
-  let end = text.length;
-  while (end > 0 && CLOSING_PUNCTUATION.includes(text[end - 1])) end -= 1;
-  return text.slice(0, end).toLowerCase();
+  return withoutTrailing(url.trim(), CLOSING_PUNCTUATION).toLowerCase();
 }

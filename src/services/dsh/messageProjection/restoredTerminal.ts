@@ -2,7 +2,7 @@
 // no turn, place or end is refused.
 import { isNonEmptyString, isTurnTerminalStatus, type TurnTerminalStatus } from '../protocol/index.ts';
 import type { CitationDto } from '../protocol/projectedEvents.ts';
-import { isRecord } from '../text.ts';
+import { isFilled, isRecord } from '../text.ts';
 import {
   restoreCitations,
   sanitizeDshThinkingText,
@@ -34,7 +34,7 @@ export type RestoredTerminal = NonNullable<ReturnType<typeof readRestoredTermina
 export function readRestoredTerminal(input: unknown) {
   if (!isRecord(input)) return null;
   const { status, index, turnId, thinkingElapsedMs, citationGateNotice } = input;
-  if (!isTurnTerminalStatus(status) || typeof turnId !== 'string' || turnId === '') return null;
+  if (!isTurnTerminalStatus(status) || !isFilled(turnId)) return null;
   if (!isFiniteNumber(index) || index < 0) return null;
   const failed = status === 'failed';
   return {
@@ -80,5 +80,5 @@ function entriesOf<T>(list: unknown, isEntry: (entry: unknown) => entry is T): T
 }
 
 function isTitledCitation(value: unknown): value is CitationDto {
-  return isRecord(value) && typeof value.document_title === 'string' && value.document_title !== '';
+  return isRecord(value) && isFilled(value.document_title);
 }

@@ -1,4 +1,5 @@
 // What is kept of one turn while its events arrive, and the view of it that leaves the projection.
+import { passageKey } from '../citationGate/gateCitation.ts';
 import type { CitationDto } from '../protocol/projectedEvents.ts';
 import type { TurnTerminalStatus } from '../protocol/vocabulary.ts';
 import { sanitizeTraceText } from '../safeTraceProjection.ts';
@@ -103,7 +104,7 @@ export function thinkingTextOf(turn: Turn): string {
 /** Appends the citations that the turn does not have yet. */
 export function mergeCitations(turn: Turn, citations: readonly CitationDto[]): void {
   for (const citation of citations) {
-    const key = citationKey(citation);
+    const key = passageKey(citation);
     if (turn.citationKeys.has(key)) continue;
     turn.citationKeys.add(key);
     turn.citations.push(structuredClone(citation));
@@ -112,12 +113,7 @@ export function mergeCitations(turn: Turn, citations: readonly CitationDto[]): v
 
 export function restoreCitations(turn: Turn, citations: readonly CitationDto[]): void {
   turn.citations = structuredClone([...citations]);
-  turn.citationKeys = new Set(citations.map(citationKey));
-}
-
-/** One passage of one document. */
-function citationKey({ document_title, chunk_text }: CitationDto): string {
-  return `${document_title}|${typeof chunk_text === 'string' ? chunk_text.slice(0, 80) : ''}`;
+  turn.citationKeys = new Set(citations.map(passageKey));
 }
 
 /** A copy in which nothing of the turn itself can be changed. */

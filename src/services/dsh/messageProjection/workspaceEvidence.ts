@@ -1,6 +1,6 @@
 // Finds answers that speak about the files of the workspace although the turn has looked at none.
 import { isOneOf } from '../protocol/index.ts';
-import { isRecord } from '../text.ts';
+import { isRecord, textOrEmpty } from '../text.ts';
 
 export const DSH_WORKSPACE_EVIDENCE_TOOL_IDS = Object.freeze([
   'workspace_list',
@@ -37,7 +37,7 @@ export function detectUnevidencedWorkspaceAnswer(turn: {
   readonly answerText?: unknown;
   readonly tools?: unknown;
 }): { readonly violated: boolean; readonly signals: readonly EvidenceSignal[] } {
-  const answer = typeof turn.answerText === 'string' ? turn.answerText : '';
+  const answer = textOrEmpty(turn.answerText);
   const signals: EvidenceSignal[] = [];
   if (!hasWorkspaceToolEvidence(turn.tools)) {
     if (WORKSPACE_FILE_COUNT_PATTERNS.some((pattern) => pattern.test(answer))) signals.push('file-count');

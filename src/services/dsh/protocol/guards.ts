@@ -91,7 +91,8 @@ export function isSafeOpaqueUri(uri: unknown): uri is string {
   return typeof uri === 'string' && !LOCAL_PATH.test(uri) && OPAQUE_URI.test(uri) && !hasWhiteSpace(uri);
 }
 
-function normalizeFieldName(name: string): string {
+/** The same for one name however it is spelled: "access_token", "Access-Token" and "accessToken". */
+export function normalizeFieldName(name: string): string {
   return name.toLowerCase().replace(/[_\-\s]/g, '');
 }
 

@@ -57,7 +57,7 @@ const MAX_OPAQUE_URI_LENGTH = 512;
 
 /** Form of the codes with which turns and tool calls fail. */
 export const FAILURE_CODE_PATTERN = /^[A-Za-z0-9._-]{1,64}$/;
-export const PROGRESS_CAPABILITY_ID_PATTERN = /^[a-z0-9][a-z0-9.-]{0,63}$/;
+const PROGRESS_CAPABILITY_ID_PATTERN = /^[a-z0-9][a-z0-9.-]{0,63}$/;
 
 /** A bounded URI that tells nothing about a place on this machine. */
 export function isOpaqueUri(value: unknown): value is string {

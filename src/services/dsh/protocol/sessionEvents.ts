@@ -1,6 +1,6 @@
 // Decides whether one event may be applied to a session. States are values: applying an event gives a new
 // state and leaves the old one as it was, at a cost that does not grow with the events already taken.
-import { isRecord, isWholeNumber } from '../text.ts';
+import { isRecord, isWholeNumber, textOrEmpty } from '../text.ts';
 import { isOneOf } from './guards.ts';
 import {
   MORVELIN_EVENT_TYPES,
@@ -65,7 +65,7 @@ export function applySessionEvent(state: SessionEventState, event: unknown): Ses
   if (!isWholeNumber(seq)) return reject('invalid-seq');
   const taken = takenSeqsOf(state);
   if (wasTaken(taken, seq)) return reject('duplicate-seq');
-  const turn = typeof turnId === 'string' ? turnId : '';
+  const turn = textOrEmpty(turnId);
   if (turn === '' && isOneOf(type, TURN_SCOPED_EVENT_TYPES)) return reject('invalid-turn-id');
   if (isTurnTerminalStatus(state.turns.get(turn))) return reject('turn-terminal');
 

@@ -67,11 +67,9 @@ export const DSH_WEB_SEARCH_INTENT_PATTERNS = keywordPatterns(
 
 /** The user asks the agent a question of law: all that calls for a search of statutes or cases, and more. */
 export const DSH_AGENT_LEGAL_INTENT_PATTERNS: readonly RegExp[] = Object.freeze([
-  ...['legal.law.search', 'legal.case.search'].flatMap((capabilityId) =>
-    DSH_CAPABILITY_RULES.filter((rule) => rule.capabilityId === capabilityId).flatMap(
-      (rule) => rule.patterns,
-    ),
-  ),
+  ...DSH_CAPABILITY_RULES.filter(({ capabilityId }) =>
+    ['legal.law.search', 'legal.case.search'].includes(capabilityId),
+  ).flatMap((rule) => rule.patterns),
   ...keywordPatterns(
     [
       '法律 问题/咨询/依据/规定/条款/风险',

@@ -1,46 +1,37 @@
 // One attempt to bring the engine up: from nothing to an authenticated client, in a fixed order. It ends with
 // the client or with the error that the manager records.
-import type { BoundedLogger } from './boundedLog.ts';
-import { writeDshSettings } from './engineFiles.ts';
+import { writeDshSettings } from '../engineFiles.ts';
 import {
   type AttemptFace,
   type EngineProfileDeps,
   prepareEngineProfile,
   withTimeout,
-} from './engineProfile.ts';
-import { getSharedPreExecuteDecisionSource } from './permissionBroker/index.ts';
-import { gatewayRouteForLoopback, type ModelGatewayRoute } from './runtimeConfig.ts';
-import { SidecarClient, type SidecarHttp } from './sidecarClient.ts';
-import { SidecarAuthError, type SidecarReadiness } from './sidecarProtocol.ts';
-import type { SidecarWsFactory } from './sidecarStreams.ts';
-import { toolFace } from './toolFaces.ts';
-
-/** A loopback server that the engine calls back into. */
-export interface EngineCallbackServer {
-  start(): Promise<string>;
-  stop(): Promise<void>;
-}
+} from '../engineProfile.ts';
+import { getSharedPreExecuteDecisionSource } from '../permissionBroker/index.ts';
+import { gatewayRouteForLoopback, type ModelGatewayRoute } from '../runtimeConfig.ts';
+import { SidecarClient, type SidecarHttp } from '../sidecarClient.ts';
+import { SidecarAuthError, type SidecarReadiness } from '../sidecarProtocol.ts';
+import type { SidecarWsFactory } from '../sidecarStreams.ts';
+import { toolFace } from '../toolFaces.ts';
+import type { CallbackServers } from './callbackServers.ts';
 
 export interface StartAttemptDeps extends EngineProfileDeps {
   readonly http: SidecarHttp;
   readonly wsFactory: SidecarWsFactory;
   readonly gatewayModelAliasesProvider?: () => readonly string[];
-  readonly gatewayProxy: EngineCallbackServer | null;
-  readonly toolSecret: string | null;
-  readonly guardEndpoint: EngineCallbackServer | null;
-  readonly guardSecret: string | null;
+  readonly callbackServers: CallbackServers;
   /** Launches the engine and waits for its readiness line. */
   spawnAndWaitReadiness(dshRoot: string, extraEnv: Record<string, string>): Promise<SidecarReadiness>;
 }
 
 /** `signal` aborts as soon as the attempt is superseded; after that it starts nothing and writes nothing. */
 export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSignal): Promise<SidecarClient> {
-  const { config, logger, fs } = deps;
+  const { config, logger, fs, callbackServers } = deps;
   const { dshRoot, dshHome } = config.resolver;
   if (!dshRoot) throw new Error('DSH root not configured (set MORVELIN_DSH_ROOT or resourcesPath resolver)');
   const faces = await prepareEngineProfile(deps, dshRoot, signal);
   const route = routeWithAliases(config.modelGatewayRoute, deps.gatewayModelAliasesProvider?.() ?? []);
-  const loopbackBase = route && deps.gatewayProxy ? await deps.gatewayProxy.start() : null;
+  const loopbackBase = (route && (await callbackServers.gatewayProxy?.start())) ?? null;
   signal.throwIfAborted();
   writeDshSettings({
     fs,
@@ -49,7 +40,7 @@ export async function runStartAttempt(deps: StartAttemptDeps, signal: AbortSigna
     logger,
   });
   const extraEnv = {
-    ...toolEnvironment(faces, loopbackBase, deps.toolSecret),
+    ...toolEnvironment(faces, loopbackBase, callbackServers.toolSecret),
     ...(await guardEnvironment(deps)),
   };
   signal.throwIfAborted();
@@ -81,8 +72,10 @@ function toolEnvironment(
   return env;
 }
 
-async function guardEnvironment(deps: StartAttemptDeps): Promise<Record<string, string>> {
-  const { guardEndpoint, guardSecret, logger } = deps;
+async function guardEnvironment({
+  callbackServers: { guardEndpoint, guardSecret },
+  logger,
+}: StartAttemptDeps): Promise<Record<string, string>> {
   if (guardEndpoint === null || guardSecret === null) return {};
   if (getSharedPreExecuteDecisionSource() === null) {
     logger.info(
@@ -95,8 +88,7 @@ async function guardEnvironment(deps: StartAttemptDeps): Promise<Record<string, 
 }
 
 async function authenticate(deps: StartAttemptDeps, readiness: SidecarReadiness): Promise<SidecarClient> {
-  const { clock, http, wsFactory, config } = deps;
-  const logger: BoundedLogger = deps.logger;
+  const { clock, http, wsFactory, config, logger } = deps;
   const { authTimeoutMs } = config.timeouts;
   const client = new SidecarClient({ http, wsFactory, baseUrl: readiness.baseUrl, logger, clock });
   const exchange = await withTimeout(

@@ -1,0 +1,56 @@
+// Who is signed in. The backend gives a token, from which the host derives whose files and conversations there are and
+// gets the agent its access to the model.
+import { askAgent, askWorkspace } from './host.ts';
+
+export interface User {
+  readonly userId: string;
+  readonly name: string;
+}
+
+const REMEMBERED_USER = 'signed-in-user';
+
+let token = '';
+let modelAccess: Promise<unknown> | null = null;
+
+export async function listUsers(): Promise<User[]> {
+  const { accounts } = await askBackend<{ accounts: User[] }>({});
+  return accounts;
+}
+
+export async function signIn(userId: string): Promise<User> {
+  const user = await askBackend<User & { token: string }>({ userId });
+  token = user.token;
+  await askWorkspace('setIdentityToken', token);
+  localStorage.setItem(REMEMBERED_USER, userId);
+  return user;
+}
+
+/** The user of the last run, signed in again; null when there is none. */
+export async function signInAgain(): Promise<User | null> {
+  const userId = localStorage.getItem(REMEMBERED_USER);
+  return userId ? signIn(userId) : null;
+}
+
+/** What the page holds of the user goes with its document. */
+export async function signOut(): Promise<void> {
+  localStorage.removeItem(REMEMBERED_USER);
+  await askWorkspace('setIdentityToken', '');
+  location.reload();
+}
+
+/** Asked for once; a failed request is made again by the next who needs it. */
+export function provideModelAccess(): Promise<unknown> {
+  modelAccess ??= askAgent('bootstrapGatewaySession', { voktToken: token }).catch((error) => {
+    modelAccess = null;
+    throw error;
+  });
+  return modelAccess;
+}
+
+async function askBackend<Data>(question: object): Promise<Data> {
+  const request = { method: 'POST', body: JSON.stringify(question) };
+  const response = await fetch('/morvelin/api/sign-in', request).catch(() => null);
+  const answer = response?.ok ? await response.json().catch(() => null) : null;
+  if (!answer?.data) throw new Error('暂时连不上服务，请检查网络后重试');
+  return answer.data;
+}

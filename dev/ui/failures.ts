@@ -1,0 +1,41 @@
+// What the user reads when the host refuses something. The host's own Chinese texts stay as they are; codes get a
+// sentence here.
+import type { DshBridgeError } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  classifyDshRuntimeGate,
+  DSH_RUNTIME_FAILURE_COPY,
+  dshRuntimeFailureCopy,
+} from '../../src/services/dsh/runtimeFailureCopy.ts';
+import { ownValue } from '../../src/services/dsh/text.ts';
+
+const WORKSPACE_FAILURES = {
+  FILE_EXISTS: '已有同名文件',
+  FILE_TOO_LARGE: '文件太大，放不进工作空间',
+  FORMAT_UNSUPPORTED: '不支持这种格式的文件',
+  FILE_NOT_FOUND: '文件已不在原处',
+  SYMLINK_BLOCKED: '不能使用指向别处的链接',
+  VERSION_CONFLICT: '文件已在别处改动，请先复制您的文字，再重新打开',
+  BACKUP_FAILED: '旧版本没能留存，所以没有改动文件',
+  BACKUP_NOT_FOUND: '这个版本已不在了',
+  BACKUP_CORRUPT: '这个版本已损坏，无法恢复',
+  WORKSPACE_UNAVAILABLE: '找不到工作空间的文件夹',
+  WORKSPACE_NOT_ACTIVE_CANDIDATE: '找不到这个工作空间的文件夹',
+  CONVERSATION_CACHE_TOO_LARGE: '对话太长，关闭后只能看到助手留存的部分',
+  SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
+};
+
+export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
+  if (/\p{Script=Han}/u.test(message)) return message;
+  if (code !== 'runtime-unavailable') {
+    const row = Object.values(DSH_RUNTIME_FAILURE_COPY).find(({ bridgeCode }) => bridgeCode === code);
+    return (row ?? DSH_RUNTIME_FAILURE_COPY.unknown).userCopy;
+  }
+  const gate = { managerStatus: status, gatewayStatus: null, canStartNewTurn: false, gatewayDetail: null };
+  return dshRuntimeFailureCopy(classifyDshRuntimeGate(gate)).userCopy;
+}
+
+/** The shell puts words of its own before the code. */
+export function wordsForWorkspaceFailure(error: unknown): string {
+  const code = /[A-Z][A-Z_]+$/.exec(String(error))?.[0];
+  return ownValue(WORKSPACE_FAILURES, code) ?? '没有完成，请稍后再试';
+}

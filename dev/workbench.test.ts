@@ -1,0 +1,163 @@
+// The page as its users have it before them, clicked through with the whole road behind it: host, engine, model gateway
+// and encrypted store. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Locator, Page } from 'playwright-core';
+import { type Application, startApplication } from './application.ts';
+import type { StandInBackend } from './cloud/backend.ts';
+import { startStandIns } from './standIns.ts';
+
+const INTERRUPTED = '本轮回答中断，可点击重新生成重试';
+const LAST_WORDS = '再决定发函、协商还是起诉。';
+
+describe('the workbench', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  const userDataDir = path.join(folder, 'user');
+  let application: Application;
+  let backend: StandInBackend;
+  let page: Page;
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  /** The question with its answer. */
+  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
+  const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
+
+  async function ask(question: string): Promise<void> {
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+  }
+
+  before(async () => {
+    const standIns = await startStandIns(userDataDir);
+    ({ backend } = standIns);
+    application = await startApplication({ userDataDir, env: standIns.settings });
+    ({ page } = application);
+    page.setDefaultTimeout(10_000);
+    await button('以林律师登录').click();
+  });
+  after(async () => {
+    await application[Symbol.asyncDispose]();
+    await backend.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+
+  test('a question is answered as it is written, stopped, and read again later', async () => {
+    const { options } = backend.models;
+    options.paceMs = 60;
+    await ask('违约金过高，法律规定怎么调整？');
+    await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
+    await shows(turn('违约金过高'), '一、先确认事实');
+    await button('停止').click();
+    await shows(turn('违约金过高'), '已取消');
+    assert.equal(await turn('违约金过高').getByText(LAST_WORDS).count(), 0);
+
+    options.paceMs = 0;
+    await ask('怎样举证？');
+    await shows(turn('怎样举证'), LAST_WORDS);
+    await button('新对话').click();
+    await shows(page.locator('main'), '从哪里开始？');
+    await button('违约金过高，法律规定怎么调整？').click();
+    await shows(turn('怎样举证'), LAST_WORDS);
+    await shows(turn('违约金过高'), '已取消');
+  });
+
+  test('an engine that dies in the middle of an answer costs that answer, and no more', async () => {
+    const { options } = backend.models;
+    options.paceMs = 60;
+    await ask('时效怎么算？');
+    await shows(turn('时效怎么算'), '一、先确认事实');
+    await fetch(`${engineAddress()}/faults`, { method: 'POST', body: 'die' }).catch(() => {});
+    await shows(turn('时效怎么算'), INTERRUPTED);
+
+    options.paceMs = 0;
+    await ask('还能继续吗？');
+    await shows(turn('还能继续吗'), LAST_WORDS);
+    // The new engine has told its record by now, in which the answer was merely cut short.
+    await shows(turn('时效怎么算'), INTERRUPTED);
+  });
+
+  test('what the agent may do is kept for the user', async () => {
+    await page.getByLabel('权限').selectOption('workspace-write');
+    await page.reload();
+    await page.waitForFunction('document.querySelector("[aria-label=权限]")?.value === "workspace-write"');
+  });
+
+  test('documents are brought in, found, changed, brought back, exported and deleted', async () => {
+    const files = page.getByRole('complementary', { name: '文件' });
+    const chosen = path.join(folder, '远山案');
+    mkdirSync(chosen);
+    writeFileSync(path.join(chosen, '起诉状.txt'), '请求判令被告支付货款');
+    await answerDialogs({ canceled: false, filePaths: [chosen] });
+    await button('选择另一个文件夹').click();
+    await shows(files, '起诉状.txt');
+    writeFileSync(path.join(chosen, '证据目录.md'), '付款凭证三份');
+    await shows(files, '证据目录.md');
+
+    await drop(files, { '催款函.txt': '第一稿\r\n请于三日内付款', '旧稿.txt': '作废' });
+    await page.getByLabel('查找文件').fill('三日内');
+    await button(/催款函/).click();
+    assert.equal(await files.getByRole('button', { name: /起诉状/ }).count(), 0);
+    const editor = page.getByLabel('催款函.txt');
+    await editor.fill('第二稿\n请立即付款');
+    await page.keyboard.press('Control+s');
+    await shows(page.locator('body'), '已保存');
+    assert.equal(readFileSync(path.join(chosen, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
+    await page.getByText('早先的版本').click();
+    await button('恢复').click();
+    await shows(page.locator('body'), '已恢复到');
+    assert.equal(await editor.inputValue(), '第一稿\n请于三日内付款');
+
+    const copy = path.join(folder, '副本.txt');
+    await answerDialogs({ canceled: false, filePath: copy });
+    await button('导出副本').click();
+    await shows(page.locator('body'), '副本已存好');
+    assert.equal(readFileSync(copy, 'utf8'), '第一稿\r\n请于三日内付款');
+    await button('删除').click();
+    await button('撤销').click();
+    await button(/催款函/).waitFor();
+  });
+
+  test('another user sees nothing of it', async () => {
+    await button('退出登录').click();
+    await button('以周助理登录').click();
+    await shows(page.locator('main'), '把卷宗拖到这里');
+    assert.equal(await page.getByRole('navigation', { name: '对话列表' }).getByRole('button').count(), 0);
+    assert.equal(await page.getByLabel('工作空间').getByRole('option').count(), 1);
+  });
+
+  test('quitting leaves no engine behind', async () => {
+    await ask('你好');
+    await shows(turn('你好'), LAST_WORDS);
+    const address = engineAddress();
+    assert.ok((await fetch(address)).status);
+    await application.run(({ app }) => app.quit());
+    assert.equal(await application.exited, 0);
+    await assert.rejects(fetch(address));
+  });
+
+  /** Where the engine that was started last listens. */
+  function engineAddress(): string {
+    const [address] =
+      application
+        .output()
+        .match(/(?<=dsh web: )http:\/\/127\.0\.0\.1:\d+/g)
+        ?.slice(-1) ?? [];
+    assert.ok(address);
+    return address;
+  }
+
+  const answerDialogs = (answer: object) =>
+    application.run(({ desk }, given) => void desk.answers.push(given), answer);
+
+  async function drop(place: Locator, files: Record<string, string>): Promise<void> {
+    const dataTransfer = await page.evaluateHandle(`((files) => {
+      const transfer = new DataTransfer();
+      for (const [name, text] of Object.entries(files)) transfer.items.add(new File([text], name));
+      return transfer;
+    })(${JSON.stringify(files)})`);
+    await place.dispatchEvent('drop', { dataTransfer });
+  }
+});

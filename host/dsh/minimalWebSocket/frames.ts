@@ -1,0 +1,155 @@
+// The frames of a WebSocket connection: what is sent is put into them, and what is received is taken out again,
+// message by message.
+import { randomBytes } from 'node:crypto';
+
+export const OPCODE = { continuation: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 } as const;
+export const MAX_SINGLE_BYTE_LENGTH = 125;
+export const MAX_16_BIT_LENGTH = 65_535;
+
+/** One final frame. The payload handed in is not changed. */
+export function encodeFrame(opcode: number, payload: Uint8Array, masked: boolean): Buffer {
+  const maskBit = masked ? 0x80 : 0;
+  let header: Buffer;
+  if (payload.length <= MAX_SINGLE_BYTE_LENGTH) {
+    header = Buffer.from([0x80 | opcode, maskBit | payload.length]);
+  } else if (payload.length <= MAX_16_BIT_LENGTH) {
+    header = Buffer.from([0x80 | opcode, maskBit | 126, 0, 0]);
+    header.writeUInt16BE(payload.length, 2);
+  } else {
+    header = Buffer.alloc(10);
+    header[0] = 0x80 | opcode;
+    header[1] = maskBit | 127;
+    header.writeBigUInt64BE(BigInt(payload.length), 2);
+  }
+  if (!masked) return Buffer.concat([header, payload]);
+  const key = randomBytes(4);
+  return Buffer.concat([header, key, applyMask(payload, key)]);
+}
+
+export function encodeTextFrame(text: string): Buffer {
+  return encodeFrame(OPCODE.text, Buffer.from(text, 'utf8'), true);
+}
+
+export function encodeControlFrame(opcode: number, payload: Uint8Array): Buffer {
+  return encodeFrame(opcode, payload.subarray(0, MAX_SINGLE_BYTE_LENGTH), true);
+}
+
+function applyMask(payload: Uint8Array, key: Uint8Array): Buffer {
+  const result = Buffer.from(payload);
+  for (let index = 0; index < result.length; index += 1) result[index] ^= key[index & 3];
+  return result;
+}
+
+export interface FrameHandlers {
+  onText(text: string): void;
+  onPing(payload: Buffer): void;
+  onClose(): void;
+}
+
+interface Frame {
+  readonly final: boolean;
+  readonly opcode: number;
+  readonly payload: Buffer;
+}
+
+/** Takes the received bytes in any portions and hands on each message once it is whole. */
+export function createFrameDecoder(handlers: FrameHandlers): { push(chunk: Buffer): void } {
+  let received: Buffer[] = [];
+  let receivedBytes = 0;
+  // Bytes that the next frame takes as far as its header tells. Nothing is joined before they are there, so a
+  // long message in small portions costs one copy.
+  let neededBytes = 2;
+  let fragments: Buffer[] = [];
+  let fragmentOpcode = 0;
+  let ended = false;
+
+  const close = () => {
+    ended = true;
+    received = [];
+    handlers.onClose();
+  };
+
+  const emit = (opcode: number, payload: Buffer) => {
+    if (opcode === OPCODE.text) handlers.onText(payload.toString('utf8'));
+  };
+
+  const dispatch = ({ final, opcode, payload }: Frame) => {
+    switch (opcode) {
+      case OPCODE.close:
+        close();
+        break;
+      case OPCODE.ping:
+        handlers.onPing(payload);
+        break;
+      case OPCODE.text:
+      case OPCODE.binary:
+        if (final) emit(opcode, payload);
+        else {
+          fragments = [payload];
+          fragmentOpcode = opcode;
+        }
+        break;
+      case OPCODE.continuation: {
+        fragments.push(payload);
+        if (!final) break;
+        const [whole, startedAs] = [Buffer.concat(fragments), fragmentOpcode];
+        fragments = [];
+        fragmentOpcode = 0;
+        emit(startedAs, whole);
+        break;
+      }
+    }
+  };
+
+  return {
+    push(chunk) {
+      if (ended) return;
+      received.push(chunk);
+      receivedBytes += chunk.length;
+      if (receivedBytes < neededBytes) return;
+      let buffer = received.length === 1 ? chunk : Buffer.concat(received);
+      while (!ended) {
+        const frame = readFrame(buffer);
+        if (frame === 'unacceptable') {
+          close();
+          return;
+        }
+        if (typeof frame === 'number') {
+          neededBytes = frame;
+          break;
+        }
+        buffer = buffer.subarray(frame.size);
+        dispatch(frame);
+      }
+      received = buffer.length > 0 ? [buffer] : [];
+      receivedBytes = buffer.length;
+    },
+  };
+}
+
+/** The first frame of the buffer, or the number of bytes that must be there before it is worth looking again. */
+function readFrame(buffer: Buffer): (Frame & { readonly size: number }) | number | 'unacceptable' {
+  if (buffer.length < 2) return 2;
+  const lengthCode = buffer[1] & 0x7f;
+  const masked = (buffer[1] & 0x80) !== 0;
+  const lengthEnd = lengthCode === 126 ? 4 : lengthCode === 127 ? 10 : 2;
+  const payloadStart = lengthEnd + (masked ? 4 : 0);
+  if (buffer.length < payloadStart) return payloadStart;
+  let length = lengthCode;
+  if (lengthCode === 126) length = buffer.readUInt16BE(2);
+  if (lengthCode === 127) {
+    const extended = buffer.readBigUInt64BE(2);
+    // A message that can never be held: waiting for it would keep the connection silent for ever.
+    if (extended > BigInt(Number.MAX_SAFE_INTEGER)) return 'unacceptable';
+    length = Number(extended);
+  }
+  const size = payloadStart + length;
+  if (buffer.length < size) return size;
+  const payload = buffer.subarray(payloadStart, size);
+  return {
+    final: (buffer[0] & 0x80) !== 0,
+    opcode: buffer[0] & 0x0f,
+    payload: masked ? applyMask(payload, buffer.subarray(lengthEnd, payloadStart)) : payload,
+    size,
+  };
+}
