@@ -9,6 +9,7 @@ import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
 import { attachEditContextMenu } from './contextMenu.ts';
 import type { HostPlatform } from './desktopHost.ts';
 import { startGrayscalePolicySync, stopGrayscalePolicySync } from './dsh/grayscalePolicy.ts';
+import { promptFiles } from './dsh/ipcBridge/promptFiles.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
 import { createLocalWorkspace } from './localWorkspace/ipc.ts';
@@ -83,7 +84,7 @@ export function createSubsystems(platform: HostPlatform) {
     stopGrayscalePolicySync,
 
     // Agent bridge and document worker
-    createDshIpcBridge: (deps: BridgeDeps): void => void createDshIpcBridge(deps),
+    createDshIpcBridge: (deps: BridgeDeps): void => void createDshIpcBridge(deps, () => ({ promptFiles })),
     packagedWorkerLaunch: (launch: PackagedWorkerPaths, options: { rootDir: string }) => ({
       ...launch,
       ...options,

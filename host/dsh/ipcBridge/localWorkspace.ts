@@ -28,6 +28,11 @@ export type ApprovalWorkspaceContext = Pick<LocalWorkspaceAccess, 'ownerScope' |
 const entryPoints = createSlot<LocalWorkspaceEntryPoints>('last');
 export const registerLocalWorkspaceEntryPoints = entryPoints.register;
 
+/** Null while the local workspace is not ready. */
+export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
+  return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;
+}
+
 export async function createDefaultApprovalGrantStore(): Promise<ApprovalGrantStore | null> {
   const workspace = entryPoints.get();
   if (workspace === null) return null;

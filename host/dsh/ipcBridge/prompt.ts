@@ -7,7 +7,7 @@ import {
   dshRuntimeFailureCopy,
 } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import { cutText } from '../../../src/services/dsh/text.ts';
-import { buildResourceTurnContext } from '../resourceContext/index.ts';
+import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from './bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, waitFor } from './engineCalls.ts';
@@ -156,9 +156,7 @@ async function attachFiles(
 }
 
 async function resolveFiles({ parts }: Bridge, refs: readonly ResourceRef[]): Promise<PromptFileResolution> {
-  if (parts.promptFiles) return parts.promptFiles.resolve(refs);
-  const message = '本地工作区存储暂不可用，请稍后重试';
-  return { ok: false, code: 'resource-not-found', message, fileIndex: 0 };
+  return parts.promptFiles?.resolve(refs) ?? resolveWorkspaceResourceRefs(refs, null);
 }
 
 async function applyPermissions(

@@ -16,7 +16,7 @@ export function textOf(citation: GateCitation, member: keyof GateCitation): stri
   return textOrEmpty(citation[member]);
 }
 
-/** Tells whether two citations are of one passage of one document. */
+/** The same for all citations of one passage of one document. */
 export function passageKey(citation: GateCitation): string {
   return `${textOf(citation, 'document_title')}|${textOf(citation, 'chunk_text').slice(0, PASSAGE_KEY_CHUNK_LENGTH)}`;
 }
