@@ -5,14 +5,21 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { withTimeLimit } from '../host/dsh/clock.ts';
 import { standInCommand } from './hostCommand.ts';
 import type { Answer, Shell } from './shell/remote.ts';
+
+/** Much longer than an answer takes on a busy machine. */
+const WAITING_LIMIT_MS = 30_000;
 
 export interface Application {
   /** The page in the main window. */
   page: Page;
   userDataDir: string;
-  /** Runs a function in the application's process. It can't see the test's variables; hand it what it needs. */
+  /**
+   * Runs a function in the application's process. It can't see the test's variables; hand it what it needs. Fails with
+   * what the application wrote when that ends or keeps silent.
+   */
   run<Result, Argument = undefined>(
     action: (shell: Shell, argument: Argument) => Result,
     argument?: Argument,
@@ -35,22 +42,21 @@ export interface StartOptions {
 /** Settles when the window shows its page. */
 export async function startApplication(options: StartOptions = {}): Promise<Application> {
   const host = launchHost(options);
-  const shown = host.run(waitForWindow);
-  const endedEarly = host.exited.then((code) => {
-    throw new Error(`The application ended with code ${code}:\n${host.output()}`);
-  });
-  endedEarly.catch(() => {});
-  await Promise.race([shown, endedEarly]);
-  const browser = await connect(host.userDataDir);
-  const page = browser.contexts()[0]!.pages()[0]!;
-  return {
-    ...host,
-    page,
-    async [Symbol.asyncDispose]() {
-      await browser.close().catch(() => {});
-      await host[Symbol.asyncDispose]();
-    },
-  };
+  try {
+    await host.run(waitForWindow);
+    const browser = await connect(host.userDataDir);
+    return {
+      ...host,
+      page: browser.contexts()[0]!.pages()[0]!,
+      async [Symbol.asyncDispose]() {
+        await browser.close().catch(() => {});
+        await host[Symbol.asyncDispose]();
+      },
+    };
+  } catch (error) {
+    await host[Symbol.asyncDispose]();
+    throw error;
+  }
 }
 
 /** Starts the process without waiting for a window, for starts that are meant to fail. */
@@ -79,8 +85,15 @@ export function launchHost({
       output += text;
     });
   }
+  const failure = (what: string) => new Error(`The application ${what}:\n${output}`);
   const exited = new Promise<number | null>((resolve) => child.on('close', resolve));
-  const run = createRemote(child) as Application['run'];
+  const ended = exited.then((code) => Promise.reject(failure(`ended with code ${code}`)));
+  ended.catch(() => {});
+  const ask = createRemote(child);
+  const run = ((action, argument) =>
+    withTimeLimit(Promise.race([ask(action, argument), ended]), WAITING_LIMIT_MS, () =>
+      failure('has not answered'),
+    )) as Application['run'];
   return {
     userDataDir: dataDir,
     run,
@@ -88,7 +101,11 @@ export function launchHost({
     output: () => output,
     async [Symbol.asyncDispose]() {
       if (child.connected) run(({ app }) => app.exit()).catch(() => {});
-      await exited;
+      try {
+        await withTimeLimit(exited, WAITING_LIMIT_MS, () => failure('has not ended'));
+      } finally {
+        child.kill('SIGKILL');
+      }
       if (!userDataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 3 });
     },
   };
@@ -107,7 +124,8 @@ function createRemote(child: ChildProcess) {
     const id = ++calls;
     const call = Promise.withResolvers<unknown>();
     waiting.set(id, call);
-    child.send({ id, source: action.toString(), argument });
+    // One that is gone hears nothing; its end is told elsewhere.
+    child.send({ id, source: action.toString(), argument }, () => {});
     return call.promise;
   };
 }

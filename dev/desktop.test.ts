@@ -103,9 +103,10 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
 });
 
 async function waitForPage(pages: () => Page[], address: string): Promise<Page> {
-  for (;;) {
+  for (let waitedMs = 0; waitedMs < 10_000; waitedMs += 10) {
     const found = pages().find((page) => page.url().startsWith(address));
     if (found) return found;
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
+  throw new Error(`No page shows ${address}`);
 }

@@ -120,6 +120,35 @@ describe('the workbench', () => {
     await button(/催款函/).waitFor();
   });
 
+  test('an attached file reaches the model masked, with its own question only', async () => {
+    const { options } = backend.models;
+    const files = page.getByRole('complementary', { name: '文件' });
+    await page.getByLabel('查找文件').fill('');
+    await drop(files, { '证言.txt': '货已收到，电话 13812345678', '现场.png': '' });
+    const testimony =
+      /【用户提供的文件资料开始】[^【]*name="证言.txt".*\n货已收到，电话 \[已脱敏:手机号\]\n<<<\/morvelin/;
+
+    await attach('证言');
+    await ask('证人说了什么？');
+    await shows(turn('证人说了什么'), LAST_WORDS);
+    assert.match(heardBefore('证人说了什么'), testimony);
+
+    options.paceMs = 60;
+    await ask('先说管辖');
+    await shows(turn('先说管辖'), '一、先确认事实');
+    options.paceMs = 500;
+    await attach('证言');
+    await attach('现场');
+    await ask('再看证言');
+    // The page tells it once the engine has the question, which waits there for the other one's answer.
+    await shows(page.locator('body'), '没有附上《现场.png》：该文件类型暂不支持发送');
+    assert.equal(await turn('先说管辖').getByText(LAST_WORDS).count(), 0);
+    options.paceMs = 0;
+    await shows(turn('再看证言'), LAST_WORDS);
+    assert.doesNotMatch(heardBefore('先说管辖'), /货已收到/);
+    assert.match(heardBefore('再看证言'), testimony);
+  });
+
   test('another user sees nothing of it', async () => {
     await button('退出登录').click();
     await button('以周助理登录').click();
@@ -137,6 +166,21 @@ describe('the workbench', () => {
     assert.equal(await application.exited, 0);
     await assert.rejects(fetch(address));
   });
+
+  async function attach(name: string): Promise<void> {
+    await button(new RegExp(name)).click();
+    await button('附到对话').click();
+    await button('返回').click();
+  }
+
+  /** All that the model was sent for the answer to a question. */
+  function heardBefore(question: string): string {
+    const call = backend.models.received.find(({ body }) =>
+      String(body.messages.at(-1)!.content).startsWith(question),
+    );
+    assert.ok(call);
+    return call.body.messages.map(({ content }) => content).join('\n');
+  }
 
   /** Where the engine that was started last listens. */
   function engineAddress(): string {

@@ -139,10 +139,12 @@ test('after each failure the user can try again', async () => {
 
   client.download.reject(new Error('ERR_CONNECTION_RESET'));
   assert.equal(refusal(await ask('download')), 'ERR_CONNECTION_RESET');
+  client.emit('download-progress', { percent: 50 });
   client.download = Promise.withResolvers();
   client.download.resolve();
   await ask('download');
   client.emit('update-downloaded', { version: '2.0.0' });
+  client.emit('download-progress', { percent: 100 });
 
   // The client tells of an installer that doesn't start by an event, at once or later.
   client.quitAndInstall = () => client.emit('error', new Error('spawn EACCES'));

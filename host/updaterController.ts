@@ -60,6 +60,8 @@ export function createDesktopUpdaterController(deps: DesktopUpdaterControllerDep
 
   function handleEvent(event: UpdaterEvent): void {
     if (isDisposed) return;
+    // A late word about a download that has ended would make it seem to go on for good.
+    if (event.type === 'progress' && (state.status === 'downloaded' || state.status === 'error')) return;
     const next = reduceUpdaterEvent(state, event, clock.now);
     if (next === state) return;
     state = next;

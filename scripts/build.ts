@@ -1,10 +1,10 @@
 // Builds what runs: the host and its page script into build/host/, the page into dist/, and the engine's tool plug-ins
 // where they stand. `npm run build` runs it alone.
-import { existsSync } from 'node:fs';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type BuildOptions, build as bundle } from 'esbuild';
+import { writeFileWhole } from '../host/smallDocument.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_IN_BUILD = path.join(ROOT, 'dsh-tools/build.mjs');
@@ -22,8 +22,7 @@ export async function build(): Promise<void> {
 }
 
 async function buildHost(): Promise<void> {
-  await bundle({
-    ...common,
+  await bundleWhole({
     entryPoints: ['host/main.ts', 'host/preload.ts'],
     outdir: 'build/host',
     outExtension: { '.js': '.cjs' },
@@ -36,25 +35,32 @@ async function buildHost(): Promise<void> {
 
 /** The assets carry a hash in their names, because the host lets the page keep them for a year. */
 async function buildPage(): Promise<void> {
-  await rm(path.join(ROOT, 'dist'), { recursive: true, force: true });
-  const { metafile } = await bundle({
-    ...common,
+  const assets = await bundleWhole({
     entryPoints: ['dev/ui/main.ts', 'dev/ui/styles/main.css'],
     outdir: 'dist/assets',
     entryNames: '[name]-[hash]',
     format: 'esm',
     target: 'chrome130',
     minify: true,
-    metafile: true,
   });
-  const files = Object.keys(metafile.outputs).map((file) =>
-    path.relative('dist', file).replaceAll('\\', '/'),
-  );
-  const template = await readFile(path.join(ROOT, 'dev/ui/index.html'), 'utf8');
+  const template = readFileSync(path.join(ROOT, 'dev/ui/index.html'), 'utf8');
   const html = template
-    .replace('{{script}}', files.find((file) => file.endsWith('.js'))!)
-    .replace('{{style}}', files.find((file) => file.endsWith('.css'))!);
-  await writeFile(path.join(ROOT, 'dist/index.html'), html);
+    .replace('{{script}}', `assets/${assets.find((name) => name.endsWith('.js'))}`)
+    .replace('{{style}}', `assets/${assets.find((name) => name.endsWith('.css'))}`);
+  writeFileWhole(path.join(ROOT, 'dist/index.html'), html, 0o644);
+  // Last, when no page refers to the old ones any more. What another build is writing stays.
+  for (const name of readdirSync(path.join(ROOT, 'dist/assets'))) {
+    if (!assets.includes(name) && !name.endsWith('.tmp'))
+      rmSync(path.join(ROOT, 'dist/assets', name), { force: true });
+  }
+}
+
+/** Answers the names of the files. Each takes its place in one step: an application may be starting from them. */
+async function bundleWhole(options: BuildOptions & { outdir: string }): Promise<string[]> {
+  const { outputFiles } = await bundle({ ...common, ...options, write: false });
+  mkdirSync(path.join(ROOT, options.outdir), { recursive: true });
+  for (const file of outputFiles) writeFileWhole(file.path, file.contents, 0o644);
+  return outputFiles.map((file) => path.basename(file.path));
 }
 
 async function buildPlugIns(): Promise<void> {

@@ -2,11 +2,14 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
+import { pause } from '../../host/dsh/clock.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { app } from './app.ts';
 import { fromBrowserUrl, SCHEME_HOSTS, schemeServerPort } from './schemes.ts';
 import type { StandInSession } from './sessions.ts';
 import { settings } from './settings.ts';
+
+const CLOSING_LIMIT_MS = 5000;
 
 let running: Promise<BrowserContext> | null = null;
 const taken = new WeakSet<Page>();
@@ -37,9 +40,10 @@ async function openPartition(browser: BrowserContext, session: StandInSession): 
   return context;
 }
 
+/** Settles in any case: a browser that hangs must not keep the application from ending. */
 export async function closeBrowser(): Promise<void> {
-  const browser = await running?.catch(() => null);
-  await browser?.close();
+  const closed = running?.then((browser) => browser.close()).catch(() => {});
+  await Promise.race([closed, pause(CLOSING_LIMIT_MS)]);
 }
 
 /** The folder of the browser's own data, with the setting that keeps it from offering translations. */

@@ -7,6 +7,7 @@ export interface CaseFile {
   readonly workspace_id: string;
   readonly name: string;
   readonly summary: string;
+  readonly content_hash: string;
   readonly area: 'my_file' | 'output_file' | 'session_attachment';
   readonly updated_at: string;
   readonly capability: {

@@ -16,7 +16,13 @@ const FOLLOW_AGAIN_MS = 500;
 /** The engine tells of a session's turns at once; what it doesn't know by then, it has lost. */
 const TOLD_WITHIN_MS = 1000;
 
-export type AttachedFile = Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area'>;
+export type AttachedFile = Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'>;
+
+/** A file that the host couldn't send, and why. */
+interface DroppedFile {
+  readonly displayName: string;
+  readonly message: string;
+}
 
 interface Question {
   readonly text: string;
@@ -96,7 +102,9 @@ export class Conversation {
     try {
       const sessionId = await this.#readyFor(question);
       this.#keep();
-      await askAgent('prompt', { sessionId, text, resourceRefs: files.map(referenceTo) });
+      const prompt = { sessionId, text, resourceRefs: files.map(referenceTo) };
+      const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', prompt);
+      if (answer) this.#onFailure(new Error(wordsForDropped(answer.droppedFiles)));
     } catch (error) {
       // It may have reached the engine before it was taken back.
       if (question.turnId === null) this.#questions = this.#questions.filter((other) => other !== question);
@@ -206,12 +214,18 @@ export class Conversation {
   }
 }
 
-function referenceTo({ workspace_id, id, name }: AttachedFile) {
+function wordsForDropped(files: readonly DroppedFile[]): string {
+  return `没有附上${files.map(({ displayName, message }) => `《${displayName}》：${message}`).join('；')}`;
+}
+
+/** The host refuses a file that has changed since it was attached. */
+function referenceTo({ workspace_id, id, name, content_hash: version }: AttachedFile) {
   return {
     uri: `local://${workspace_id}/${id}`,
     kind: 'workspace-file',
     origin: 'local',
     displayName: name,
+    version,
     permissions: ['read'],
   };
 }

@@ -76,9 +76,9 @@ export function composer({ send, stop }: ComposerActions) {
 
   return {
     element,
-    attach({ id, workspace_id, name, area }: AttachedFile): void {
+    attach({ id, workspace_id, name, area, content_hash }: AttachedFile): void {
       const others = files.filter((file) => file.id !== id);
-      showFiles([...others, { id, workspace_id, name, area }]);
+      showFiles([...others, { id, workspace_id, name, area, content_hash }]);
       text.focus();
     },
     /** For another conversation, to which the files dropped into this one don't belong. */

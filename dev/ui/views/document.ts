@@ -35,7 +35,7 @@ export function documentView(file: CaseFile, { files, attach, onClose, refresh }
     h(
       'footer',
       {},
-      button('附到对话', async () => attach(file)),
+      button('附到对话', attachAsItIs),
       button('导出副本', async () => (await files.saveCopy(id)) && notify('副本已存好')),
       button('删除', remove),
     ),
@@ -78,6 +78,12 @@ export function documentView(file: CaseFile, { files, attach, onClose, refresh }
     await text.save((content, version) => files.write(id, content, version));
     await showVersions();
     notify('已保存，原来的版本也留着');
+  }
+
+  async function attachAsItIs(): Promise<void> {
+    await save();
+    const all = await files.list();
+    attach(all.find((listed) => listed.id === id) ?? file);
   }
 
   async function showVersions(): Promise<void> {

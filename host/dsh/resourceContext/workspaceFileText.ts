@@ -13,7 +13,7 @@ const READ_PAGE_CHARS = 32_768;
 /** Bounds a store that always has more. */
 const MAX_READ_PAGES = 400;
 
-export type ResourceErrorCode = Extract<DshBridgeErrorCode, `resource-${string}`>;
+type ResourceErrorCode = Extract<DshBridgeErrorCode, `resource-${string}`>;
 
 export interface Refusal {
   readonly ok: false;

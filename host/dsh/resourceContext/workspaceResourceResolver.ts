@@ -12,19 +12,13 @@ import {
   WORKSPACE_TURN_MAX_FILES,
   WORKSPACE_TURN_MAX_TOTAL_BYTES,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import type { DroppedFile } from '../ipcBridge/parts.ts';
+import type { DroppedFile, PromptFileResolution } from '../ipcBridge/parts.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
 import type { AttachedFile } from './turnContext.ts';
 import { readDocument } from './workspaceDocumentText.ts';
-import {
-  type Refusal,
-  type ResourceErrorCode,
-  readTextFile,
-  refuse,
-  STORE_REFUSALS,
-} from './workspaceFileText.ts';
+import { type Refusal, readTextFile, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
 export interface WorkspaceResourceRef extends Pick<ResourceRef, 'kind' | 'origin' | 'uri' | 'version'> {
@@ -40,19 +34,11 @@ export interface ResolvedWorkspaceFile
   readonly originalSizeBytes: number;
 }
 
-export type WorkspaceResourceResolution =
-  | {
-      readonly ok: true;
-      readonly files: readonly ResolvedWorkspaceFile[];
-      readonly droppedFiles: readonly DroppedFile[];
-    }
-  | {
-      readonly ok: false;
-      readonly code: ResourceErrorCode;
-      readonly message: string;
-      /** Counted from 0. */
-      readonly fileIndex: number;
-    };
+interface ResolvedFiles extends Extract<PromptFileResolution, { ok: true }> {
+  readonly files: readonly ResolvedWorkspaceFile[];
+}
+type RefusedCall = Extract<PromptFileResolution, { ok: false }>;
+export type WorkspaceResourceResolution = ResolvedFiles | RefusedCall;
 
 export interface ResolveOptions {
   /** Which segment of a long document is wanted, counted from 1. */
@@ -75,7 +61,7 @@ export async function resolveWorkspaceResourceRefs(
   const ocr = ocrContext && { context: ocrContext, now, elapsedMs: 0 };
   const files: ResolvedWorkspaceFile[] = [];
   const droppedFiles: DroppedFile[] = [];
-  let firstFailure: WorkspaceResourceResolution | null = null;
+  let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
     const { displayName, outcome } = await resolveOne(ref, fileIndex + 1, { adapter, ocr, segment });
@@ -92,10 +78,10 @@ export async function resolveWorkspaceResourceRefs(
     droppedFiles.push({ displayName: name, message });
     firstFailure ??= failure(refuse(code, `《${name}》：${message}`), fileIndex);
   }
-  return files.length === 0 && firstFailure ? firstFailure : { ok: true, files, droppedFiles };
+  return firstFailure && files.length === 0 ? firstFailure : { ok: true, files, droppedFiles };
 }
 
-function failure({ code, message }: Refusal, fileIndex: number): WorkspaceResourceResolution {
+function failure({ code, message }: Refusal, fileIndex: number): RefusedCall {
   return { ok: false, code, message, fileIndex };
 }
 
@@ -105,13 +91,17 @@ interface Call {
   readonly segment?: number;
 }
 
-interface Resolved {
+interface FileOutcome {
   /** The file's own name, once it has been looked up. */
   readonly displayName: string;
   readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
 }
 
-async function resolveOne(ref: WorkspaceResourceRef, resourceIndex: number, call: Call): Promise<Resolved> {
+async function resolveOne(
+  ref: WorkspaceResourceRef,
+  resourceIndex: number,
+  call: Call,
+): Promise<FileOutcome> {
   const displayName = cutText(toOneLine(textOrEmpty(ref.displayName)), 64);
   if (ref.kind !== 'workspace-file' || ref.origin !== 'local') {
     const outcome = refuse('resource-unsupported', '该引用不是本地工作区文件，无法读取内容');
@@ -131,7 +121,7 @@ async function readFile(
   resourceIndex: number,
   entry: WorkspaceFileEntry,
   { adapter, ocr, segment }: Call,
-): Promise<Resolved['outcome']> {
+): Promise<FileOutcome['outcome']> {
   const contentHash = entry.contentHash.toLowerCase();
   if (version?.toLowerCase() !== contentHash)
     return refuse('resource-version-mismatch', '文件内容已发生变化，请移除后重新添加后再发送');
