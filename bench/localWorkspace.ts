@@ -52,6 +52,7 @@ async function measureScanAndSearch(): Promise<void> {
   report('second scan of 10,000 files against the first', 1 / 20, await fastest(scan, 3), first);
 
   const database = new DatabaseSync(path.join(baseDir, 'state.sqlite'), { readOnly: true });
+  database.exec('PRAGMA cache_size = -32000');
   const query = database.prepare(SEARCH_SQL);
   const token = hmacToken(deriveIndexKey(openDataKey(baseDir, testKeyProtector)), '违约金');
   const bare = () => query.all(JSON.stringify([token]), workspace.workspaceId, 20);

@@ -1,7 +1,8 @@
 // The application on the desktop: its window, tray, downloads and menus. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createHash } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -13,6 +14,12 @@ function createFolder(t: test.TestContext): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
   t.after(() => rmSync(folder, { recursive: true, maxRetries: 3 }));
   return folder;
+}
+
+async function listen(t: test.TestContext, server: Server): Promise<string> {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close());
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 test('the window comes back where it was, and fits a smaller screen', async (t) => {
@@ -75,14 +82,34 @@ test('a download asks where to save, and the page hears of it', async (t) => {
   assert.equal(dialog!.kind, 'save');
 });
 
+test('an update is found, downloaded and installed', async (t) => {
+  const folder = createFolder(t);
+  const installed = path.join(folder, 'Hollarvine.AppImage');
+  writeFileSync(installed, 'version 0.1.0');
+  const update = '#!/bin/sh\n';
+  const sha512 = createHash('sha512').update(update).digest('base64');
+  const feed = createServer(({ url }, response) => {
+    if (url!.includes('.yml')) {
+      const files = [{ url: 'new.AppImage', sha512, size: update.length }];
+      response.end(JSON.stringify({ version: '9.0.0', files, sha512, path: 'new.AppImage' }));
+    } else if (url === '/new.AppImage') response.end(update);
+    else response.writeHead(404).end();
+  });
+  const address = await listen(t, feed);
+  const env = { MORVELIN_UPDATE_FEED: address, APPIMAGE: installed, XDG_CACHE_HOME: folder };
+  await using application = await startApplication({ env });
+  for (const step of ['检查更新', '下载', '安装更新'])
+    await application.page.getByRole('button', { name: step }).click({ timeout: 10_000 });
+  assert.equal(await application.exited, 0);
+  assert.equal(readFileSync(installed, 'utf8'), update);
+});
+
 test('a page in the sidebar browser keeps to itself', async (t) => {
   const site = createServer((_request, response) => {
     response.setHeader('content-type', 'text/html');
     response.end('<a target="_blank" href="/second">next</a>');
   });
-  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
-  t.after(() => site.close());
-  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const address = await listen(t, site);
   await using application = await startApplication();
   const { page } = application;
 

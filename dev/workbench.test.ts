@@ -79,6 +79,12 @@ describe('the workbench', () => {
     await shows(turn('时效怎么算'), INTERRUPTED);
   });
 
+  test('a model that fails is spoken of in words for the user', async () => {
+    backend.models.options.refusals.push(400);
+    await ask('能否上诉？');
+    await shows(turn('能否上诉'), '服务暂时不可用，请稍后重试');
+  });
+
   test('what the agent may do is kept for the user', async () => {
     await page.getByLabel('权限').selectOption('workspace-write');
     await page.reload();
@@ -147,6 +153,37 @@ describe('the workbench', () => {
     await shows(turn('再看证言'), LAST_WORDS);
     assert.doesNotMatch(heardBefore('先说管辖'), /货已收到/);
     assert.match(heardBefore('再看证言'), testimony);
+  });
+
+  test('text that is being written outlasts the page, and a double click counts once', async () => {
+    const files = page.getByRole('complementary', { name: '文件' });
+    await drop(files, { '笔记.txt': '开庭前' });
+    await button(/笔记/).click();
+    const editor = page.getByRole('textbox', { name: '笔记.txt' });
+    await editor.fill('开庭前核对原件');
+    await page.reload();
+    await button(/笔记/).click();
+    await editor.waitFor();
+    assert.equal(await editor.inputValue(), '开庭前核对原件');
+    await button('返回').click();
+
+    const dialogs = () => application.run(({ desk }) => desk.dialogs.length);
+    const before = await dialogs();
+    await button('导入').dblclick();
+    assert.equal(await dialogs(), before + 1);
+  });
+
+  test('a long list of conversations stays readable', async () => {
+    await page.evaluate(`(async () => {
+      const [{ conversation_workspace_id: conversationWorkspaceId }] =
+        await hollarvineDesktop.localWorkspace.listWorkspaces();
+      const payload = Array.from({ length: 100 }, (_, index) => ({ id: 'c' + index, title: '对话' + index }));
+      const entry = { conversationWorkspaceId, cacheKind: 'history', cacheKey: 'conversations', payload };
+      await hollarvineDesktop.conversationCache.write(entry);
+    })()`);
+    await page.reload();
+    const { height } = (await button('对话99').boundingBox())!;
+    assert.ok(height > 20, `${height}`);
   });
 
   test('another user sees nothing of it', async () => {

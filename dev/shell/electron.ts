@@ -9,4 +9,5 @@ export { safeStorage } from './secrets.ts';
 export { protocol, session } from './sessions.ts';
 export { screen, shell } from './system.ts';
 export { Notification, Tray } from './tray.ts';
+export { autoUpdater, net } from './updates.ts';
 export { BrowserWindow } from './windows.ts';

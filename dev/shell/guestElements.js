@@ -13,7 +13,7 @@ function watchGuestElements(toShell) {
       partition: element.partition ?? element.getAttribute('partition') ?? '',
       src: address,
     };
-    const { width, height } = element.getBoundingClientRect();
+    const { offsetWidth: width, offsetHeight: height } = element;
     elements.set(id, element);
     Object.defineProperty(element, 'src', { get: () => address, set: (url) => tell('load', url) });
     element.loadURL = (url) => tell('load', url);

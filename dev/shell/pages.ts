@@ -74,7 +74,10 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     const page = await this.#opened;
     this.isLoadedByHost = true;
     try {
-      await page.goto(toBrowserUrl(url), { timeout: 0 });
+      // In a turn of its own: the driver notes who calls it, and would read the host's whole source map for that.
+      await new Promise((resolve) => {
+        setImmediate(() => resolve(page.goto(toBrowserUrl(url), { timeout: 0 })));
+      });
     } catch (error) {
       const { name, code } = loadError(`${error}`);
       throw Object.assign(new Error(`${name} (${code}) loading '${url}'`), { errno: code, code: name, url });
@@ -167,10 +170,16 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     if (this.browserPage?.viewportSize()) await this.browserPage.setViewportSize(room).catch(() => {});
   }
 
-  /** On a screen the browser's own window is moved. */
+  /** On a screen the browser's own window is moved, as far as there is room. */
   async #applyPlace() {
     if (settings.headless || !this.#cdp) return;
-    const { x: left, y: top, width, height } = this.#bounds;
+    const expression = '[screen.availWidth, screen.availHeight]';
+    const { result } = await this.#cdp.send('Runtime.evaluate', { expression, returnByValue: true });
+    const [roomWidth, roomHeight] = result.value as [number, number];
+    const width = Math.min(this.#bounds.width, roomWidth);
+    const height = Math.min(this.#bounds.height, roomHeight);
+    const left = Math.min(this.#bounds.x, roomWidth - width);
+    const top = Math.min(this.#bounds.y, roomHeight - height);
     const { windowId } = await this.#cdp.send('Browser.getWindowForTarget');
     await this.#cdp.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
   }

@@ -8,6 +8,8 @@ export interface User {
 }
 
 const REMEMBERED_USER = 'signed-in-user';
+/** At the start the window stays empty so long. */
+const SIGN_IN_LIMIT_MS = 8000;
 
 let token = '';
 let modelAccess: Promise<unknown> | null = null;
@@ -48,7 +50,8 @@ export function provideModelAccess(): Promise<unknown> {
 }
 
 async function askBackend<Data>(question: object): Promise<Data> {
-  const request = { method: 'POST', body: JSON.stringify(question) };
+  const signal = AbortSignal.timeout(SIGN_IN_LIMIT_MS);
+  const request = { method: 'POST', body: JSON.stringify(question), signal };
   const response = await fetch('/morvelin/api/sign-in', request).catch(() => null);
   const answer = response?.ok ? await response.json().catch(() => null) : null;
   if (!answer?.data) throw new Error('暂时连不上服务，请检查网络后重试');

@@ -25,13 +25,22 @@ const WORKSPACE_FAILURES = {
 };
 
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
-  if (/\p{Script=Han}/u.test(message)) return message;
+  if (isForUser(message)) return message;
   if (code !== 'runtime-unavailable') {
     const row = Object.values(DSH_RUNTIME_FAILURE_COPY).find(({ bridgeCode }) => bridgeCode === code);
     return (row ?? DSH_RUNTIME_FAILURE_COPY.unknown).userCopy;
   }
   const gate = { managerStatus: status, gatewayStatus: null, canStartNewTurn: false, gatewayDetail: null };
   return dshRuntimeFailureCopy(classifyDshRuntimeGate(gate)).userCopy;
+}
+
+/** A model that fails does so in words of its own, which are for its operator. */
+export function wordsForTurnFailure(message: string | null): string {
+  return message && isForUser(message) ? message : DSH_RUNTIME_FAILURE_COPY.unknown.userCopy;
+}
+
+export function isForUser(message: string): boolean {
+  return /\p{Script=Han}/u.test(message);
 }
 
 /** The shell puts words of its own before the code. */

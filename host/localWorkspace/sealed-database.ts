@@ -104,7 +104,8 @@ export function openSealedDatabase(options: SealedDatabaseOptions): SealedDataba
   for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
   const database = new SealedDatabase(new DatabaseSync(options.databasePath), key);
   try {
-    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;');
+    // With the usual cache of 2 MB, forgetting a large workspace takes twice as long.
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA cache_size = -32000;');
     options.createSchema(database);
     return database;
   } catch (error) {

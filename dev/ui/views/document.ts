@@ -23,7 +23,7 @@ export function documentView(file: CaseFile, { files, attach, onClose, refresh }
   let saving: Promise<void> | null = null;
   const button = (label: string, work: () => Promise<unknown>, title = '') =>
     h('button', { type: 'button', title, onclick: () => attempt(work) }, label);
-  const saveButton = button('保存', save, commandName('s'));
+  const saveButton = button('保存', saveAndTell, commandName('s'));
   const stage = h('div', { className: 'stage' });
   const versions = h('ol');
   const element = h(
@@ -44,7 +44,7 @@ export function documentView(file: CaseFile, { files, attach, onClose, refresh }
     if (event.key === 'Escape') void attempt(close);
     if (!isCommand(event, 's')) return;
     event.preventDefault();
-    void attempt(save);
+    void attempt(saveAndTell);
   };
 
   async function load(): Promise<void> {
@@ -77,7 +77,12 @@ export function documentView(file: CaseFile, { files, attach, onClose, refresh }
     if (!text?.isChanged()) return;
     await text.save((content, version) => files.write(id, content, version));
     await showVersions();
-    notify('已保存，原来的版本也留着');
+  }
+
+  /** What is saved in passing stays quiet. */
+  async function saveAndTell(): Promise<void> {
+    await save();
+    if (text?.canChange) notify('已保存，原来的版本也留着');
   }
 
   async function attachAsItIs(): Promise<void> {

@@ -1,13 +1,13 @@
 // The strip at the window's top: the user moves the window by it, and the system's buttons lie over its end.
 import { h } from '../dom.ts';
-import { desktop } from '../host.ts';
+import { desktop, hollarvineDesktop } from '../host.ts';
 
 interface WindowChrome {
   titleBarHeight: number;
 }
 
 export function titleBar(): HTMLElement {
-  const bar = h('header', { className: 'title-bar' }, 'Hollarvine');
+  const bar = h('header', { className: `title-bar ${hollarvineDesktop.platform}` }, 'Hollarvine');
   const fit = (chrome: unknown) => {
     bar.style.setProperty('--height', `${(chrome as WindowChrome).titleBarHeight}px`);
   };

@@ -4,6 +4,7 @@ import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts
 import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import type { ShownTurn } from '../conversation.ts';
 import { h } from '../dom.ts';
+import { wordsForTurnFailure } from '../failures.ts';
 
 type Step = DshTurnView['traceTimeline'][number];
 
@@ -15,7 +16,7 @@ export interface TurnElement {
 export function turnElement(askAgain: (turn: ShownTurn) => void): TurnElement {
   let shown: ShownTurn;
   const question = h('h2');
-  const files = h('p', { className: 'files' });
+  const files = h('p', { className: 'remark' });
   const progress = h('summary');
   const thinking = h('p');
   const steps = h('ol');
@@ -89,6 +90,6 @@ function secondsOf(durationMs: number | null): string {
 
 function endOf({ view, isWaiting }: ShownTurn): string {
   if (!view) return isWaiting ? '' : DSH_RUNTIME_FAILURE_COPY['turn-interrupted'].userCopy;
-  if (view.status === 'failed') return view.failureMessage || view.phaseSummary;
+  if (view.status === 'failed') return wordsForTurnFailure(view.failureMessage);
   return view.status === 'cancelled' ? view.phaseSummary : '';
 }

@@ -1,6 +1,7 @@
 // How the application's own update stands, with the one step that the user can take from there.
 import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
 import { h } from '../dom.ts';
+import { isForUser } from '../failures.ts';
 import { desktop } from '../host.ts';
 
 const CHECK = ['检查更新', desktop.updates.check] as const;
@@ -20,7 +21,7 @@ export function updateRow(): HTMLElement[] {
     button.textContent = label;
     button.onclick = async () => {
       const { error } = (await command()) as { error?: string };
-      if (error) text.textContent = error;
+      if (error) text.textContent = wordsFor(error);
     };
   }
 
@@ -41,8 +42,13 @@ function describe({ status, availableVersion, progress, error }: DesktopUpdaterS
     'not-available': '已是最新版本',
     downloading: `正在下载 ${Math.round(progress?.percent ?? 0)}%`,
     downloaded: `${availableVersion} 已下载`,
-    error: error ?? '',
+    error: wordsFor(error ?? ''),
   }[status];
+}
+
+/** The update client fails in words of its own. */
+function wordsFor(error: string): string {
+  return isForUser(error) ? error : '更新没有完成，请稍后再试';
 }
 
 function nextStep({ status, availableVersion }: DesktopUpdaterState) {

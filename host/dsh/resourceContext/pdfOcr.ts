@@ -4,6 +4,7 @@ import {
   type ExtractedText,
   getDocumentExtraction,
   type PageRecognizer,
+  type PdfOcrCache,
   type PromptOcrContext,
 } from './documentExtraction.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
@@ -28,12 +29,24 @@ export const ocrCacheKey = ({ fileId, contentHash }: WorkspaceFileEntry) =>
 export function wrapPageRecognizerWithTurnBudget(
   ocr: OcrOfCall,
   entry: WorkspaceFileEntry,
-): { readonly recognizePage: PageRecognizer; isExhausted(): boolean } {
+): {
+  readonly recognizePage: PageRecognizer;
+  readonly cache: PdfOcrCache | null;
+  isExhausted(): boolean;
+} {
   const { workspaceId, fileId } = entry;
+  const { cache } = ocr.context;
   const recognize = ocr.context.createPageRecognizer({ workspaceId, fileId, entry });
   let isExhausted: boolean | null = null;
   return {
     isExhausted: () => isExhausted === true,
+    // Pages that only lacked the time are tried again with the next prompt.
+    cache: cache && {
+      get: (key) => cache.get(key),
+      put(key, outcome) {
+        if (!isExhausted) cache.put(key, outcome);
+      },
+    },
     async recognizePage(page) {
       isExhausted ??= ocr.elapsedMs >= ocr.context.budgetMsPerTurn;
       if (isExhausted) return { ok: false, kind: 'unavailable' };

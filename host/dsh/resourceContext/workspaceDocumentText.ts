@@ -30,7 +30,8 @@ export async function readDocument(
   ocr: OcrOfCall | null,
 ): Promise<FileText | Refusal> {
   const { extension } = entry;
-  const read = await adapter.readBinaryFile(entry);
+  const read = await adapter.readBinaryFile?.(entry);
+  if (!read) return refuse('resource-unsupported', '本地文件库二进制读取通道暂不可用，无法提取文字内容');
   if (!read.ok)
     return read.reason === 'unsupported'
       ? refuse('resource-unsupported', `本地文件库二进制读取通道暂未覆盖 ${extension} 文件，无法提取文字内容`)
@@ -67,8 +68,8 @@ async function extractPdf(
     );
     return extractDocumentText(input);
   }
-  const { maxOcrPages, timeoutMs, cache } = ocr.context;
-  const { recognizePage, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
+  const { maxOcrPages, timeoutMs } = ocr.context;
+  const { recognizePage, cache, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
   const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey: ocrCacheKey(entry) };
   const local = await extractDocumentText({ ...input, pdfOcrFallback });
   if (isExhausted()) return { ok: false, reason: 'ocr-budget-exhausted' };

@@ -42,6 +42,15 @@ export const STORE_REFUSALS: Readonly<Record<WorkspaceStoreFailure, Refusal>> = 
   'too-large': refuse('resource-too-large', '文件超出本地存储大小上限，无法读取'),
 };
 
+const LOOKUP_FAILED = '文件读取失败，请稍后重试';
+
+/** The same for a file that is only looked up. */
+export const LOOKUP_REFUSALS: typeof STORE_REFUSALS = {
+  ...STORE_REFUSALS,
+  unsupported: refuse('resource-unsupported', LOOKUP_FAILED),
+  'too-large': refuse('resource-too-large', LOOKUP_FAILED),
+};
+
 export interface FileText {
   readonly ok: true;
   readonly text: string;
@@ -69,5 +78,6 @@ export async function readTextFile(
   if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
   if (text.includes('\ufffd'))
     return refuse('resource-unsupported', '文件内容不是有效的 UTF-8 文本，无法发送');
-  return { ok: true, text, isIncomplete };
+  // The last page that was read may have ended within a character.
+  return { ok: true, text: text.replace(/[\ud800-\udbff]$/, ''), isIncomplete };
 }

@@ -130,7 +130,11 @@ test('a store that goes away, too many files and too much text refuse the whole 
 
 test('a long text is cut where the user agreed, and otherwise read in segments', async (t) => {
   const emoji = '😀'.repeat(MAX_BYTES / 4);
-  const { adapter, refTo } = openFiles(t, { '短.txt': 'a'.repeat(MAX_BYTES - 1), '长.txt': `a${emoji}` });
+  const { adapter, refTo } = openFiles(t, {
+    '短.txt': 'a'.repeat(MAX_BYTES - 1),
+    '长.txt': `a${emoji}`,
+    '更长.txt': `a${emoji}${emoji}`,
+  });
   const resolve = async (ref: WorkspaceResourceRef, segment?: number) => {
     const resolution = await resolveWorkspaceResourceRefs([ref], adapter, null, { segment });
     assert.ok(resolution.ok);
@@ -158,6 +162,10 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   assert.equal(texts.join(''), `a${emoji}`);
   assert.ok(segments.every(({ byteLength }) => byteLength <= 65_536));
   assert.equal((await resolve(ref, 6)).content, note.content);
+
+  // Only the beginning of a still longer text is read, and its end may fall within a character.
+  const { onDemandFullText } = await resolve(refTo('更长.txt'));
+  assert.ok(onDemandFullText?.isWellFormed());
 });
 
 test('scanned documents share the time for reading them, and a weak text gives way to a better one', async (t) => {
@@ -188,10 +196,11 @@ test('scanned documents share the time for reading them, and a weak text gives w
         const name = Buffer.from(bytes).toString();
         const counts = { stoppedEarly: false, pagesProcessed: 1, pageCount: 1 };
         if (name === '文字.pdf' || name === '弱.pdf') return { ok: true, text: `${name}的文字层`, ...counts };
-        const page = await pdfOcrFallback!.recognizePage({ pngBytes: bytes, pageNumber: 1 });
-        return page.ok
-          ? { ok: true, text: `【扫描件本地识别（OCR）】\n${page.text}`, ...counts }
-          : { ok: false, reason: 'ocr-failed' };
+        const { recognizePage, cache, cacheKey } = pdfOcrFallback!;
+        const page = await recognizePage({ pngBytes: bytes, pageNumber: 1 });
+        if (page.ok) return { ok: true, text: `【扫描件本地识别（OCR）】\n${page.text}`, ...counts };
+        cache?.put(cacheKey, { text: '未能识别出文字', ...counts });
+        return { ok: false, reason: 'ocr-failed' };
       },
       needsCloudOcrFallback: ({ text }) => (/二|弱/.test(text) ? 'fragmented' : null),
     }),
@@ -212,6 +221,10 @@ test('scanned documents share the time for reading them, and a weak text gives w
     '弱.pdf的文字层',
   ];
   assert.deepEqual(await read(), texts);
+  assert.deepEqual(
+    [...cache.values()].map(({ text }) => text),
+    texts.slice(1, 2),
+  );
   // Once more, without a further answer of the cloud.
   assert.deepEqual(await read(), texts);
   assert.deepEqual(

@@ -18,7 +18,7 @@ import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
 import type { AttachedFile } from './turnContext.ts';
 import { readDocument } from './workspaceDocumentText.ts';
-import { type Refusal, readTextFile, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
+import { LOOKUP_REFUSALS, type Refusal, readTextFile, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
 export interface WorkspaceResourceRef extends Pick<ResourceRef, 'kind' | 'origin' | 'uri' | 'version'> {
@@ -111,7 +111,7 @@ async function resolveOne(
   if (place === null)
     return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
   const found = await call.adapter.lookupFile(place);
-  if (!found.ok) return { displayName, outcome: STORE_REFUSALS[found.reason] };
+  if (!found.ok) return { displayName, outcome: LOOKUP_REFUSALS[found.reason] };
   const { entry } = found;
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
@@ -123,7 +123,7 @@ async function readFile(
   { adapter, ocr, segment }: Call,
 ): Promise<FileOutcome['outcome']> {
   const contentHash = entry.contentHash.toLowerCase();
-  if (version?.toLowerCase() !== contentHash)
+  if (textOrEmpty(version).toLowerCase() !== contentHash)
     return refuse('resource-version-mismatch', '文件内容已发生变化，请移除后重新添加后再发送');
 
   const { extension, canReadText } = entry;

@@ -42,11 +42,15 @@ interface TextPageRequest extends WorkspaceFileRef {
 export interface WorkspaceResourceStoreAdapter {
   lookupFile(file: WorkspaceFileRef): StoreAnswer<{ readonly entry: WorkspaceFileEntry }>;
   readTextPage(page: TextPageRequest): StoreAnswer<{ readonly content: string; readonly hasMore: boolean }>;
-  readBinaryFile(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
+  /** Absent where the store hands out texts only. */
+  readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
 }
 
+/** The adapter over the host's own store. */
+type WorkspaceStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
+
 /** Null while the local workspace is not ready. */
-export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<WorkspaceResourceStoreAdapter | null> {
+export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<WorkspaceStoreAdapter | null> {
   const access = getLocalWorkspaceAccess();
   return access && createWorkspaceResourceStoreAdapter(access);
 }
@@ -55,7 +59,7 @@ export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<Work
 export function createWorkspaceResourceStoreAdapter({
   store,
   ownerScope,
-}: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceResourceStoreAdapter {
+}: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
   return {
     lookupFile: ({ workspaceId, fileId }) =>
       answer(() => {

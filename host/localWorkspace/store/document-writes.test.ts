@@ -143,14 +143,24 @@ test('what waits for its turn looks again before it writes', async (t) => {
   const renamed = store.renameDocument({ ...file, name: 'b.txt' });
   const created = store.createDocument({ ...scope, relativePath: 'a.txt', content: 'new' });
   const deleted = store.deleteDocument(file);
-  await Promise.all([renamed, created, deleted]);
+  const [, { file_id: fileId, version: expectedVersion }] = await Promise.all([renamed, created, deleted]);
   assert.deepEqual(readdirSync(root), ['a.txt']);
   assert.equal(read(root, 'a.txt'), 'new');
+
+  const text = { ...scope, fileId, expectedVersion, content: 'text' };
+  const [, ...refused] = await Promise.allSettled([
+    store.renameDocument({ ...scope, fileId, name: 'a.docx' }),
+    store.updateDocumentById(text),
+    store.overwriteDocumentBytesById({ ...text, bytes: Buffer.from('text'), cloudFileExt: 'txt' }),
+  ]);
+  for (const write of refused)
+    assert.match(`${(write as PromiseRejectedResult).reason}`, /FORMAT_UNSUPPORTED/);
+  assert.equal(read(root, 'a.docx'), 'new');
 
   const late = store.createDocument({ ...scope, relativePath: 'late.txt', content: '' });
   store.deleteWorkspace(scope);
   await assert.rejects(late, { message: 'WORKSPACE_NOT_FOUND' });
-  assert.deepEqual(readdirSync(root), ['a.txt']);
+  assert.deepEqual(readdirSync(root), ['a.docx']);
 });
 
 test('documents leave the workspace as copies, and as paths of files only', (t) => {

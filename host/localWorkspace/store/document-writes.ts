@@ -158,11 +158,16 @@ async function replaceText(
   relativePath: string,
   find: () => FileLocation & { readonly row?: FileRow },
 ): Promise<UpdatedDocument> {
-  const extension = extensionOf(relativePath);
-  if (!EDITABLE_TEXT_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
   const bytes = Buffer.from(textForm(content));
-  assertSize(context, extension, bytes.length);
+  const assertTakesText = (filePath: string) => {
+    const extension = extensionOf(filePath);
+    if (!EDITABLE_TEXT_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
+    assertSize(context, extension, bytes.length);
+  };
+  assertTakesText(relativePath);
   const file = await writeInTurn(context, find, (location) => {
+    // By now the file may have been renamed to one of another kind.
+    assertTakesText(location.relative);
     const assertAsSeen = () => assertVersion(location.target, expectedVersion);
     assertAsSeen();
     return replaceContent(context, location, bytes, { lastCheck: assertAsSeen });
@@ -184,18 +189,23 @@ export function overwriteDocumentBytesById(
     'document_cloud_overwrite',
     () => request,
     async () => {
-      const extension = extensionOf(findRecordedFile(context, request).relativePath);
       const cloudExtension = textForm(cloudFileExt).toLowerCase().replace(/^\./, '');
-      if (cloudExtension !== '' && `.${cloudExtension}` !== extension) throw storeError('FORMAT_UNSUPPORTED');
-      const content = binaryBuffer(bytes);
-      if (content.length === 0) throw storeError('FILE_TOO_LARGE');
-      assertSize(context, extension, content.length);
+      const contentFor = (filePath: string): Buffer => {
+        const extension = extensionOf(filePath);
+        if (cloudExtension !== '' && `.${cloudExtension}` !== extension)
+          throw storeError('FORMAT_UNSUPPORTED');
+        const content = binaryBuffer(bytes);
+        if (content.length === 0) throw storeError('FILE_TOO_LARGE');
+        assertSize(context, extension, content.length);
+        return content;
+      };
+      contentFor(findRecordedFile(context, request).relativePath);
       const file = await writeInTurn(
         context,
         () => locateFile(context, request),
         (location) => {
           if (!statSync(location.target).isFile()) throw storeError('FILE_NOT_FOUND');
-          return replaceContent(context, location, content);
+          return replaceContent(context, location, contentFor(location.relative));
         },
       );
       return publicFileFromIndexed(file);

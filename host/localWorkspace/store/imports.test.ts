@@ -7,7 +7,8 @@ import { openTestWorkspace } from '../testStore.ts';
 test('imported bytes get a name whose kind is supported', async (t) => {
   const { store, scope, root } = openTestWorkspace(t, { maxTextBytes: 3 });
   const outcome = async (fileName: string, mimeType?: string, size = 1) => {
-    const bytes = new Uint8Array(size);
+    // As a page gets it from a dropped file.
+    const bytes = new ArrayBuffer(size) as unknown as Uint8Array;
     return store.importFileFromBytes({ ...scope, fileName, bytes, mimeType }).then(
       (file) => file.name,
       (error: Error) => error.message,

@@ -26,6 +26,7 @@ export function assertId(value: unknown, pattern: RegExp, label: string): string
 
 /** The bytes that a caller handed over; only the viewed part of a larger block counts. */
 export function binaryBuffer(value: unknown): Buffer {
+  if (value instanceof ArrayBuffer) return Buffer.from(value);
   if (!ArrayBuffer.isView(value)) throw storeError('BINARY_CONTENT_INVALID');
   return Buffer.from(value.buffer, value.byteOffset, value.byteLength);
 }
