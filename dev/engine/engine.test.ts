@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { rmSync } from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
 import type { SidecarClient } from '../../host/dsh/sidecarClient.ts';
 import type { SidecarFollowHandlers } from '../../host/dsh/sidecarStreams.ts';
@@ -84,6 +86,15 @@ test('a session is followed while it answers, dropped, and followed again', asyn
   assert.equal(model.received[0].authorization, 'Bearer key-1');
 });
 
+test('a stream that the engine closes at once is refused', async (t) => {
+  const { client, fault } = await readyEngine(t);
+  const { sessionId } = await client.sessionCreate();
+  await fault('close-at-once');
+  await assert.rejects(client.followSession(sessionId, {}), /closed before first frame/);
+  await fault('close-at-once');
+  await assert.rejects(client.openEventsStream({}), /closed before ready frame/);
+});
+
 test('a prompt whose answer is lost starts one turn', async (t) => {
   const { client, fault } = await readyEngine(t);
   const { sessionId } = await client.sessionCreate({ sessionId: 'dshs_mine' });
@@ -99,7 +110,9 @@ test('a prompt whose answer is lost starts one turn', async (t) => {
 
 test('sessions survive a killed engine, cookies only with its secret', async (t) => {
   const { client, home, stop, model } = await readyEngine(t);
+  const cookie = client.requireCookie();
   const { sessionId } = await client.sessionCreate();
+  const { sessionId: unused } = await client.sessionCreate();
   const heard = listen();
   await client.followSession(sessionId, heard.handlers);
   await prompt(client, sessionId, '记住这一点');
@@ -123,6 +136,14 @@ test('sessions survive a killed engine, cookies only with its secret', async (t)
     questions?.map(({ content }) => content),
     ['记住这一点', '说到一半', '继续'],
   );
+  await prompt(next.client, unused, '第一问');
+
+  const statusAt = async (address: string) => (await fetch(address, { headers: { cookie } })).status;
+  assert.equal(await statusAt(next.client.origin), 200);
+  await next.stop();
+  rmSync(path.join(home, '.credentials.yaml'));
+  const last = await startEngine(t, home);
+  assert.equal(await statusAt(last.client.origin), 401);
 });
 
 test('an approval, a question and a presented file pass through the host', async (t) => {
@@ -156,7 +177,7 @@ test('an approval, a question and a presented file pass through the host', async
       '调用 write {"path":"意见.md","content":"改掉"}',
       `调用 ask_user_question ${JSON.stringify({ questions })}`,
       '调用 read {"path":"意见.md"}',
-      '调用 present {"files":[{"path":"意见.md"}]}',
+      '调用 present {"files":[{"path":"意见.md","description":null}]}',
     ].join('\n'),
   );
   await heard.until(heard.ended());

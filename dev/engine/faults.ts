@@ -5,7 +5,8 @@ import type { WebSocket } from 'ws';
 export const LAUNCH_FAULTS_ENV = 'DSH_STAND_IN_FAULTS';
 
 type LaunchFault = 'print-environment' | 'exit-at-once' | 'never-ready' | 'ignore-sigterm' | 'slow-profile';
-export type RunningFault = 'answer-500' | 'drop-request' | 'drop-answer' | 'drop-streams' | 'die';
+export type RunningFault =
+  'answer-500' | 'drop-request' | 'drop-answer' | 'drop-streams' | 'close-at-once' | 'die';
 
 export function hasLaunchFault(fault: LaunchFault): boolean {
   return (process.env[LAUNCH_FAULTS_ENV] ?? '').split(',').includes(fault);

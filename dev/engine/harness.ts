@@ -6,6 +6,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
+import { cliBinPath, sidecarStartArgs } from '../../host/dsh/runtimeConfig.ts';
 import { defaultSidecarHttp, SidecarClient } from '../../host/dsh/sidecarClient.ts';
 import { parseReadinessLine, type SidecarReadiness } from '../../host/dsh/sidecarProtocol.ts';
 import { defaultSidecarWsFactory } from '../../host/dsh/sidecarStreams.ts';
@@ -14,7 +15,6 @@ import { createModelGateway } from '../cloud/modelGateway.ts';
 import type { RunningFault } from './faults.ts';
 
 export const ENGINE_ROOT = import.meta.dirname;
-const ENTRY = path.join(ENGINE_ROOT, 'apps/cli/lib/bin.js');
 const PROFILE = 'test';
 
 interface Cleanup {
@@ -50,7 +50,7 @@ export function engineHome(t: Cleanup, baseURL: string, patch = '[]'): string {
 }
 
 export async function startEngine(t: Cleanup, home: string) {
-  const child = spawn(process.execPath, [ENTRY, '--profile', PROFILE, '--no-open', '--port', '0'], {
+  const child = spawn(process.execPath, [cliBinPath(ENGINE_ROOT), ...sidecarStartArgs(PROFILE)], {
     env: { ...process.env, DSH_HOME: home, MODEL_KEY: 'key-1' },
     cwd: home,
     stdio: ['ignore', 'pipe', 'inherit'],

@@ -35,9 +35,10 @@ if (values['from-default-profile']) {
   process.on('SIGTERM', () => {
     if (!hasLaunchFault('ignore-sigterm')) process.exit(0);
   });
-  // Nobody is left to stop it once the host was killed.
+  // Nobody is left to stop it once the host was killed. Of a kill before this line only the closed output tells.
   const host = process.ppid;
   setInterval(() => process.ppid !== host && process.exit(1), 1000).unref();
+  process.stdout.on('error', () => process.exit(1));
   const address = await serve(home, await loadProfile(home, values.profile), Number(values.port));
   if (!hasLaunchFault('never-ready')) console.log(`dsh web: ${address}`);
 }

@@ -53,7 +53,11 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
       },
       required: ['files'],
     },
-    async execute({ files }, { callId }) {
+    async execute(args, { callId }) {
+      // A model may write null for a description that it leaves out.
+      const files = (args.files as readonly { path: string; description?: string | null }[]).map(
+        ({ path: file, description }) => ({ path: file, ...(description ? { description } : {}) }),
+      );
       session.record('deliverables/presented', { turn: turn(), callId, files });
       return '文件已交付。';
     },

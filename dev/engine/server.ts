@@ -122,6 +122,10 @@ export async function serve(home: string, profile: EngineProfile, port: number):
       return;
     }
     sockets.handleUpgrade(request, socket, head, (peer) => {
+      if (faults.take('close-at-once')) {
+        peer.close();
+        return;
+      }
       faults.attach(peer);
       peer.on('message', (text) => {
         const { streamId, endpoint, payload } = JSON.parse(String(text));

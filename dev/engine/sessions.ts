@@ -50,7 +50,13 @@ export function createSessionStore(home: string) {
 
   const open = (id: string, cwd: string): Session => {
     const file = logFile(id);
-    const events: DurableEvent[] = existsSync(file) ? readLog(file) : [];
+    const append = (text: string) => {
+      mkdirSync(path.dirname(file), { recursive: true });
+      appendFileSync(file, text);
+    };
+    // The next engine knows a session that was only created, too.
+    append('');
+    const events = readLog(file);
     const session: Session = {
       id,
       cwd,
@@ -66,8 +72,7 @@ export function createSessionStore(home: string) {
       liveStream: null,
       record(type, data) {
         const event = { type, seq: (events.at(-1)?.seq ?? -1) + 1, time: Date.now(), data };
-        mkdirSync(path.dirname(file), { recursive: true });
-        appendFileSync(file, `${JSON.stringify(event)}\n`);
+        append(`${JSON.stringify(event)}\n`);
         events.push(event);
         for (const follower of session.followers) follower({ type: 'event', event });
         return event;

@@ -65,6 +65,8 @@ test('what the user wrote stays, whatever its indentation', () => {
   ])
     assert.deepEqual(providers(document), { other, 'morvelin-gateway': provider }, document);
   assert.deepEqual(providers('llm-pi-ai:\n    retries: 2\n'), { 'morvelin-gateway': provider });
+  const note = 'llm-pi-ai:\n  providers:\n    other:\n      note: |\n        read\n        # me\nui: 1\n';
+  assert.deepEqual(providers(note).other, { note: 'read\n# me\n' });
 
   const rewritten = merge(
     'llm-pi-ai:\n  providers:\n    morvelin-gateway:\n      baseURL: old\n    # about the next\n    other:\n      api: x\n',

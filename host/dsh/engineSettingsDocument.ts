@@ -105,7 +105,8 @@ function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): stri
   }
   const block = modelGatewayRouteBlock(route, providers.childIndent);
   const present = findBlock(lines, route.routeId, providers, `${providersPath}.${route.routeId}`);
-  if (!present) return lines.toSpliced(backOver(lines, providers.end), 0, ...block);
+  // What looks like a comment deeper down may be a line of the last provider's own text.
+  if (!present) return lines.toSpliced(backOver(lines, providers.end, providers.childIndent), 0, ...block);
   const keyLine = present.start - 1;
   return lines.toSpliced(keyLine, backOver(lines, present.end) - keyLine, ...block);
 }
@@ -177,9 +178,9 @@ function isSignificant(line: string): boolean {
 }
 
 /** Steps back over the blank and comment lines before an index, so that they stay where they are. */
-function backOver(lines: readonly string[], index: number): number {
+function backOver(lines: readonly string[], index: number, maxIndent = Number.POSITIVE_INFINITY): number {
   let end = index;
-  while (end > 0 && !isSignificant(lines[end - 1])) end -= 1;
+  while (end > 0 && !isSignificant(lines[end - 1]) && indentOf(lines[end - 1]) <= maxIndent) end -= 1;
   return end;
 }
 

@@ -98,7 +98,7 @@ export function defaultModelGatewayRoute(baseUrl: string): ModelGatewayRoute {
   return {
     routeId: GATEWAY_ROUTE_ID,
     apiKeyEnv: GATEWAY_TOKEN_ENV,
-    baseURL: `${withoutTrailing(baseUrl, '/')}/morvelin/api/models/gateway`,
+    baseURL: `${baseUrl.replace(/\/$/, '')}/morvelin/api/models/gateway`,
     modelAliases: [DEFAULT_MODEL_ALIAS, TITLE_MODEL_ALIAS],
   };
 }

@@ -1,7 +1,7 @@
 // The host's client of the running engine: one cookie, one method for each command that the host sends, and
 // the two kinds of long-lived stream. The cookie lives in memory only.
 import { randomUUID } from 'node:crypto';
-import { isRecord, parseJson, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import { type Clock, realClock, withTimeLimit } from './clock.ts';
 import {
@@ -116,7 +116,7 @@ export class SidecarClient {
   constructor(deps: SidecarClientDeps) {
     this.http = deps.http;
     this.wsFactory = deps.wsFactory;
-    this.baseUrl = withoutTrailing(deps.baseUrl, '/');
+    this.baseUrl = deps.baseUrl.replace(/\/$/, '');
     this.logger = deps.logger;
     this.clock = deps.clock ?? realClock;
   }

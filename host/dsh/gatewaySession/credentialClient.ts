@@ -1,6 +1,6 @@
 // The gateway's three credential calls: issue, renew and revoke. It holds no credential and logs none; an answer
 // counts only when every part of it has the agreed form.
-import { isListOf, withoutTrailing } from '../../../src/services/dsh/text.ts';
+import { isListOf } from '../../../src/services/dsh/text.ts';
 import { toError } from '../../errorText.ts';
 import { type BackendHttp, callBackend, platformHttp, readEnvelope, tokenHeader } from '../backendClient.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -80,7 +80,7 @@ export class GatewayCredentialClient {
 
   constructor({ http, baseUrl, logger }: GatewayCredentialClientDeps) {
     this.http = http;
-    this.baseUrl = withoutTrailing(baseUrl, '/');
+    this.baseUrl = baseUrl.replace(/\/$/, '');
     this.logger = logger;
   }
 

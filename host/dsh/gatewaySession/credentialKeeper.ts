@@ -77,8 +77,12 @@ export function createCredentialKeeper(
   }
 
   function delayOfNextCheck(credential: GatewayCredential): number {
-    if (RECHECKED_STATES.includes(session.state)) return timings.idleRecheckIntervalMs;
     const remaining = credential.expiresAt - clock.now();
+    if (RECHECKED_STATES.includes(session.state)) {
+      // Not after the credential's end: from then on the user would be asked to sign in again.
+      const limit = remaining > 0 ? remaining : timings.idleRecheckIntervalMs;
+      return Math.min(timings.idleRecheckIntervalMs, limit);
+    }
     if (remaining <= 0) return 0;
     const untilDue = remaining - timings.renewThresholdMs + 1;
     // Where a fresh credential is due at once, by a short lifetime or a clock ahead, renewing would never pause.

@@ -88,6 +88,23 @@ for (const { name, renewals, lastsMs, ending } of OUTAGES)
     assert.equal(session.canStartNewTurn(), true);
   });
 
+test('a credential that runs out soon after a short outage is replaced at its end', async () => {
+  const { session, signIn, gateway, clock, takeEvents } = createTestSession();
+  gateway.issueLifetimeMs = 4 * MINUTE;
+  gateway.statuses.renew = [0, 0, 0];
+  await signIn('anna');
+  await clock.advance(MINUTE);
+  assert.equal(session.health().status, 'degraded');
+  takeEvents();
+  await clock.advance(3 * MINUTE);
+  assert.deepEqual(takeEvents(), [
+    'issue morvelin-desktop for anna',
+    'restart with c2',
+    'revoke c1 for anna',
+  ]);
+  assert.equal(session.canStartNewTurn(), true);
+});
+
 test('a refused identity is not tried again and ends with the credential', async () => {
   const { session, gateway, clock, takeEvents } = await signedIn();
   gateway.statuses.renew = [401, 401, 401];
