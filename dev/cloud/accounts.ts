@@ -1,28 +1,19 @@
 // The two people who can sign in at the stand-in backend, and what their accounts may do.
+import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, type DshPcToolsConfig } from '../../host/dsh/pcEffectiveConfig.ts';
 import { isRecord } from '../../src/services/dsh/text.ts';
 
 export interface Account {
   readonly userId: string;
   readonly name: string;
-  readonly tools: Readonly<Record<string, boolean>>;
+  readonly tools: DshPcToolsConfig;
 }
-
-const BASIC_TOOLS = {
-  workspace: true,
-  cloud: true,
-  legal_retrieval: false,
-  kb_search: false,
-  web_search: false,
-  document: false,
-  pre_execute_guard: false,
-};
 
 export const ACCOUNTS: readonly Account[] = [
   {
     userId: 'lawyer-lin',
     name: '林律师',
     tools: {
-      ...BASIC_TOOLS,
+      ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED,
       legal_retrieval: true,
       web_search: true,
       kb_search: true,
@@ -32,7 +23,11 @@ export const ACCOUNTS: readonly Account[] = [
       spawn_agent: true,
     },
   },
-  { userId: 'assistant-zhou', name: '周助理', tools: { ...BASIC_TOOLS, legal_retrieval: true } },
+  {
+    userId: 'assistant-zhou',
+    name: '周助理',
+    tools: { ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, legal_retrieval: true },
+  },
 ];
 
 const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
