@@ -4,16 +4,16 @@ import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
 import {
-  formatWorkspaceReadMarker,
-  getSharedWorkspaceReadTokenStore,
-  MARKER_TOKENS,
-} from '../host/dsh/markerTokenStore.ts';
-import {
   createDshLoopbackProxy,
   createResourceContextStore,
   mutateChatCompletionsBody,
   registerSharedWorkspaceAiReadSource,
 } from '../host/dsh/resourceContext/index.ts';
+import {
+  formatWorkspaceReadMarker,
+  getSharedWorkspaceReadTokenStore,
+  MARKER_TOKENS,
+} from '../host/dsh/tools/markerTokenStore.ts';
 import { fastest, report } from './compare.ts';
 
 const CHUNKS = 2000;

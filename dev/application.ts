@@ -5,7 +5,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { withTimeLimit } from '../host/dsh/clock.ts';
+import { withTimeLimit } from '../host/common/clock.ts';
 import { standInCommand } from './hostCommand.ts';
 import type { Answer, Shell } from './shell/remote.ts';
 

@@ -1,7 +1,7 @@
 // One request from a plug-in to the host that installed it. It waits as long as the host needs: an approval may
 // stay open for half an hour, which the platform's fetch would not sit out.
 import { request } from 'node:http';
-import { type ToolFaceKey, toolFace } from '../host/dsh/toolFaces.ts';
+import { type ToolFaceKey, toolFace } from '../host/dsh/tools/toolFaces.ts';
 
 export interface HostAccess {
   readonly url: string;

@@ -1,6 +1,6 @@
 // Tools whose work the host does: the plug-in only declares them and posts each call to the tool's route.
 import { randomUUID } from 'node:crypto';
-import type { ToolFaceKey } from '../host/dsh/toolFaces.ts';
+import type { ToolFaceKey } from '../host/dsh/tools/toolFaces.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';
 import { hostAccess, postToHost } from './hostPost.ts';
 import type { ArgumentSchema, EnginePlugin, EngineTool, ToolCallContext } from './types.ts';

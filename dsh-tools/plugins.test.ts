@@ -7,12 +7,12 @@ import path from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
+import { ensureProfileLayer, realProfileAssemblyFs as fs } from '../host/dsh/engineProfile/profileLayer.ts';
 import { createPreExecuteDecisionEndpoint } from '../host/dsh/permissionBroker/preExecuteDecisionEndpoint.ts';
 import type { BrokerDecision, ClientToolRequest } from '../host/dsh/permissionBroker/toolDecision.ts';
-import { ensureProfileLayer, realProfileAssemblyFs as fs } from '../host/dsh/profileLayer.ts';
-import { createDshLoopbackProxy } from '../host/dsh/resourceContext/loopbackProxy.ts';
-import { TOOL_FACES, type ToolFaceKey, toolFace } from '../host/dsh/toolFaces.ts';
-import * as toolServices from '../host/dsh/toolServices.ts';
+import { createDshLoopbackProxy } from '../host/dsh/resourceContext/modelCalls/loopbackProxy.ts';
+import { TOOL_FACES, type ToolFaceKey, toolFace } from '../host/dsh/tools/toolFaces.ts';
+import * as toolServices from '../host/dsh/tools/toolServices.ts';
 import type { EnginePlugin, EngineTool } from './types.ts';
 
 const OPERATIONS: Readonly<Partial<Record<ToolFaceKey, string>>> = {

@@ -1,7 +1,7 @@
 // The menu bar, which only macOS has, and the about panel. Elsewhere the edit actions are in the page's context
 // menu.
 import type { MenuItemConstructorOptions } from 'electron';
-import { APP_DISPLAY_NAME, resolveRunMode } from './application.ts';
+import { APP_DISPLAY_NAME, resolveRunMode } from './common/application.ts';
 import type { HostPlatform } from './desktopHost.ts';
 
 const SEPARATOR: MenuItemConstructorOptions = { type: 'separator' };

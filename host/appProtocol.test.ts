@@ -6,9 +6,9 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
 import { handleAppProtocolRequest } from './appProtocol.ts';
+import { temporaryFolder } from './common/testFolder.ts';
 import { type ProxyRule, resolveProxyRules } from './proxy.config.ts';
 import { resolveTargetUrl } from './targetUrl.ts';
-import { temporaryFolder } from './testFolder.ts';
 
 const folder = temporaryFolder({ after });
 const staticDir = path.join(folder, 'dist');

@@ -1,7 +1,7 @@
 // The URL scheme from which the main window loads the web UI. Requests under the backend's prefixes are forwarded,
 // all others are answered with the page's files.
 import type { Protocol } from 'electron';
-import { errorText } from './errorText.ts';
+import { errorText } from './common/errorText.ts';
 import { forwardFetchRequest, textAnswer } from './forward.ts';
 import { matchProxyRule, type ProxyRule, resolveProxyRules } from './proxy.config.ts';
 import { resolveRendererFilePath, serveRendererFile } from './staticPath.ts';

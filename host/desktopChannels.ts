@@ -1,7 +1,7 @@
 // The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
 // one serves the main window's page only.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
-import { trustedWindow } from './callerCheck.ts';
+import { trustedWindow } from './common/callerCheck.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { type MainWindowSource, mainWindowSource } from './shellState.ts';
 import type { CloseBehavior } from './trayPreferences.ts';

@@ -1,8 +1,8 @@
 // What every part of the desktop shell is handed: the platform it runs on, the shared state and the rest of the
 // host. Made once, while the host's script loads.
 import type { BrowserWindow } from 'electron';
-import type { RunMode } from './application.ts';
-import type { Clock } from './dsh/clock.ts';
+import type { RunMode } from './common/application.ts';
+import type { Clock } from './common/clock.ts';
 import type { ShellState } from './shellState.ts';
 import type { Subsystems } from './subsystems.ts';
 

@@ -7,10 +7,10 @@ import {
   type OutgoingHttpHeaders,
 } from 'node:http';
 import { request as httpsRequest } from 'node:https';
-import { errorText } from './errorText.ts';
+import { errorText } from './common/errorText.ts';
+import { trustSystemRoots } from './common/trustedRoots.ts';
 import type { ProxyRule } from './proxy.config.ts';
 import { resolveTargetUrl } from './targetUrl.ts';
-import { trustSystemRoots } from './trustedRoots.ts';
 
 /** Headers that belong to one connection and are never passed on, in either direction. */
 const HOP_BY_HOP = new Set([

@@ -1,6 +1,6 @@
 // Entry of the host process.
 import * as shell from 'electron';
-import { realClock } from './dsh/clock.ts';
+import { realClock } from './common/clock.ts';
 import { startApplication } from './startup/startApplication.ts';
 
 startApplication({ shell, process, scriptDir: __dirname, clock: realClock });

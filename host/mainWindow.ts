@@ -3,7 +3,7 @@
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
 import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
-import { hasOrigin } from './callerCheck.ts';
+import { hasOrigin } from './common/callerCheck.ts';
 import { isSafeExternalUrl } from './desktopChannels.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainPage, revealMainWindow } from './shellState.ts';

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from './common/testFolder.ts';
 import {
   packagedPathPrefix,
   parseResourceManifest,
@@ -13,7 +14,6 @@ import {
   resolveToolsSourceDir,
   verifyPackagedResources,
 } from './packagedResources.ts';
-import { temporaryFolder } from './testFolder.ts';
 
 const installed = resolvePackagedResourcePaths('/res', 'linux');
 const development = resolvePackagedResourcePaths('');

@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorText } from './errorText.ts';
+import { errorText } from './common/errorText.ts';
 
 export const PACKAGED_RESOURCE_LAYOUT = Object.freeze({
   dshRoot: 'dsh',

@@ -2,7 +2,7 @@
 // objects. They are the page's only way into the host, which checks every caller itself.
 import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../src/services/dsh/protocol/bridgeTables.ts';
-import { errorText } from './errorText.ts';
+import { errorText } from './common/errorText.ts';
 import { createDesktopObject } from './pageBridge/desktop.ts';
 import { createDshRendererSurface } from './pageBridge/dshBridge.ts';
 import { createHollarvineDesktopObject } from './pageBridge/hollarvineDesktop.ts';

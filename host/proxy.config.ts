@@ -1,6 +1,6 @@
 // Which of the page's requests go to the maker's backend, and where. The page calls its backend on its own
 // origin, so it never meets cross-origin rules.
-import { backendOrigins } from './backendOrigins.ts';
+import { backendOrigins } from './common/backendOrigins.ts';
 
 export interface ProxyRule {
   /** Path that selects the rule, alone or with more path behind it. */

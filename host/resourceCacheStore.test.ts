@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { temporaryFolder } from './common/testFolder.ts';
 import { hashIdentity } from './localWorkspace/local-agent-crypto.ts';
 import { testKeyProtector } from './localWorkspace/testStore.ts';
 import { type ResourceCacheOptions, ResourceCacheStore } from './resourceCacheStore.ts';
-import { temporaryFolder } from './testFolder.ts';
 
 const HOUR_MS = 3_600_000;
 const ownerScope = 'vokt-customer:7';

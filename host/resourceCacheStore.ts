@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
+import { readJsonDocument } from './common/smallDocument.ts';
 import {
   decryptBuffer,
   encryptBuffer,
@@ -10,7 +11,6 @@ import {
   type KeyProtector,
   openDataKey,
 } from './localWorkspace/local-agent-crypto.ts';
-import { readJsonDocument } from './smallDocument.ts';
 
 const MIB = 1024 * 1024;
 const DEFAULT_TTL_MS = 24 * 60 * 60 * 1000;

@@ -1,7 +1,7 @@
 // Downloads of the UI: the user says where each one goes, and the page hears how it ended.
 import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
-import { livePageOf } from './callerCheck.ts';
+import { livePageOf } from './common/callerCheck.ts';
 
 const DOWNLOAD_SAVED_EVENT = 'morvelin:download-saved';
 const DOWNLOAD_SAVE_DIALOG_TITLE = '保存文件';

@@ -1,7 +1,7 @@
 // What the desktop shell's parts know in common while the process runs. Each member has one named setter, so
 // that everyone who changes it can be found.
 import type { BrowserWindow } from 'electron';
-import { livePageOf } from './callerCheck.ts';
+import { livePageOf } from './common/callerCheck.ts';
 import type { TrayLifecycle } from './trayLifecycle.ts';
 
 export interface ShellState {

@@ -3,13 +3,13 @@
 // of the platform.
 import type { BrowserWindow, Session } from 'electron';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
-import { resolveRunMode } from './application.ts';
 import { installAppMenu } from './appMenu.ts';
 import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
+import { resolveRunMode } from './common/application.ts';
 import { attachEditContextMenu } from './contextMenu.ts';
 import type { HostPlatform } from './desktopHost.ts';
 import { startGrayscalePolicySync, stopGrayscalePolicySync } from './dsh/grayscalePolicy.ts';
-import { promptFiles } from './dsh/ipcBridge/promptFiles.ts';
+import { promptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
 import { createLocalWorkspace } from './localWorkspace/ipc.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
-import { createTestClock } from './dsh/testClock.ts';
+import { createTestClock } from './common/testClock.ts';
 import { type RecordedRun, startRecorded } from './startup/recordingShell.ts';
 import type { BridgeDeps } from './subsystems.ts';
 import { parseTrayPreferences } from './trayPreferences.ts';

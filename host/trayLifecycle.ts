@@ -2,10 +2,10 @@
 // there, turns closing into hiding, and tells the user when the agent waits for them behind a hidden window.
 import path from 'node:path';
 import type { BrowserWindow, NativeImage, Notification, Tray } from 'electron';
-import { APP_DISPLAY_NAME } from './application.ts';
+import { APP_DISPLAY_NAME } from './common/application.ts';
+import { errorText } from './common/errorText.ts';
 import type { HostPlatform } from './desktopHost.ts';
 import { createFileSink, type LogSink } from './dsh/boundedLog.ts';
-import { errorText } from './errorText.ts';
 import { type CloseBehavior, createTrayPreferencesStore, type TrayPreferences } from './trayPreferences.ts';
 
 const LOG_TAG = 'dsh-tray';

@@ -1,7 +1,7 @@
 // What closing the window means to the user, and whether the notice that explains it has been shown.
 import { existsSync, readFileSync } from 'node:fs';
 import { isRecord } from '../src/services/dsh/text.ts';
-import { writeFileWhole } from './smallDocument.ts';
+import { writeFileWhole } from './common/smallDocument.ts';
 
 export type CloseBehavior = 'tray' | 'quit';
 

@@ -4,11 +4,11 @@ import { appendFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppUpdater } from 'electron-updater';
 import { cutText } from '../src/services/dsh/text.ts';
-import { livePageOf } from './callerCheck.ts';
+import { livePageOf } from './common/callerCheck.ts';
+import { errorText } from './common/errorText.ts';
 import { handleForMainPage } from './desktopChannels.ts';
 import type { HostPlatform } from './desktopHost.ts';
 import { sanitizeLogText } from './dsh/logSanitizer.ts';
-import { errorText } from './errorText.ts';
 import type { MainWindowSource } from './shellState.ts';
 import {
   createDesktopUpdaterController,

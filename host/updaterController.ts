@@ -1,7 +1,7 @@
 // Between the user and the update client: keeps the update state, and lets through only those commands of the user
 // that make sense in it.
-import { type Clock, realClock, type TimerHandle } from './dsh/clock.ts';
-import { errorText } from './errorText.ts';
+import { type Clock, realClock, type TimerHandle } from './common/clock.ts';
+import { errorText } from './common/errorText.ts';
 import {
   type DesktopUpdaterState,
   initialUpdaterState,

@@ -2,7 +2,7 @@
 // buttons, in colours that the UI may choose, and tells the UI how much of its bar they cover.
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
 import { hasOnlyKeys, isRecord } from '../src/services/dsh/text.ts';
-import { livePageOf, trustedWindow } from './callerCheck.ts';
+import { livePageOf, trustedWindow } from './common/callerCheck.ts';
 
 const WINDOW_TITLE_BAR_HEIGHT = 32;
 const MAC_TRAFFIC_LIGHT_POSITION = { x: 12, y: 23 };

@@ -2,7 +2,7 @@
 import path from 'node:path';
 import type { App, BrowserWindow, Rectangle, Screen, Size } from 'electron';
 import { isRecord } from '../src/services/dsh/text.ts';
-import { readJsonDocument, writeFileWhole } from './smallDocument.ts';
+import { readJsonDocument, writeFileWhole } from './common/smallDocument.ts';
 
 const WINDOW_MIN_WIDTH = 960;
 const WINDOW_MIN_HEIGHT = 640;

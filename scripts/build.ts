@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:f
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type BuildOptions, build as bundle } from 'esbuild';
-import { writeFileWhole } from '../host/smallDocument.ts';
+import { writeFileWhole } from '../host/common/smallDocument.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_IN_BUILD = path.join(ROOT, 'dsh-tools/build.mjs');

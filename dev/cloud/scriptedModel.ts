@@ -1,6 +1,6 @@
 // A model that needs no model: it answers in sensible Chinese, thinks a little, and calls a tool where the
 // question asks for one. A line "调用 <tool> <JSON arguments>" in the question asks for exactly that call.
-import { ENGINE_TITLE_PROMPT } from '../../host/dsh/enginePackages.ts';
+import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 
 export interface ChatRequest {
   readonly model: string;

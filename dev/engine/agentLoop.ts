@@ -2,7 +2,7 @@
 // until it answers without asking for more.
 import { randomUUID } from 'node:crypto';
 import type { EngineTool } from '../../dsh-tools/types.ts';
-import { ENGINE_TITLE_PROMPT } from '../../host/dsh/enginePackages.ts';
+import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
 import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
 import { type EngineProfile, hasFileTools, type ModelRoute } from './profile.ts';

@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import type { SidecarFollowHandlers } from '../../host/dsh/sidecarClient/sidecarStreams.ts';
 import type { SidecarClient } from '../../host/dsh/sidecarClient.ts';
-import type { SidecarFollowHandlers } from '../../host/dsh/sidecarStreams.ts';
 import { engineHome, startEngine, startModel } from './harness.ts';
 
 type Event = { readonly type: string; readonly seq: number; readonly data: Record<string, unknown> };

@@ -6,11 +6,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
+import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { cliBinPath, sidecarStartArgs } from '../../host/dsh/runtimeConfig.ts';
+import { defaultSidecarWsFactory } from '../../host/dsh/sidecarClient/sidecarStreams.ts';
 import { defaultSidecarHttp, SidecarClient } from '../../host/dsh/sidecarClient.ts';
 import { parseReadinessLine, type SidecarReadiness } from '../../host/dsh/sidecarProtocol.ts';
-import { defaultSidecarWsFactory } from '../../host/dsh/sidecarStreams.ts';
-import { temporaryFolder } from '../../host/testFolder.ts';
 import { createModelGateway } from '../cloud/modelGateway.ts';
 import type { RunningFault } from './faults.ts';
 

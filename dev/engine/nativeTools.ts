@@ -3,7 +3,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { EngineTool, ToolCallContext } from '../../dsh-tools/types.ts';
-import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/enginePackages.ts';
+import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/engineProfile/enginePackages.ts';
 import type { DecisionRequests } from './requests.ts';
 import type { Session } from './sessions.ts';
 

@@ -9,7 +9,7 @@ import {
   DSH_FS_TOOLS_PLUGIN_NAME,
   DSH_PERSONA_PLUGIN_NAME,
   ENGINE_AGENT_PRESETS_PACKAGE,
-} from '../../host/dsh/enginePackages.ts';
+} from '../../host/dsh/engineProfile/enginePackages.ts';
 
 const ROOT = import.meta.dirname;
 

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
-import { pause } from '../../host/dsh/clock.ts';
+import { pause } from '../../host/common/clock.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { app } from './app.ts';
 import { fromBrowserUrl, SCHEME_HOSTS, schemeServerPort } from './schemes.ts';

@@ -1,5 +1,5 @@
 // Asks the host before each tool call whether it may run. Whatever keeps the host from answering denies the call.
-import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/enginePackages.ts';
+import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/engineProfile/enginePackages.ts';
 import {
   PRE_EXECUTE_DECISION_ENDPOINT_PATH,
   REASON_MAX_LENGTH,

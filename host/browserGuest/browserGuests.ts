@@ -2,7 +2,7 @@
 // a lease of its own is not let in. Pages of one workspace share cookies and storage, which live in memory only.
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
-import { trustedWindow } from '../callerCheck.ts';
+import { trustedWindow } from '../common/callerCheck.ts';
 import type { Shell } from '../desktopHost.ts';
 import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
 import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
 import { composeSinks, createBoundedLogger, createFileSink, type LogEntry } from './boundedLog.ts';
 import { createRedactor } from './redaction.ts';
 

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import { documentFiles } from '../smallDocument.ts';
-import { temporaryFolder } from '../testFolder.ts';
+import { documentFiles } from '../common/smallDocument.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
 import {
   CLOUD_DELEGATE_CONVERSATION_MAX_ENTRIES,
   createCloudDelegateConversationRegistry,

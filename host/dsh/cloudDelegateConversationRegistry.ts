@@ -2,7 +2,7 @@
 // them out of its list of cloud workspaces.
 import { filledText } from '../../src/services/dsh/recordShape.ts';
 import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
-import type { DocumentFiles } from '../smallDocument.ts';
+import type { DocumentFiles } from '../common/smallDocument.ts';
 
 const FILE_VERSION = 1;
 export const CONVERSATION_ID_MAX_LENGTH = 128;

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
 import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
 
 test('the device keeps its id and takes the backend’s', async (t) => {

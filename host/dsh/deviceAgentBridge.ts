@@ -3,8 +3,8 @@
 import { hostname as systemHostname } from 'node:os';
 import path from 'node:path';
 import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
-import { readJsonDocument } from '../smallDocument.ts';
-import { type BackendHttp, callBackend, tokenHeader } from './backendClient.ts';
+import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';
+import { readJsonDocument } from '../common/smallDocument.ts';
 
 export const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;
 const REQUEST_TIMEOUT_MS = 10_000;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
+import { testToken } from '../common/testToken.ts';
 import {
   getGrayscalePolicySnapshot,
   invalidateGrayscalePolicyCache,
@@ -9,7 +10,6 @@ import {
   startGrayscalePolicySync,
   stopGrayscalePolicySync,
 } from './grayscalePolicy.ts';
-import { testToken } from './testToken.ts';
 
 const policy = {
   rollout_mode: 'percentage',

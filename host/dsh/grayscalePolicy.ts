@@ -2,7 +2,7 @@
 // handed to the page, which decides by it. A policy serves only the user for whom it was resolved.
 import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
 import { isFilled, isRecord, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
-import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from './backendClient.ts';
+import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 
 export const GRAYSCALE_POLICY_PATH = '/morvelin/api/cloud-agent/policy';

@@ -1,20 +1,20 @@
 // The agent bridge: answers the page's requests to the local agent, starts its turns, and streams to the page what
 // comes of them. Built once by the shell, it lives as long as the process.
 import { DSH_BRIDGE_CHANNELS, type DshBridgeResult } from '../../src/services/dsh/protocol/bridgeTables.ts';
-import type { Caller } from '../callerCheck.ts';
+import type { Caller } from '../common/callerCheck.ts';
 import { createBridge } from './ipcBridge/assembly.ts';
 import type { DshIpcBridgeDeps } from './ipcBridge/deps.ts';
-import { dispatch } from './ipcBridge/dispatch.ts';
 import type { MakeBridgeParts } from './ipcBridge/parts.ts';
+import { dispatch } from './ipcBridge/requests/dispatch.ts';
 import { stopWatching } from './ipcBridge/runtimeWatcher.ts';
-import { clearSessionState } from './ipcBridge/sessionState.ts';
+import { clearSessionState } from './ipcBridge/turns/clearing.ts';
 
-export { originOf as urlOriginOf } from '../callerCheck.ts';
-export { isCitationGatePartialWaived } from './ipcBridge/citationGate.ts';
+export { originOf as urlOriginOf } from '../common/callerCheck.ts';
+export * from '../localWorkspace/access.ts';
 export type { DshIpcBridgeDeps, ShellBridgeDeps } from './ipcBridge/deps.ts';
-export * from './ipcBridge/localWorkspace.ts';
-export { checkPayload, verifySender, withinObjectDepth } from './ipcBridge/payloadCheck.ts';
+export { checkPayload, verifySender, withinObjectDepth } from './ipcBridge/requests/payloadCheck.ts';
 export { err, notImplemented, sanitizeCode } from './ipcBridge/results.ts';
+export { isCitationGatePartialWaived } from './ipcBridge/turns/citationGate.ts';
 
 export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridgeParts) {
   const bridge = createBridge(deps, makeParts);

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { temporaryFolder } from '../common/testFolder.ts';
+import { testToken } from '../common/testToken.ts';
 import { resolvePackagedResourcePaths } from '../packagedResources.ts';
-import { temporaryFolder } from '../testFolder.ts';
 import {
   createDshPcConfigFileStore,
   createPcToolConfiguration,
@@ -11,7 +12,6 @@ import {
   parseDshPcEffectiveConfigResponse,
 } from './pcEffectiveConfig.ts';
 import type { RuntimeConfig } from './runtimeConfig.ts';
-import { testToken } from './testToken.ts';
 
 const tokenOf = (userId: unknown) => testToken({ userId });
 const configOf = (tools: Record<string, unknown> = {}) => ({

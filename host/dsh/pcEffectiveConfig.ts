@@ -4,14 +4,14 @@
 import { existsSync } from 'node:fs';
 import { filledText } from '../../src/services/dsh/recordShape.ts';
 import { isRecord, withoutTrailing } from '../../src/services/dsh/text.ts';
+import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
+import { readJsonDocument, writeFileWhole } from '../common/smallDocument.ts';
 import { type PackagedResourcePaths, resolveToolsSourceDir } from '../packagedResources.ts';
-import { readJsonDocument, writeFileWhole } from '../smallDocument.ts';
-import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from './backendClient.ts';
 import type { BoundedLogger } from './boundedLog.ts';
-import type { PreExecuteGuardState } from './engineProfile.ts';
+import type { PreExecuteGuardState } from './engineProfile/engineProfile.ts';
 import { resolveVoktTokenUserId } from './grayscalePolicy.ts';
 import type { Environment, RuntimeConfig, ToolFaceState } from './runtimeConfig.ts';
-import { TOOL_FACES, type ToolFace, type ToolSwitch } from './toolFaces.ts';
+import { TOOL_FACES, type ToolFace, type ToolSwitch } from './tools/toolFaces.ts';
 
 export const PC_EFFECTIVE_CONFIG_PATH = '/morvelin/api/cloud-agent/effective-config';
 export const PC_EFFECTIVE_CONFIG_FETCH_TIMEOUT_MS = 8_000;

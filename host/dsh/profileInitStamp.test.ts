@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
-import { realFs } from './engineFiles.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
+import { realFs } from './engineProfile/engineFiles.ts';
 import {
   describeDshEngineBuildIdentity,
   evaluateDshProfileInitSkip,

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { isOneOf } from '../../src/services/dsh/protocol/guards.ts';
 import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
-import type { EngineFileAdapter } from './engineFiles.ts';
+import type { EngineFileAdapter } from './engineProfile/engineFiles.ts';
 import {
   DSH_RUNTIME_MANIFEST_NAME,
   engineEntryScripts,

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { withoutTrailing } from '../../src/services/dsh/text.ts';
 import { dshRuntimeExeFilename } from '../packagedResources.ts';
-import type { ToolFaceKey } from './toolFaces.ts';
+import type { ToolFaceKey } from './tools/toolFaces.ts';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 

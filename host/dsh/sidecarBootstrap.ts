@@ -4,22 +4,18 @@
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { withoutTrailing } from '../../src/services/dsh/text.ts';
-import { type BackendOrigins, backendOrigins } from '../backendOrigins.ts';
+import { type BackendOrigins, backendOrigins } from '../common/backendOrigins.ts';
+import { realClock } from '../common/clock.ts';
+import { trustSystemRoots } from '../common/trustedRoots.ts';
 import {
   type PackagedResourcePaths,
   packagedPathPrefix,
   resolvePackagedResourcePaths,
 } from '../packagedResources.ts';
-import { trustSystemRoots } from '../trustedRoots.ts';
 import { composeSinks, consoleSink, createBoundedLogger, type LogSink } from './boundedLog.ts';
-import { realClock } from './clock.ts';
-import {
-  createDeferredSidecarStartController,
-  type DeferredSidecarStartController,
-} from './deferredSidecarStart.ts';
 import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
-import { realFs } from './engineFiles.ts';
-import type { PreExecuteGuardState } from './engineProfile.ts';
+import { realFs } from './engineProfile/engineFiles.ts';
+import type { PreExecuteGuardState } from './engineProfile/engineProfile.ts';
 import {
   createGatewayRedactor,
   defaultGatewayHttp,
@@ -43,12 +39,16 @@ import {
   type RuntimeConfig,
   resolveDshStartupPrecheckTimeoutMs,
 } from './runtimeConfig.ts';
+import {
+  createDeferredSidecarStartController,
+  type DeferredSidecarStartController,
+} from './sidecarBootstrap/deferredSidecarStart.ts';
+import { runDshStartupPrecheck } from './sidecarBootstrap/startupPrecheck.ts';
+import { defaultSidecarWsFactory } from './sidecarClient/sidecarStreams.ts';
 import { defaultSidecarHttp } from './sidecarClient.ts';
 import { SidecarManager } from './sidecarManager.ts';
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
 import { registerShellTempDir } from './sidecarSandbox.ts';
-import { defaultSidecarWsFactory } from './sidecarStreams.ts';
-import { runDshStartupPrecheck } from './startupPrecheck.ts';
 
 const DARWIN_PATH_PREFIX_DEFAULT = '/opt/homebrew/bin';
 

@@ -2,8 +2,16 @@
 // the two kinds of long-lived stream. The cookie lives in memory only.
 import { randomUUID } from 'node:crypto';
 import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
+import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import type { BoundedLogger } from './boundedLog.ts';
-import { type Clock, realClock, withTimeLimit } from './clock.ts';
+import {
+  openEventsStream,
+  openFollowStream,
+  type SidecarEventsHandlers,
+  type SidecarFollowHandlers,
+  type SidecarStreamHandle,
+  type SidecarWsFactory,
+} from './sidecarClient/sidecarStreams.ts';
 import {
   buildClientRequest,
   isTransportClassFailure,
@@ -14,14 +22,6 @@ import {
   SidecarRpcError,
   type SidecarRpcMethod,
 } from './sidecarProtocol.ts';
-import {
-  openEventsStream,
-  openFollowStream,
-  type SidecarEventsHandlers,
-  type SidecarFollowHandlers,
-  type SidecarStreamHandle,
-  type SidecarWsFactory,
-} from './sidecarStreams.ts';
 
 /** Every command but the prompt is answered at once or not at all. */
 const RPC_LIMIT_MS = 60_000;

@@ -3,12 +3,12 @@ import { EventEmitter } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
-import { realFs } from './engineFiles.ts';
+import { createTestClock } from '../common/testClock.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
+import { realFs } from './engineProfile/engineFiles.ts';
 import { DEFAULT_SIDECAR_TIMEOUTS } from './runtimeConfig.ts';
 import { resolveFirstStartReadinessTimeoutMs, SidecarManager, type SidecarState } from './sidecarManager.ts';
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
-import { createTestClock } from './testClock.ts';
 
 /** A manager whose engine processes start and stay silent; the profile's initialisation succeeds at once. */
 function silentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm = false } = {}) {

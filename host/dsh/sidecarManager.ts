@@ -1,11 +1,12 @@
 // Owner of the engine process for the whole run of the application: brings it up, tells whether it is usable,
 // hands out its client, restarts it within bounds, and never leaves it behind. It holds one process at a time.
 import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/index.ts';
-import { errorText } from '../errorText.ts';
+import { errorText } from '../common/errorText.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from './boundedLog.ts';
-import type { EngineProfileDeps } from './engineProfile.ts';
+import type { EngineProfileDeps } from './engineProfile/engineProfile.ts';
 import { createRedactor, type Redactor } from './redaction.ts';
 import { cliBinPath, sidecarSpawnEnv, sidecarStartArgs } from './runtimeConfig.ts';
+import type { SidecarWsFactory } from './sidecarClient/sidecarStreams.ts';
 import type { SidecarClient, SidecarHttp } from './sidecarClient.ts';
 import {
   type CallbackServers,
@@ -23,9 +24,8 @@ import { createTrackedSessions, type SessionCreatedHook } from './sidecarManager
 import { revokeDshCredentialFile, SidecarProcess } from './sidecarProcess.ts';
 import type { SidecarReadiness } from './sidecarProtocol.ts';
 import { createSidecarSandboxController, type SidecarSandboxController } from './sidecarSandbox.ts';
-import type { SidecarWsFactory } from './sidecarStreams.ts';
 
-export { systemPromptPersonaPatchRow, withTimeout } from './engineProfile.ts';
+export { systemPromptPersonaPatchRow, withTimeout } from './engineProfile/engineProfile.ts';
 export * from './sidecarManager/readinessWindow.ts';
 export * from './sidecarManager/selfHeal.ts';
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
+import { createTestClock } from '../common/testClock.ts';
 import { createRedactor } from './redaction.ts';
 import { type EngineChild, prepareDshProfile, SidecarProcess } from './sidecarProcess.ts';
-import { createTestClock } from './testClock.ts';
 
 /** A process that does only what the test says. */
 function fakeChild() {

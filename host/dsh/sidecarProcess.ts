@@ -1,14 +1,19 @@
 // The engine as a child process: one launched engine with its output, readiness and end, and the short run
 // with which it creates its profile. When to start and stop is the manager's business.
 import { StringDecoder } from 'node:string_decoder';
-import { toError } from '../errorText.ts';
+import type { Clock, TimerHandle } from '../common/clock.ts';
+import { toError } from '../common/errorText.ts';
 import type { BoundedLogger } from './boundedLog.ts';
-import type { Clock, TimerHandle } from './clock.ts';
 import { type Redactor, redactReadinessLine } from './redaction.ts';
 import { parseReadinessLine, type SidecarReadiness } from './sidecarProtocol.ts';
 
-export { realClock } from './clock.ts';
-export { realFs, revokeDshCredentialFile, writeDshSettings, writeProfilePatch } from './engineFiles.ts';
+export { realClock } from '../common/clock.ts';
+export {
+  realFs,
+  revokeDshCredentialFile,
+  writeDshSettings,
+  writeProfilePatch,
+} from './engineProfile/engineFiles.ts';
 
 /** What the engine prints when the profile to be created is there already. */
 export const ALREADY_EXISTS_MARKER = 'already exists';

@@ -3,8 +3,8 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { resolveRunMode } from '../application.ts';
-import { createSlot } from './sharedSlot.ts';
+import { resolveRunMode } from '../common/application.ts';
+import { createSlot } from '../common/sharedSlot.ts';
 
 export const SIDECAR_SANDBOX_DIR_NAME = 'hollarvine-dsh-sandbox';
 const OWNER_ONLY = 0o700;

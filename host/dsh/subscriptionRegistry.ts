@@ -6,7 +6,7 @@ import {
   type DshBridgeEventEnvelope,
   type DshBridgeStreamEvent,
 } from '../../src/services/dsh/protocol/bridgeTables.ts';
-import type { SidecarStreamHandle } from './sidecarStreams.ts';
+import type { SidecarStreamHandle } from './sidecarClient/sidecarStreams.ts';
 
 /** After the first, before a source of ids is given up as broken. */
 const MAX_ID_REDRAWS = 8;

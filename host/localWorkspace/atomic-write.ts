@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync } from 'node:fs';
 import path from 'node:path';
-import { writeFileWhole } from '../smallDocument.ts';
+import { writeFileWhole } from '../common/smallDocument.ts';
 
 export interface AtomicWriteOptions {
   /** Name under which the content is collected beside the target. */

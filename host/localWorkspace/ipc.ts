@@ -1,13 +1,13 @@
 // The local workspace as the rest of the host and the page see it: four entry points, and 81 request channels.
 import type { IpcMain } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
-import { livePageOf, refuseCaller } from '../callerCheck.ts';
+import { livePageOf, refuseCaller } from '../common/callerCheck.ts';
+import type { MainWindowSource } from '../shellState.ts';
 import {
   type LocalWorkspaceAccess,
   type LocalWorkspaceEntryPoints,
   registerLocalWorkspaceEntryPoints,
-} from '../dsh/ipcBridge/localWorkspace.ts';
-import type { MainWindowSource } from '../shellState.ts';
+} from './access.ts';
 import type { Channels } from './channels/channel.ts';
 import { createDeviceAgentChannels } from './channels/deviceAgent.ts';
 import { createDocumentChannels } from './channels/documents.ts';

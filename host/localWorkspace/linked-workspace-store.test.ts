@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'nod
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
 import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { hashIdentity } from './local-agent-crypto.ts';
 import { openTestStore, testKeyProtector } from './testStore.ts';

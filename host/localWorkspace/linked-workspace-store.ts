@@ -1,7 +1,7 @@
 // The encrypted store of the user's workspaces: plain files in folders that the user chooses, with a sealed
 // index, backups and caches beside them. This class joins the operations; each is a function of its own in
 // `store/`, where one module holds one subject.
-import { errorText } from '../errorText.ts';
+import { errorText } from '../common/errorText.ts';
 import {
   getWorkspaceApprovalGrantRow,
   hasWorkspaceApprovalGrant,

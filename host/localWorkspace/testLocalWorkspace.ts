@@ -4,14 +4,14 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { WebContents } from 'electron';
-import type { Clock } from '../dsh/clock.ts';
-import { createTestClock } from '../dsh/testClock.ts';
-import { testToken } from '../dsh/testToken.ts';
+import type { Clock } from '../common/clock.ts';
+import { createTestClock } from '../common/testClock.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
+import { testToken } from '../common/testToken.ts';
 import {
   createHollarvineDesktopObject,
   type LOCAL_WORKSPACE_METHODS,
 } from '../pageBridge/hollarvineDesktop.ts';
-import { temporaryFolder } from '../testFolder.ts';
 import { createLocalWorkspace } from './ipc.ts';
 import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
 import type { SyncParts } from './service/syncParts.ts';

@@ -2,7 +2,7 @@
 import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
 import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import type { KeyProtector } from './local-agent-crypto.ts';
 import type { StoreOptions } from './store/context.ts';

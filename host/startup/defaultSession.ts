@@ -1,6 +1,6 @@
 // The network session of the main window's page: how it connects, and what the page may ask of the machine.
 import type { Session } from 'electron';
-import { hasOrigin } from '../callerCheck.ts';
+import { hasOrigin } from '../common/callerCheck.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { mainPage } from '../shellState.ts';
 

@@ -3,7 +3,7 @@
 // user with boxes nor stays silent.
 import { appendFileSync } from 'node:fs';
 import path from 'node:path';
-import { APP_DISPLAY_NAME } from '../application.ts';
+import { APP_DISPLAY_NAME } from '../common/application.ts';
 import { sanitizeLogText } from '../dsh/logSanitizer.ts';
 
 export interface FailureReportDeps {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../testFolder.ts';
+import { temporaryFolder } from '../common/testFolder.ts';
 import { resolveRendererDistDir } from './rendererDist.ts';
 
 test('the page is found wherever the packaging put it, unpacked files first', (t) => {

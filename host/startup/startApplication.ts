@@ -2,8 +2,8 @@
 // data lies, set the platform's switches, make sure that this is the only instance and that its files are sound,
 // and hook up what happens from then on. The order matters throughout.
 import { mkdirSync } from 'node:fs';
-import { APP_DISPLAY_NAME, type RunMode, resolveRunMode } from '../application.ts';
 import { registerPrivilegedAppScheme } from '../appProtocol.ts';
+import { APP_DISPLAY_NAME, type RunMode, resolveRunMode } from '../common/application.ts';
 import { registerIpc } from '../desktopChannels.ts';
 import type { DesktopHost, HostPlatform } from '../desktopHost.ts';
 import { createExitCoordinator } from '../dsh/exitCoordinator.ts';

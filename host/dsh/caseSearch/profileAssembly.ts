@@ -1,5 +1,5 @@
 // The package of the case search tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: CASE_SEARCH_PACKAGE_NAME,

@@ -1,5 +1,5 @@
 // The package of the contract review tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: CONTRACT_REVIEW_PACKAGE_NAME,

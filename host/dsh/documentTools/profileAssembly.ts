@@ -1,5 +1,5 @@
 // The package of the document tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: DOCUMENT_TOOLS_PACKAGE_NAME,

@@ -1,5 +1,5 @@
 // The package of the element indictment tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: ELEMENT_INDICTMENT_PACKAGE_NAME,

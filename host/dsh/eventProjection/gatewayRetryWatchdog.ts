@@ -1,7 +1,7 @@
 // Fails the running turns when the engine has used up its retries of a model call and then falls silent. Any
 // sign that the model answers calls it off.
 import { isRecord } from '../../../src/services/dsh/text.ts';
-import type { TimerHandle } from '../clock.ts';
+import type { TimerHandle } from '../../common/clock.ts';
 import type { PipelineLogger } from './subscriptionPipeline.ts';
 
 export interface GatewayRetryWatchdogDeps {

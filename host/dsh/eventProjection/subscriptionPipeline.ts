@@ -7,7 +7,7 @@ import {
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
 import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
-import { realClock, type TimerHandle } from '../clock.ts';
+import { realClock, type TimerHandle } from '../../common/clock.ts';
 import {
   extractPresentedFiles,
   type PresentedFile,

@@ -1,5 +1,5 @@
 // The package of the evidence organization tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: EVIDENCE_ORGANIZATION_PACKAGE_NAME,

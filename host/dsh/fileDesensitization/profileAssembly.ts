@@ -1,5 +1,5 @@
 // The package of the file desensitization tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: FILE_DESENSITIZATION_PACKAGE_NAME,

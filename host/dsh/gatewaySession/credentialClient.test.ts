@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BackendHttpRequest } from '../backendClient.ts';
+import type { BackendHttpRequest } from '../../common/backendClient.ts';
 import { createRedactor } from '../redaction.ts';
 import {
   createGatewayRedactor,

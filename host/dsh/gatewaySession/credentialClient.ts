@@ -1,10 +1,16 @@
 // The gateway's three credential calls: issue, renew and revoke. It holds no credential and logs none; an answer
 // counts only when every part of it has the agreed form.
 import { isListOf } from '../../../src/services/dsh/text.ts';
-import { toError } from '../../errorText.ts';
-import { type BackendHttp, callBackend, platformHttp, readEnvelope, tokenHeader } from '../backendClient.ts';
+import {
+  type BackendHttp,
+  callBackend,
+  platformHttp,
+  readEnvelope,
+  tokenHeader,
+} from '../../common/backendClient.ts';
+import { type Clock, withTimeLimit } from '../../common/clock.ts';
+import { toError } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { type Clock, withTimeLimit } from '../clock.ts';
 import {
   GATEWAY_CREDENTIAL_ISSUE_PATH,
   GATEWAY_CREDENTIAL_RENEW_PATH,

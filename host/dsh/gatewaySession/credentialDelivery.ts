@@ -1,6 +1,6 @@
 // Sees to it that the running engine carries the current credential. An engine that lacks it is restarted once for
 // everybody who asks; where that does not help, it gets no turns until it has the credential after all.
-import { withTimeLimit } from '../clock.ts';
+import { withTimeLimit } from '../../common/clock.ts';
 import type { SharedSessionState } from './sessionState.ts';
 
 export type DeliveryResult = { readonly ok: true; readonly restarted: boolean } | { readonly ok: false };

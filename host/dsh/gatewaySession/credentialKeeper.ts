@@ -1,7 +1,7 @@
 // Keeps the credential alive: renews it before it runs out, replaces it by a new one when it cannot be extended,
 // and gives it back when its time is over.
 import { randomUUID } from 'node:crypto';
-import type { TimerHandle } from '../clock.ts';
+import type { TimerHandle } from '../../common/clock.ts';
 import { CREDENTIAL_ABSOLUTE_TTL_MS, MAX_CONSECUTIVE_FAILURES } from './contract.ts';
 import {
   type GatewayCredential,

@@ -1,9 +1,9 @@
 // For tests: a gateway session between a scripted gateway and an engine that remembers with which credential it was
 // launched. Everything that happens to either is written into one list, in order.
-import type { BackendHttpRequest, BackendHttpResponse } from '../backendClient.ts';
+import type { BackendHttpRequest, BackendHttpResponse } from '../../common/backendClient.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { testToken } from '../../common/testToken.ts';
 import { createRedactor } from '../redaction.ts';
-import { createTestClock } from '../testClock.ts';
-import { testToken } from '../testToken.ts';
 import {
   createGatewayRedactor,
   GATEWAY_TOKEN_STEM,

@@ -1,6 +1,7 @@
 // What the gateway session needs from the host around it, and what it answers.
+
+import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import type { Clock } from '../clock.ts';
 import type { SidecarDeliveryState } from '../sidecarManager.ts';
 import type { GatewayCredentialClient } from './credentialClient.ts';
 import type { GatewayRedactor } from './gatewayRedactor.ts';

@@ -1,9 +1,9 @@
 // Builds a bridge: the few things that must exist from the start, and the places for the rest. Nothing is read,
 // started or asked for here; that happens at the first use.
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { documentFiles } from '../../smallDocument.ts';
+import { realClock } from '../../common/clock.ts';
+import { documentFiles } from '../../common/smallDocument.ts';
 import { consoleSink, createBoundedLogger } from '../boundedLog.ts';
-import { realClock } from '../clock.ts';
 import { createCloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import { createAccessModeFileStore, createDshAccessModeAuthority } from '../permissionBroker/index.ts';
 import { createRedactor } from '../redaction.ts';
@@ -15,11 +15,11 @@ import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
-import { createGateInputs } from './gateInputs.ts';
-import { createHangWatch } from './hangWatchdog.ts';
+import { endSubscription } from './following/subscriptions.ts';
 import type { MakeBridgeParts } from './parts.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
-import { endSubscription } from './subscriptions.ts';
+import { createGateInputs } from './turns/gateInputs.ts';
+import { createHangWatch } from './turns/hangWatchdog.ts';
 
 export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts = () => ({})): Bridge {
   const { clock = realClock } = deps;

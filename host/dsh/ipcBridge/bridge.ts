@@ -1,20 +1,21 @@
 // The bridge's state in one record. Each concern is a module of functions that take it; what belongs to a session's
 // turns goes through `turnsOf`, so that nothing of one turn is taken for another's.
+
+import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import type { Clock } from '../clock.ts';
 import type { CloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import type { DshAccessModeAuthority } from '../permissionBroker/index.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { SubscriptionRegistry } from '../subscriptionRegistry.ts';
 import type { DshTurnContextRegistry, DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
-import type { GateInputs } from './gateInputs.ts';
-import type { HangWatch } from './hangWatchdog.ts';
+import type { Subscription } from './following/subscription.ts';
 import type { BridgeParts } from './parts.ts';
-import type { PromptHandover } from './promptHandover.ts';
+import type { PromptHandover } from './prompts/promptHandover.ts';
 import type { EngineWatch } from './runtimeWatcher.ts';
-import { SessionTurns } from './sessionTurns.ts';
-import type { Subscription } from './subscription.ts';
+import type { GateInputs } from './turns/gateInputs.ts';
+import type { HangWatch } from './turns/hangWatchdog.ts';
+import { SessionTurns } from './turns/sessionTurns.ts';
 
 export interface Bridge {
   readonly deps: DshIpcBridgeDeps;

@@ -1,10 +1,11 @@
 // What the bridge is given: by the shell, which passes all of its own, and by whoever wants another effect than the
 // usual one.
 import type { DshBridgeChannel, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import type { Caller, CallerPage } from '../../callerCheck.ts';
+import type { Caller, CallerPage } from '../../common/callerCheck.ts';
+import type { Clock, TimerHandle } from '../../common/clock.ts';
+import type { ApprovalGrantStore, ApprovalWorkspaceContext } from '../../localWorkspace/access.ts';
 import type { PendingUserActionKind } from '../../trayLifecycle.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import type { Clock, TimerHandle } from '../clock.ts';
 import type { GatewaySessionManager } from '../gatewaySession/index.ts';
 import type { AccessModeScope } from '../permissionBroker/index.ts';
 import type { Redactor } from '../redaction.ts';
@@ -12,7 +13,6 @@ import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { SidecarClient } from '../sidecarClient.ts';
 import type { SidecarManager } from '../sidecarManager.ts';
 import type { DshTurnContextRegistry } from '../turnContext/turnContext.ts';
-import type { ApprovalGrantStore, ApprovalWorkspaceContext } from './localWorkspace.ts';
 
 /** The running engine's commands. An older engine cannot select models. */
 export type EngineClient = Pick<

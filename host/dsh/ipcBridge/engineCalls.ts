@@ -1,7 +1,7 @@
 // The bridge's way to the engine: its client of the moment, and calls whose failures become answers.
 import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { errorText } from '../../errorText.ts';
-import { pause } from '../clock.ts';
+import { pause } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
 import { SidecarAuthError, SidecarRpcError } from '../sidecarProtocol.ts';
 import type { Bridge } from './bridge.ts';
 import type { EngineClient } from './deps.ts';

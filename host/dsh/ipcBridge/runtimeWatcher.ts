@@ -3,9 +3,9 @@
 import type { SidecarState } from '../sidecarManager.ts';
 import type { Bridge } from './bridge.ts';
 import type { EngineManager } from './deps.ts';
-import { endSentPrompts } from './sessionState.ts';
-import { failRunningTurns } from './subscription.ts';
-import { synthesizedTurnFailureFor } from './turnFailures.ts';
+import { failRunningTurns } from './following/subscription.ts';
+import { endSentPrompts } from './turns/clearing.ts';
+import { synthesizedTurnFailureFor } from './turns/turnFailures.ts';
 
 export interface EngineWatch {
   manager: EngineManager | null;

@@ -3,11 +3,11 @@ import type {
   DshBridgeResult,
   DshBridgeStreamEvent,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import { createDshIpcBridge } from '../ipcBridge.ts';
 import { createResourceContextStore } from '../resourceContext/index.ts';
+import type { SidecarFollowHandlers } from '../sidecarClient/sidecarStreams.ts';
 import type { SidecarState } from '../sidecarManager.ts';
-import type { SidecarFollowHandlers } from '../sidecarStreams.ts';
-import { createTestClock } from '../testClock.ts';
 import type { BridgeGatewaySession, DshIpcBridgeDeps, EngineClient, EngineManager } from './deps.ts';
 import type { MakeBridgeParts, UserDecisions } from './parts.ts';
 import { ok } from './results.ts';

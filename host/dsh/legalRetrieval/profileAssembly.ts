@@ -1,5 +1,5 @@
 // The package of the legal retrieval tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: LEGAL_RETRIEVAL_TOOLS_PACKAGE_NAME,

@@ -1,6 +1,6 @@
 // The file that keeps the access settings of the last accounts on this device.
 import { isRecord } from '../../../src/services/dsh/text.ts';
-import type { DocumentFiles } from '../../smallDocument.ts';
+import type { DocumentFiles } from '../../common/smallDocument.ts';
 
 const FILE_VERSION = 1;
 

@@ -1,6 +1,6 @@
 // The package of the pre-execute guard in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
-import { toolFace } from '../toolFaces.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
+import { toolFace } from '../tools/toolFaces.ts';
 
 export const {
   packageName: PRE_EXECUTE_GUARD_PACKAGE_NAME,

@@ -1,6 +1,6 @@
 // What the guard plug-in inside the engine and the host say to each other before the engine runs a tool call.
 import { isRecord, isTextUpTo } from '../../../src/services/dsh/text.ts';
-import { toolFace } from '../toolFaces.ts';
+import { toolFace } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
 /** Variables through which the engine's environment tells the plug-in where the endpoint is. */

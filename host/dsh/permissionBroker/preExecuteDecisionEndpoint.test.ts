@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { createBoundedLogger } from '../boundedLog.ts';
-import { TOOL_FACES } from '../toolFaces.ts';
+import { TOOL_FACES } from '../tools/toolFaces.ts';
 import { createPreExecuteDecisionEndpoint } from './preExecuteDecisionEndpoint.ts';
 import {
   admitMainOwnedToolDecision,

@@ -2,7 +2,6 @@
 // that cannot be decided is never allowed.
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { parseJson } from '../../../src/services/dsh/text.ts';
-import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import {
   answerJson,
   bearerMatches,
@@ -13,7 +12,8 @@ import {
   type LoopbackServer,
   pathOf,
   readBody,
-} from '../loopbackServer.ts';
+} from '../../common/loopbackServer.ts';
+import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import {
   brokerDecisionToPreExecuteWireResponse,
   isPreExecuteWireRequestValid,

@@ -1,6 +1,6 @@
 // Who decides about the engine's tool calls before they run. The host's own tools are let through here: their
 // services ask for consent themselves once the call arrives.
-import { createSlot } from '../sharedSlot.ts';
+import { createSlot } from '../../common/sharedSlot.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
 export interface PreExecuteDecisionSource {

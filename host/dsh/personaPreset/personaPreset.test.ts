@@ -3,9 +3,9 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, test } from 'node:test';
 import { parse } from 'yaml';
-import { temporaryFolder } from '../../testFolder.ts';
-import { realProfileAssemblyFs as fs } from '../profileLayer.ts';
-import { diesIn, killedAfter } from '../testKilledFs.ts';
+import { temporaryFolder } from '../../common/testFolder.ts';
+import { realProfileAssemblyFs as fs } from '../engineProfile/profileLayer.ts';
+import { diesIn, killedAfter } from '../engineProfile/testKilledFs.ts';
 import {
   deriveRc3PresetPersonaPatchRow,
   ensurePersonaPresetLayer,

@@ -2,16 +2,16 @@
 // the standard preset that the engine ships. It has the product's persona and none of the unsafe tools.
 import { createHash } from 'node:crypto';
 import path from 'node:path';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { DSH_PERSONA_PLUGIN_NAME, ENGINE_AGENT_PRESETS_PACKAGE } from '../enginePackages.ts';
+import { DSH_PERSONA_PLUGIN_NAME, ENGINE_AGENT_PRESETS_PACKAGE } from '../engineProfile/enginePackages.ts';
 import {
   PROFILE_FINGERPRINT_FILE,
   type ProfileAssemblyFs,
   type ProfilePatchRow,
   readFingerprintFile,
   readText,
-} from '../profileLayer.ts';
+} from '../engineProfile/profileLayer.ts';
 import { entryEnd, pluginNames, pruneUnsafeBuiltInPresetEntries } from './presetEntries.ts';
 
 export const DSH_USER_PRESET_DIR = '.agent-presets';

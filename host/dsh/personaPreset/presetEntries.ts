@@ -6,7 +6,7 @@ import {
   DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST,
   DSH_FS_TOOLS_PLUGIN_NAME,
   ENGINE_TOOL_PLUGIN_PREFIX,
-} from '../enginePackages.ts';
+} from '../engineProfile/enginePackages.ts';
 
 export const DSH_FS_TOOLS_PRESET_ENTRY_ID = 'tool-fs';
 

@@ -2,8 +2,8 @@
 // standard preset with the product's persona and without the unsafe tools.
 import path from 'node:path';
 import { indentOf } from '../../../src/services/dsh/text.ts';
-import { ENGINE_WEB_APP_PACKAGE } from '../enginePackages.ts';
-import type { ProfilePatchRow } from '../profileLayer.ts';
+import { ENGINE_WEB_APP_PACKAGE } from '../engineProfile/enginePackages.ts';
+import type { ProfilePatchRow } from '../engineProfile/profileLayer.ts';
 import {
   DSH_BUILTIN_PRESET_ENTRY_DENYLIST,
   DSH_FS_TOOLS_PRESET_ENTRY_ID,

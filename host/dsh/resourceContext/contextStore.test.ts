@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createResourceContextStore, RESOURCE_CONTEXT_DEFAULT_TTL_MS } from './contextStore.ts';
-import { testFile, testPrompt } from './testPrompt.ts';
+import { testFile, testPrompt } from './modelCalls/testPrompt.ts';
 
 function prompt(sessionId: string, requestId: string, markerLines: readonly string[], waiting = false) {
   return { ...testPrompt(requestId, testFile(1)), sessionId, markerLines, waiting };

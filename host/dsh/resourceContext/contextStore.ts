@@ -1,7 +1,7 @@
 // Where the text of a prompt's attached files lives between the prompt and the engine's model calls. An entry
 // belongs to its prompt: while that prompt waits behind another turn, the end of that turn leaves it alone.
-import { SHARED_STORE_TTL_MS } from '../markerTokenStore.ts';
-import type { ResourceAuditItem, SensitiveModelContext } from './turnContext.ts';
+import { SHARED_STORE_TTL_MS } from '../tools/markerTokenStore.ts';
+import type { ResourceAuditItem, SensitiveModelContext } from './attachedFiles.ts';
 
 export const RESOURCE_CONTEXT_DEFAULT_TTL_MS = 15 * 60 * 1000;
 

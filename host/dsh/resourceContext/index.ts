@@ -1,10 +1,11 @@
 // What the model gets to read, and the proxy on whose way it gets there: the folder's face to the rest of the host.
-export * from './contentRedaction.ts';
+
+export * from './attachedFiles.ts';
 export * from './contextStore.ts';
-export * from './documentExtraction.ts';
-export * from './injectionGate.ts';
-export * from './loopbackProxy.ts';
-export * from './modelCallRewriting.ts';
-export * from './turnContext.ts';
-export * from './workspaceResourceResolver.ts';
-export * from './workspaceStoreAdapter.ts';
+export * from './fileText/documentExtraction.ts';
+export * from './fileText/workspaceResourceResolver.ts';
+export * from './fileText/workspaceStoreAdapter.ts';
+export * from './modelCalls/contentRedaction.ts';
+export * from './modelCalls/injectionGate.ts';
+export * from './modelCalls/loopbackProxy.ts';
+export * from './modelCalls/modelCallRewriting.ts';

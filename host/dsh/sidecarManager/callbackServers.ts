@@ -2,7 +2,7 @@
 // secrets are made once a run, kept in memory and handed only to the engine.
 import { randomBytes } from 'node:crypto';
 import type { BoundedLogger } from '../boundedLog.ts';
-import type { PreExecuteGuardState } from '../engineProfile.ts';
+import type { PreExecuteGuardState } from '../engineProfile/engineProfile.ts';
 import { createPreExecuteDecisionEndpoint } from '../permissionBroker/index.ts';
 import { createDshLoopbackProxyForGatewayRoute } from '../resourceContext/index.ts';
 import type { RuntimeConfig } from '../runtimeConfig.ts';

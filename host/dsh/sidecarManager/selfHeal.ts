@@ -1,7 +1,8 @@
 // Tries a degraded engine again after a while, a few times only. A start that was merely too slow is worth that; one
 // that failed for another reason would fail again.
+
+import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import type { Clock, TimerHandle } from '../clock.ts';
 
 export const DEGRADED_SELF_HEAL_MAX_ROUNDS = 2;
 export const DEGRADED_SELF_HEAL_ROUND_DELAYS_MS: readonly number[] = [30_000, 60_000];

@@ -1,18 +1,18 @@
 // One attempt to bring the engine up: from nothing to an authenticated client, in a fixed order. It ends with
 // the client or with the error that the manager records.
-import { writeDshSettings } from '../engineFiles.ts';
+import { writeDshSettings } from '../engineProfile/engineFiles.ts';
 import {
   type AttemptFace,
   type EngineProfileDeps,
   prepareEngineProfile,
   withTimeout,
-} from '../engineProfile.ts';
+} from '../engineProfile/engineProfile.ts';
 import { getSharedPreExecuteDecisionSource } from '../permissionBroker/index.ts';
 import { gatewayRouteForLoopback, type ModelGatewayRoute } from '../runtimeConfig.ts';
+import type { SidecarWsFactory } from '../sidecarClient/sidecarStreams.ts';
 import { SidecarClient, type SidecarHttp } from '../sidecarClient.ts';
 import { SidecarAuthError, type SidecarReadiness } from '../sidecarProtocol.ts';
-import type { SidecarWsFactory } from '../sidecarStreams.ts';
-import { toolFace } from '../toolFaces.ts';
+import { toolFace } from '../tools/toolFaces.ts';
 import type { CallbackServers } from './callbackServers.ts';
 
 export interface StartAttemptDeps extends EngineProfileDeps {

@@ -1,7 +1,7 @@
 // The engine's sessions that were made through the client which the manager hands out: all of them work in the
 // sandbox, and a controlled restart can stop what they do.
 import { isFilled } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SessionCreateOptions, SidecarClient } from '../sidecarClient.ts';
 import type { SidecarSandboxController } from '../sidecarSandbox.ts';

@@ -1,5 +1,5 @@
 // The package of the web search tools in the engine's profile.
-import { profileLayer } from '../profileLayer.ts';
+import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {
   packageName: WEB_SEARCH_TOOLS_PACKAGE_NAME,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { createTestClock } from '../../dsh/testClock.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type {
   LocalDeviceAgentOptions,
   MirrorInboxPullerOptions,

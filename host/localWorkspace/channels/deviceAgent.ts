@@ -1,5 +1,5 @@
 // Channels for this PC as a device of the user's cloud account. The agent knows by itself who is signed in.
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { type Channels, trimmedText } from './channel.ts';
 

@@ -1,7 +1,7 @@
 // Channels for the ledger that says which cloud copy belongs to which local file. They need no workspace store, and any
 // failure, a missing user included, is an answer.
 import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import type { WorkspaceFileMirrorStore } from '../service/syncParts.ts';
 import { attempt, type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';

@@ -1,7 +1,7 @@
 // Channels for the turns of local conversations that wait to be recorded in the cloud. They answer that nothing is
 // available while a store is missing or nobody is signed in.
 import { isRecord, isWholeNumber, textForm } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import type { MirrorOutboxStore } from '../service/syncParts.ts';
 import { attempt, type Channels, createAsk, type PageRequest, textFields, trimmedText } from './channel.ts';

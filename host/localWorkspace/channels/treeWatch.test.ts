@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { createTestClock } from '../../dsh/testClock.ts';
+import { createTestClock } from '../../common/testClock.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 

@@ -4,7 +4,7 @@ import { type FSWatcher, watch } from 'node:fs';
 import path from 'node:path';
 import type { WebContents } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import type { TimerHandle } from '../../dsh/clock.ts';
+import type { TimerHandle } from '../../common/clock.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { assertWorkspaceId, type Channels } from './channel.ts';
 

@@ -1,8 +1,8 @@
 // What the local workspace asks of the desktop: the system's dialogs, its other programs, and the main window's page.
 import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
-import { livePageOf } from '../../callerCheck.ts';
+import { livePageOf } from '../../common/callerCheck.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { Shell } from '../../desktopHost.ts';
-import { errorText } from '../../errorText.ts';
 import type { MainWindowSource } from '../../shellState.ts';
 
 export type Desktop = ReturnType<typeof createDesktop>;

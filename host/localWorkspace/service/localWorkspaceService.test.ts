@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { testToken } from '../../dsh/testToken.ts';
+import { testToken } from '../../common/testToken.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import type { BootstrapState } from '../workspaceBootstrap.ts';

@@ -1,14 +1,14 @@
 // The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
 // written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
 import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
+import { type Clock, withTimeLimit } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { Shell } from '../../desktopHost.ts';
-import { type Clock, withTimeLimit } from '../../dsh/clock.ts';
 import { invalidateGrayscalePolicyCache } from '../../dsh/grayscalePolicy.ts';
-import type { LocalWorkspaceAccess } from '../../dsh/ipcBridge/localWorkspace.ts';
 import type { DshRuntimeHost } from '../../dsh/sidecarBootstrap.ts';
-import { errorText } from '../../errorText.ts';
 import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
 import type { MainWindowSource } from '../../shellState.ts';
+import type { LocalWorkspaceAccess } from '../access.ts';
 import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';

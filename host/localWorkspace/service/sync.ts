@@ -1,6 +1,6 @@
 // Starts the parts that tie the local workspace to the user's cloud account, and connects them with each other and
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import type { Desktop } from './desktop.ts';

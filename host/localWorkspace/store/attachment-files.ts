@@ -2,7 +2,7 @@
 // done by recorded paths and as far as possible: it never fails the operation that asked for it.
 import { existsSync, rmdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import { fsyncDirectory } from '../atomic-write.ts';
 import { isConfined } from './paths.ts';
 

@@ -1,7 +1,7 @@
 // The audit log: which operation ran in which workspace, and how it ended. Events hold no name, no path and no
 // text; ids of files and versions appear as hashes.
 import { textForm } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { sanitizeErrorCode } from './errors.ts';

@@ -1,7 +1,7 @@
 // Brings a document back from its backup: to where it was, or under a free name beside what took its place.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { decryptBuffer, readIfPresent } from '../local-agent-crypto.ts';
 import { audited } from './audit-log.ts';

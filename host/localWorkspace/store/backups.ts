@@ -2,7 +2,7 @@
 // folder. One budget holds for all of them together, whoever owns them; the oldest go first.
 import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { errorText } from '../../errorText.ts';
+import { errorText } from '../../common/errorText.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { createLocalId, encryptBuffer } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';

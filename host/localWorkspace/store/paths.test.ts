@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../../testFolder.ts';
+import { temporaryFolder } from '../../common/testFolder.ts';
 import { availableImportName, isConfined, resolve, safeRelativePath, toRelative } from './paths.ts';
 
 const outside = { message: 'PATH_OUTSIDE_WORKSPACE' };

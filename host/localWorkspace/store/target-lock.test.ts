@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../../testFolder.ts';
+import { temporaryFolder } from '../../common/testFolder.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { testKeyProtector } from '../testStore.ts';
 import { StoreContext } from './context.ts';

@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parse } from 'yaml';
+import { defaultModelGatewayRoute, gatewayRouteForLoopback } from '../runtimeConfig.ts';
+import { mergeDshSettingsDocument, namesOtherBaseUrl } from './engineSettingsDocument.ts';
+import {
+  agentDefaultModelPatchRow,
+  cookiePatchContent,
+  dshTrustedHostsExpr,
+  profilePatchContentWithToolRows,
+  sessionTitlePatchRow,
+} from './profilePatchDocument.ts';
+
+const route = gatewayRouteForLoopback(
+  defaultModelGatewayRoute('https://backend.example/'),
+  'http://127.0.0.1:4100//',
+);
+const provider = {
+  apiKeyEnv: 'MORVELIN_MODEL_GATEWAY_TOKEN',
+  api: 'openai-completions',
+  baseURL: 'http://127.0.0.1:4100',
+  models: [{ id: 'hollarvine-default' }, { id: 'hollarvine-title' }],
+};
+const defaultModel = { provider: 'morvelin-gateway', model: 'hollarvine-default' };
+
+/** Merges, and checks that a second merge changes nothing. */
+function merge(document: string): string {
+  const { content, warning } = mergeDshSettingsDocument(document, route);
+  assert.equal(warning, undefined);
+  assert.equal(mergeDshSettingsDocument(content, route).changed, false);
+  return content;
+}
+
+test('an empty settings document gets both pieces', () => {
+  const expected = `# Managed by Hollarvine desktop: Morvelin Model Gateway route (S2-01B2-FIX2).
+# The morvelin-gateway provider below is re-provisioned on each sidecar start;
+# sibling providers and other sections in this document are preserved.
+llm-pi-ai:
+  providers:
+    morvelin-gateway:
+      apiKeyEnv: MORVELIN_MODEL_GATEWAY_TOKEN
+      api: openai-completions
+      baseURL: "http://127.0.0.1:4100"
+      models:
+        - id: hollarvine-default
+        - id: hollarvine-title
+
+agent-default-model:
+  provider: morvelin-gateway
+  model: hollarvine-default
+`;
+  assert.equal(merge(''), expected);
+  assert.equal(merge('{}\n'), expected);
+  assert.equal(merge('ui:\n  theme: dark\n\n\n'), `ui:\n  theme: dark\n\n${expected}`);
+});
+
+test('what the user wrote stays, whatever its indentation', () => {
+  const providers = (document: string) => parse(merge(document))['llm-pi-ai'].providers;
+  const other = { api: 'x', models: [{ id: 'm' }] };
+  for (const document of [
+    'llm-pi-ai:\n  providers:\n    other:\n      api: x\n      models:\n      - id: m\n    # closing\n\nui: 1\n',
+    'llm-pi-ai:\n    providers:\n        other:\n          api: x\n          models: [{ id: m }]\n    retries: 2\n',
+    'llm-pi-ai: # mine\r\n  providers:\r\n     other:\r\n        api: x\r\n        models: [{ id: m }]\r\n',
+    '"llm-pi-ai":\n providers:\n  other: { api: x, models: [{ id: m }] }\n  morvelin-gateway:\n   baseURL: "http://127.0.0.1:1"\n   # old\n   models: []\n',
+  ])
+    assert.deepEqual(providers(document), { other, 'morvelin-gateway': provider }, document);
+  assert.deepEqual(providers('llm-pi-ai:\n    retries: 2\n'), { 'morvelin-gateway': provider });
+  const note = 'llm-pi-ai:\n  providers:\n    other:\n      note: |\n        read\n        # me\nui: 1\n';
+  assert.deepEqual(providers(note).other, { note: 'read\n# me\n' });
+
+  const rewritten = merge(
+    'llm-pi-ai:\n  providers:\n    morvelin-gateway:\n      baseURL: old\n    # about the next\n    other:\n      api: x\n',
+  );
+  assert.match(rewritten, /title\n {4}# about the next\n {4}other:\n {6}api: x\n/);
+});
+
+test("the user's own default provider wins", () => {
+  const modelOf = (section: string) =>
+    parse(merge(`agent-default-model:\n${section}`))['agent-default-model'];
+  assert.deepEqual(modelOf('  provider: mine\n  model: m\n'), { provider: 'mine', model: 'm' });
+  assert.deepEqual(modelOf('    provider: morvelin-gateway\n    model: old\n'), defaultModel);
+  for (const effort of ['high', '"1"', "'very high' # for contracts"])
+    assert.deepEqual(modelOf(`  provider: morvelin-gateway\n  reasoningEffort: ${effort}\n`), {
+      ...defaultModel,
+      reasoningEffort: parse(effort),
+    });
+  assert.match(
+    merge('agent-default-model: {provider: mine}\n'),
+    /^agent-default-model: \{provider: mine\}\n/,
+  );
+});
+
+test('a document that cannot be entered stays as it is', () => {
+  for (const [document, reason] of [
+    ['ui:\n\ttheme: dark\n', 'settings document uses tab indentation'],
+    ['llm-pi-ai: {}\n', 'settings key "llm-pi-ai" is not block-form'],
+    ['llm-pi-ai: "see: # 3"\n', 'settings key "llm-pi-ai" is not block-form'],
+    ['llm-pi-ai:\n  providers: {}\n', 'settings key "llm-pi-ai.providers" is not block-form'],
+    ['llm-pi-ai:\n  providers:\n  - a\n', 'settings key "llm-pi-ai.providers" is not block-form'],
+    [
+      'llm-pi-ai:\n  providers:\n    morvelin-gateway: {}\n',
+      'settings key "llm-pi-ai.providers.morvelin-gateway" is not block-form',
+    ],
+    ['{ui: {theme: dark}}\n', 'settings document is not a block map'],
+    ['- a\n- b\n', 'settings document is not a block map'],
+    ['just text\n', 'settings document is not a block map'],
+  ])
+    assert.deepEqual(
+      mergeDshSettingsDocument(document, route),
+      { content: document, changed: false, warning: `${reason}; merge skipped` },
+      document,
+    );
+  assert.equal(mergeDshSettingsDocument('a: "x\ty"\n', route).warning, undefined);
+});
+
+test('a route that points at an earlier run is noticed in any form', () => {
+  for (const [document, expected] of [
+    ['llm-pi-ai: {providers: {morvelin-gateway: {baseURL: "http://127.0.0.1:1"}}}', true],
+    ['llm-pi-ai: {providers: {"morvelin-gateway": {baseURL: http://127.0.0.1:4100}}}', false],
+    ['llm-pi-ai: {}', false],
+  ] as const)
+    assert.equal(namesOtherBaseUrl(document, route), expected, document);
+});
+
+test('the profile patch is one list of rows', () => {
+  assert.equal(
+    cookiePatchContent(1.9),
+    "# Hollarvine desktop sidecar overlay: 1-day browser session cookie (G0 ruling).\n# A patch replaces the targeted row's whole config, so trustedHosts is restated.\n" +
+      '- id: connection\n  config:\n    trustedHosts: !!js ctx.webRuntime.trustedHosts\n    cookieMaxAgeDays: 1\n',
+  );
+  const rows = [sessionTitlePatchRow(route), agentDefaultModelPatchRow({ ...route, modelAliases: ['only'] })];
+  const document = profilePatchContentWithToolRows(1, rows, dshTrustedHostsExpr('0.2.0-rc.3'));
+  const parsed = parse(document.replace('!!js ', ''));
+  assert.deepEqual(
+    parsed.map((row: { id: string }) => row.id),
+    ['connection', 'session-title-llm', 'agent-default-model'],
+  );
+  assert.equal(parsed[0].config.trustedHosts, 'ctx.webStartup.trustedHosts');
+  assert.equal(parsed[1].config.model, 'hollarvine-title');
+  assert.deepEqual(parsed[2].config, { provider: 'morvelin-gateway', model: 'only' });
+});

@@ -1,0 +1,98 @@
+// The engine's files that the host writes or removes, through an adapter that tests can replace.
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import path from 'node:path';
+import { writeFileWhole } from '../../common/smallDocument.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import type { ModelGatewayRoute } from '../runtimeConfig.ts';
+import { mergeDshSettingsDocument, namesOtherBaseUrl } from './engineSettingsDocument.ts';
+
+export interface EngineFileAdapter {
+  existsSync(file: string): boolean;
+  mkdirSync(directory: string, options: { readonly recursive: boolean }): void;
+  readFileSync(file: string): string;
+  writeFileSync(file: string, content: string): void;
+  rmSync(file: string): void;
+  statSync(file: string): { readonly size: number; readonly mtimeMs: number };
+}
+
+export const realFs: EngineFileAdapter = {
+  existsSync,
+  mkdirSync: (directory, options) => void mkdirSync(directory, options),
+  readFileSync: (file) => readFileSync(file, 'utf8'),
+  writeFileSync(file, content) {
+    const mode = statSync(file, { throwIfNoEntry: false })?.mode;
+    writeFileWhole(file, content, mode === undefined ? 0o600 : mode & 0o777);
+  },
+  rmSync: (file) => rmSync(file),
+  statSync: (file) => statSync(file),
+};
+
+type Logger = Pick<BoundedLogger, 'info' | 'warn'>;
+
+/** True when the patch was written, false when it already read so. */
+export function writeProfilePatch(deps: {
+  readonly fs: EngineFileAdapter;
+  readonly profileDir: string;
+  readonly content: string;
+  readonly logger: Logger;
+}): boolean {
+  const { fs, profileDir, content, logger } = deps;
+  const file = path.join(profileDir, 'cordis.patch.yml');
+  if (fs.existsSync(file) && fs.readFileSync(file) === content) {
+    logger.info('profile cookie patch already up to date');
+    return false;
+  }
+  fs.mkdirSync(profileDir, { recursive: true });
+  fs.writeFileSync(file, content);
+  logger.info(`profile cookie patch written: ${file}`);
+  return true;
+}
+
+/**
+ * Merges the model route into the engine's settings. A document that can't be merged is left alone, unless it
+ * points the route at another address: the engine would send its credential there.
+ */
+export function writeDshSettings(deps: {
+  readonly fs: EngineFileAdapter;
+  readonly dshHome: string;
+  readonly route: ModelGatewayRoute | null;
+  readonly logger: Logger;
+}): boolean {
+  const { fs, dshHome, route, logger } = deps;
+  if (route === null) {
+    logger.info('model gateway route not configured; settings provisioning skipped');
+    return false;
+  }
+  const file = path.join(dshHome, 'settings.yaml');
+  const existing = fs.existsSync(file) ? fs.readFileSync(file) : '';
+  const merged = mergeDshSettingsDocument(existing, route);
+  if (merged.warning) {
+    logger.warn(`dsh settings merge skipped: ${merged.warning}`);
+    if (namesOtherBaseUrl(existing, route)) throw new Error(merged.warning);
+    return false;
+  }
+  if (!merged.changed) {
+    logger.info('dsh settings already provisioned (idempotent no-op)');
+    return false;
+  }
+  fs.mkdirSync(dshHome, { recursive: true });
+  fs.writeFileSync(file, merged.content);
+  logger.info(`dsh settings provisioned: ${file}`);
+  return true;
+}
+
+/** Removes the secret with which the engine signs its cookies, so that every older cookie is refused. */
+export function revokeDshCredentialFile(deps: {
+  readonly fs: EngineFileAdapter;
+  readonly dshHome: string;
+  readonly logger: Logger;
+}): boolean {
+  const file = path.join(deps.dshHome, '.credentials.yaml');
+  if (!deps.fs.existsSync(file)) {
+    deps.logger.info('credential file absent; nothing to revoke');
+    return false;
+  }
+  deps.fs.rmSync(file);
+  deps.logger.info(`credential file removed: ${file}`);
+  return true;
+}

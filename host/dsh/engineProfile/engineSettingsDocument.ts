@@ -1,0 +1,194 @@
+// The engine's settings document is shared: the engine and the user keep their own sections in it. The host
+// puts its model provider and default model into it line by line and leaves every other line as it stands.
+import { indentOf } from '../../../src/services/dsh/text.ts';
+import { DEFAULT_MODEL_ALIAS, GATEWAY_PROVIDER_API, type ModelGatewayRoute } from '../runtimeConfig.ts';
+
+export const DSH_SETTINGS_NS_LLM_PI_AI = 'llm-pi-ai';
+export const DSH_SETTINGS_NS_DEFAULT_MODEL = 'agent-default-model';
+
+const MANAGED_COMMENT = [
+  '# Managed by Hollarvine desktop: Morvelin Model Gateway route (S2-01B2-FIX2).',
+  '# The morvelin-gateway provider below is re-provisioned on each sidecar start;',
+  '# sibling providers and other sections in this document are preserved.',
+];
+
+export interface SettingsMergeResult {
+  readonly content: string;
+  readonly changed: boolean;
+  /** Present only when nothing was merged. */
+  readonly warning?: string;
+}
+
+/** A document that the merge cannot enter without breaking it. */
+class UnmergeableDocument extends Error {}
+
+export function mergeDshSettingsDocument(
+  existing: string,
+  route: ModelGatewayRoute | null,
+): SettingsMergeResult {
+  if (route === null) return { content: existing, changed: false };
+  try {
+    const lines = mergeDefaultModel(mergeProvider(readLines(existing), route), route);
+    const content = lines.join('\n');
+    return { content, changed: content !== existing };
+  } catch (error) {
+    if (!(error instanceof UnmergeableDocument)) throw error;
+    return { content: existing, changed: false, warning: `${error.message}; merge skipped` };
+  }
+}
+
+/** True when the document gives the route another base URL than this run's, in whatever form it is written. */
+export function namesOtherBaseUrl(document: string, route: ModelGatewayRoute): boolean {
+  const start = new RegExp(`["']?${escapePattern(route.routeId)}["']?[ \\t]*:`).exec(document);
+  const given = start && /["']?baseURL["']?[ \t]*:[ \t]*["']?([^\s"',}]+)/.exec(document.slice(start.index));
+  return Boolean(given) && given?.[1] !== route.baseURL;
+}
+
+export function modelGatewayRouteBlock(route: ModelGatewayRoute, indent = 4): string[] {
+  const [outer, inner, list] = [indent, indent + 2, indent + 4].map((width) => ' '.repeat(width));
+  return [
+    `${outer}${route.routeId}:`,
+    `${inner}apiKeyEnv: ${yamlValue(route.apiKeyEnv)}`,
+    `${inner}api: ${GATEWAY_PROVIDER_API}`,
+    `${inner}baseURL: ${yamlValue(route.baseURL)}`,
+    `${inner}models:`,
+    ...route.modelAliases.map((alias) => `${list}- id: ${yamlValue(alias)}`),
+  ];
+}
+
+/** `reasoningEffort` is the scalar as the document wrote it, so that it keeps its meaning. */
+export function defaultModelBlock(route: ModelGatewayRoute, reasoningEffort?: string): string[] {
+  return [
+    `${DSH_SETTINGS_NS_DEFAULT_MODEL}:`,
+    `  provider: ${yamlValue(route.routeId)}`,
+    `  model: ${yamlValue(route.modelAliases[0] ?? DEFAULT_MODEL_ALIAS)}`,
+    ...(reasoningEffort ? [`  reasoningEffort: ${reasoningEffort}`] : []),
+  ];
+}
+
+export function yamlValue(text: string): string {
+  return /^[A-Za-z0-9._-]+$/.test(text) ? text : `"${text.replace(/[\\"]/g, '\\$&')}"`;
+}
+
+function readLines(document: string): string[] {
+  if (document.trim() === '{}') return [''];
+  const lines = document.split('\n');
+  if (lines.some((line) => /^ *\t/.test(line) && line.trim() !== ''))
+    throw new UnmergeableDocument('settings document uses tab indentation');
+  const first = lines.find((line) => isSignificant(line) && !/^(?:---\s*$|%)/.test(line));
+  const isBlockKey = /^(?:"[^"]*"\s*|'[^']*'\s*|(?:[^\s"'[\]{}&*!|>%@`,#?:-]|-\S)(?:[^:]|:(?=\S))*):(?:\s|$)/;
+  if (first !== undefined && !isBlockKey.test(first))
+    throw new UnmergeableDocument('settings document is not a block map');
+  return lines;
+}
+
+function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): string[] {
+  const section = findBlock(
+    lines,
+    DSH_SETTINGS_NS_LLM_PI_AI,
+    wholeDocument(lines),
+    DSH_SETTINGS_NS_LLM_PI_AI,
+  );
+  if (!section)
+    return append(lines, [
+      ...MANAGED_COMMENT,
+      `${DSH_SETTINGS_NS_LLM_PI_AI}:`,
+      '  providers:',
+      ...modelGatewayRouteBlock(route),
+    ]);
+  const providersPath = `${DSH_SETTINGS_NS_LLM_PI_AI}.providers`;
+  const providers = findBlock(lines, 'providers', section, providersPath);
+  if (!providers) {
+    const indent = section.childIndent;
+    const block = [`${' '.repeat(indent)}providers:`, ...modelGatewayRouteBlock(route, indent + 2)];
+    return lines.toSpliced(section.start, 0, ...block);
+  }
+  const block = modelGatewayRouteBlock(route, providers.childIndent);
+  const present = findBlock(lines, route.routeId, providers, `${providersPath}.${route.routeId}`);
+  // What looks like a comment deeper down may be a line of the last provider's own text.
+  if (!present) return lines.toSpliced(backOver(lines, providers.end, providers.childIndent), 0, ...block);
+  const keyLine = present.start - 1;
+  return lines.toSpliced(keyLine, backOver(lines, present.end) - keyLine, ...block);
+}
+
+function mergeDefaultModel(lines: readonly string[], route: ModelGatewayRoute): string[] {
+  const document = wholeDocument(lines);
+  const keyLine = findKeyLine(lines, DSH_SETTINGS_NS_DEFAULT_MODEL, document);
+  if (keyLine === -1) return append(lines, defaultModelBlock(route));
+  if (!isBlockForm(lines[keyLine])) return [...lines];
+  const section = blockAt(lines, keyLine, document);
+  const scalarOf = (key: string) => {
+    const line = findKeyLine(lines, key, section);
+    return line === -1 ? undefined : lines[line].slice(lines[line].indexOf(':') + 1).trim();
+  };
+  const provider = scalarOf('provider');
+  // The user's choice of another provider wins.
+  if (provider !== undefined && provider !== route.routeId && provider !== yamlValue(route.routeId))
+    return [...lines];
+  const block = defaultModelBlock(route, scalarOf('reasoningEffort'));
+  return lines.toSpliced(keyLine, backOver(lines, section.end) - keyLine, ...block);
+}
+
+/** The children of a key: lines `start` to `end`, their keys standing at `childIndent`. */
+interface Block {
+  readonly start: number;
+  readonly end: number;
+  readonly childIndent: number;
+}
+
+function wholeDocument(lines: readonly string[]): Block {
+  return { start: 0, end: lines.length, childIndent: 0 };
+}
+
+/** The block of a key among the parent's children; undefined where the key is missing. */
+function findBlock(lines: readonly string[], key: string, parent: Block, keyPath: string): Block | undefined {
+  const keyLine = findKeyLine(lines, key, parent);
+  if (keyLine === -1) return undefined;
+  const block = blockAt(lines, keyLine, parent);
+  const firstChild = lines.slice(block.start, block.end).find(isSignificant);
+  if (!isBlockForm(lines[keyLine]) || /^\s*- /.test(firstChild ?? ''))
+    throw new UnmergeableDocument(`settings key "${keyPath}" is not block-form`);
+  return block;
+}
+
+function findKeyLine(lines: readonly string[], key: string, parent: Block): number {
+  const pattern = new RegExp(`^ {${parent.childIndent}}(["']?)${escapePattern(key)}\\1[ \\t]*:(?:\\s|$)`);
+  const index = lines.slice(parent.start, parent.end).findIndex((line) => pattern.test(line));
+  return index === -1 ? -1 : parent.start + index;
+}
+
+function blockAt(lines: readonly string[], keyLine: number, parent: Block): Block {
+  const start = keyLine + 1;
+  const endsBlock = (line: string) =>
+    // A list may stand as far left as the key that it belongs to.
+    isSignificant(line) && indentOf(line) <= parent.childIndent && !/^ *- /.test(line);
+  const rest = lines.slice(start, parent.end).findIndex(endsBlock);
+  const end = rest === -1 ? parent.end : start + rest;
+  const firstChild = lines.slice(start, end).find(isSignificant);
+  return { start, end, childIndent: firstChild ? indentOf(firstChild) : parent.childIndent + 2 };
+}
+
+function isBlockForm(keyLine: string): boolean {
+  return /^[^:]*:\s*(?:#[^\n]*)?$/.test(keyLine);
+}
+
+function isSignificant(line: string): boolean {
+  const text = line.trim();
+  return text !== '' && !text.startsWith('#');
+}
+
+/** Steps back over the blank and comment lines before an index, so that they stay where they are. */
+function backOver(lines: readonly string[], index: number, maxIndent = Number.POSITIVE_INFINITY): number {
+  let end = index;
+  while (end > 0 && !isSignificant(lines[end - 1]) && indentOf(lines[end - 1]) <= maxIndent) end -= 1;
+  return end;
+}
+
+function append(lines: readonly string[], block: readonly string[]): string[] {
+  const kept = lines.slice(0, lines.findLastIndex((line) => line.trim() !== '') + 1);
+  return [...kept, ...(kept.length > 0 ? [''] : []), ...block, ''];
+}
+
+function escapePattern(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+}

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
+
+const BUSY = {
+  ok: false,
+  error: { code: 'runtime-unavailable', message: '当前回答尚未结束，请稍后发送', retryable: true },
+};
+
+test('a stream that is lost while a turn runs is followed once more, and the old one no longer counts', async () => {
+  const { session, prompt, subscribe, ends, sent, clock } = createTestBridge();
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  session.dropStreams();
+  await clock.advance(0);
+  session.streams[0].handlers.onEvent({ type: 'turn/end', seq: 99 });
+  assert.deepEqual(ends(), []);
+  session.answer('答');
+  session.end();
+  assert.deepEqual(ends(), ['1 completed']);
+
+  await prompt('r2');
+  session.start();
+  session.dropStreams();
+  await clock.advance(0);
+  assert.deepEqual(ends(), ['1 completed', '2 failed DSH_STREAM_ERROR', 'stream-error']);
+  // The turn went on without a witness, and its end is learned from the records.
+  session.end();
+  assert.deepEqual(await prompt('r3', { modelAlias: 'hollarvine-default' }), BUSY);
+  sent.length = 0;
+  await subscribe();
+  assert.deepEqual(ends(), ['1 completed', '2 completed']);
+  assert.notDeepEqual(await prompt('r4', { modelAlias: 'hollarvine-default' }), BUSY);
+});
+
+test('a page hears that its stream could not be opened only after it has its subscription', async () => {
+  const { subscribe, sent, bridge } = createTestBridge({
+    client: { followSession: () => Promise.reject(new Error('no cookie')) },
+  });
+  const subscriptionId = await subscribe();
+  assert.deepEqual(sent, []);
+  await new Promise((resolve) => setImmediate(resolve));
+  const message = 'follow stream could not be established';
+  assert.deepEqual(sent, [
+    { subscriptionId, event: { kind: 'stream-error', code: 'runtime-unavailable', message } },
+  ]);
+  assert.equal(bridge.registry.size, 0);
+});
+
+test('turns of an engine that is gone have ended, and its prompts with them', async () => {
+  const { session, engine, prompt, subscribe, ends, clock } = createTestBridge();
+  const before = await subscribe();
+  await prompt('r1');
+  await prompt('r2');
+  session.start();
+  await clock.advance(1);
+  for (const state of ['starting', 'ready'] as const) engine(state);
+  assert.deepEqual(ends(before), ['1 failed DSH_RUNTIME_UNAVAILABLE', 'stream-error']);
+  const after = await subscribe();
+  assert.deepEqual(ends(after), ['1 failed DSH_RUNTIME_UNAVAILABLE']);
+  assert.notDeepEqual(await prompt('r3', { modelAlias: 'hollarvine-default' }), BUSY);
+  session.start();
+  session.end();
+  assert.deepEqual(ends(after).at(-1), '2 completed');
+});
+
+test('a silent turn fails and is cancelled, unless it waits for somebody or another view still hears', async () => {
+  const limit = { turnHangWatchdogMs: 180_000 };
+  const hung = '1 failed DSH_TURN_HANG_TIMEOUT';
+  const run = async (work: (test: ReturnType<typeof createTestBridge>) => unknown, given = {}) => {
+    const test = createTestBridge({ deps: limit, ...given });
+    await test.subscribe();
+    await test.prompt('r1');
+    test.session.start();
+    test.calls.length = 0;
+    await work(test);
+    return [...test.ends(), ...test.calls];
+  };
+  const cancelled = `cancel ${SESSION}`;
+  const frame = { type: 'other' };
+  const toolCall = { callId: 'c', toolId: 'web_search' };
+  assert.deepEqual(await run(({ clock }) => clock.advance(180_000)), [hung, cancelled]);
+  assert.deepEqual(
+    await run(async ({ clock, session }) => {
+      await clock.advance(179_000);
+      session.streams[0].handlers.onAssistantStream(frame);
+      await clock.advance(179_000);
+    }),
+    [],
+  );
+  const callTool = async ({ clock, session }: ReturnType<typeof createTestBridge>, ms: number) => {
+    session.record('tool/call', toolCall);
+    await clock.advance(ms);
+  };
+  assert.deepEqual(await run((test) => callTool(test, 449_000)), []);
+  assert.deepEqual(await run((test) => callTool(test, 450_000)), [hung, cancelled]);
+  assert.deepEqual(
+    await run(({ clock }) => clock.advance(1_000_000), {
+      parts: () => ({ decisions: { ...noDecisions, hasPending: () => true } }),
+    }),
+    [],
+  );
+  assert.deepEqual(
+    await run(({ clock }) => clock.advance(1_000_000), { deps: { turnHangWatchdogMs: -5 } }),
+    [],
+  );
+  assert.deepEqual(
+    await run(async ({ clock, session, subscribe }) => {
+      await subscribe();
+      await clock.advance(100_000);
+      session.streams[1].handlers.onAssistantStream(frame);
+      await clock.advance(80_000);
+    }),
+    [hung],
+  );
+});

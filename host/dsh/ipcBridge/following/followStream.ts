@@ -1,0 +1,133 @@
+// Feeds a subscription from the engine's stream of its session. A stream that is lost while a turn runs is opened
+// once more; after that, the subscription ends with it.
+import {
+  DSH_BRIDGE_LIMITS,
+  type DshBridgeStreamEvent,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { parseWireSnapshot } from '../../eventProjection/adapter.ts';
+import { firstTurnNumber } from '../../eventProjection/turnId.ts';
+import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
+import { sanitizeCode } from '../results.ts';
+import { noteHangActivity } from '../turns/hangWatchdog.ts';
+import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
+import { restoreThinking } from './restoredThinking.ts';
+import { failRunningTurns, type Subscription } from './subscription.ts';
+
+/** Cards may be raised while the page is still attaching. */
+const SECOND_LOOK_AT_CARDS_MS = 300;
+
+export async function openFollowStream(bridge: Bridge, subscription: Subscription): Promise<void> {
+  const { id, sessionId, client, pipeline } = subscription;
+  subscription.stream?.close();
+  const stream = new FollowStream();
+  subscription.stream = stream;
+  const frame =
+    <Frame>(take: (frame: Frame) => void) =>
+    (given: Frame) => {
+      if (stream.isClosed) return;
+      noteHangActivity(bridge, subscription);
+      take(given);
+    };
+  const over = (error: SidecarStreamError | null) => {
+    if (!stream.isClosed) noteStreamOver(bridge, subscription, error);
+  };
+  let handle: SidecarStreamHandle;
+  try {
+    handle = await client.followSession(sessionId, {
+      onSnapshot: frame((snapshot: unknown) => takeSnapshot(bridge, subscription, snapshot)),
+      onEvent: frame(pipeline.handlers.onEvent),
+      onAssistantStream: frame(pipeline.handlers.onAssistantStream),
+      onStreamError: over,
+      onStreamEnd: () => over(null),
+    });
+  } catch {
+    if (!stream.isClosed) await noteNotOpened(bridge, subscription);
+    return;
+  }
+  stream.hold(handle);
+  if (stream.isClosed) return;
+  bridge.registry.attachHandle(id, stream);
+  showWhatWaits(bridge, subscription);
+}
+
+/** Once closed, nothing that the engine still delivers on it is heard, its own end included. */
+class FollowStream implements SidecarStreamHandle {
+  isClosed = false;
+  #handle: SidecarStreamHandle | null = null;
+
+  /** It may have been closed while it was being opened. */
+  hold(handle: SidecarStreamHandle): void {
+    this.#handle = handle;
+    if (this.isClosed) handle.close();
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.#handle?.close();
+  }
+}
+
+function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown): void {
+  const { pipeline, sessionId } = subscription;
+  const snapshot = parseWireSnapshot(raw);
+  const firstNumber =
+    snapshot === null ? undefined : firstTurnNumber(snapshot, DSH_BRIDGE_LIMITS.maxSnapshotRecords);
+  pipeline.handlers.onSnapshot(raw, firstNumber);
+  const { lastStartAt } = bridge.engineWatch;
+  if (lastStartAt !== null) {
+    const failure = synthesizedTurnFailureFor('runtime-unavailable');
+    pipeline.synthesizeTurnFailures({ ...failure, startedBefore: lastStartAt });
+  }
+  turnsOf(bridge, sessionId).noteSign();
+  restoreThinking(bridge, subscription, snapshot);
+}
+
+function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
+  const { artifacts, decisions } = bridge.parts;
+  artifacts?.restore(sessionId);
+  decisions?.showPending(sessionId, pipeline);
+  bridge.clock.setTimeout(() => {
+    if (bridge.subscriptions.has(id)) decisions?.showPending(sessionId, pipeline);
+  }, SECOND_LOOK_AT_CARDS_MS);
+}
+
+function noteStreamOver(bridge: Bridge, subscription: Subscription, error: SidecarStreamError | null): void {
+  const code = error && sanitizeCode(error.code);
+  if (!subscription.wasFollowedAgain && subscription.pipeline.runningTurns > 0) {
+    subscription.wasFollowedAgain = true;
+    bridge.logger.warn(
+      code === null
+        ? 'follow stream ended with running turn; re-following once'
+        : `follow stream error (${code}) with running turn; re-following once (session redacted)`,
+    );
+    void openFollowStream(bridge, subscription);
+  } else if (code === null) finish(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
+  else finish(bridge, subscription, code, { kind: 'stream-error', code, message: 'follow stream error' });
+}
+
+async function noteNotOpened(bridge: Bridge, subscription: Subscription): Promise<void> {
+  if (subscription.wasFollowedAgain) {
+    finish(bridge, subscription, 'runtime-unavailable', { kind: 'stream-end' });
+    return;
+  }
+  // The page listens only once it has the answer to its request, and that may not have been sent yet.
+  await new Promise<void>((resolve) => setImmediate(resolve));
+  finish(bridge, subscription, 'runtime-unavailable', {
+    kind: 'stream-error',
+    code: 'runtime-unavailable',
+    message: 'follow stream could not be established',
+  });
+}
+
+/** Whether the turns have really ended is learned from the session's records, when somebody follows it again. */
+function finish(
+  bridge: Bridge,
+  subscription: Subscription,
+  failureCode: string,
+  lastEvent: DshBridgeStreamEvent,
+): void {
+  subscription.stream?.close();
+  failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { onlyHere: true });
+  subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));
+}

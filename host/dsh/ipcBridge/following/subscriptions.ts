@@ -1,0 +1,102 @@
+// How a page begins and ends to follow a session.
+import { createDshMessageProjection } from '../../../../src/services/dsh/messageProjection.ts';
+import {
+  DSH_BRIDGE_LIMITS,
+  type DshBridgeResult,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { Caller } from '../../../common/callerCheck.ts';
+import { errorText } from '../../../common/errorText.ts';
+import { createSubscriptionEventPipeline } from '../../eventProjection/subscriptionPipeline.ts';
+import type { SubscriptionTarget } from '../../subscriptionRegistry.ts';
+import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
+import type { EngineClient } from '../deps.ts';
+import { requireClient } from '../engineCalls.ts';
+import { err, ok, runtimeUnavailable } from '../results.ts';
+import { reportObservedActiveTurns } from '../runtimeWatcher.ts';
+import { clearSessionState } from '../turns/clearing.ts';
+import { scheduleHangWatchdog } from '../turns/hangWatchdog.ts';
+import { takeEvents } from '../turns/turnEvents.ts';
+import { createDeliveryQueue } from './deliveryQueue.ts';
+import { openFollowStream } from './followStream.ts';
+import type { Subscription } from './subscription.ts';
+
+export type SubscribeInput =
+  | { readonly op: 'unsubscribe'; readonly subscriptionId: string }
+  | { readonly op?: 'subscribe'; readonly sessionId: string };
+
+/** The answer doesn't wait for the stream to be open. */
+export function handleSubscribe(bridge: Bridge, input: SubscribeInput, caller: Caller): DshBridgeResult {
+  if (input.op === 'unsubscribe') {
+    bridge.registry.dispose(input.subscriptionId);
+    return ok({});
+  }
+  const client = requireClient(bridge);
+  if (client === null) return runtimeUnavailable();
+  if (bridge.registry.size >= DSH_BRIDGE_LIMITS.maxSubscriptions)
+    return err('field-limit-exceeded', 'subscription count exceeds limit', false);
+  const subscription = createSubscription(
+    bridge,
+    client,
+    input.sessionId,
+    caller.sender as SubscriptionTarget,
+  );
+  bridge.parts.decisions?.ensureEventsStream();
+  bridge.parts.decisions?.ensureCloudAgentService();
+  void openFollowStream(bridge, subscription);
+  return ok({ subscriptionId: subscription.id });
+}
+
+function createSubscription(
+  bridge: Bridge,
+  client: EngineClient,
+  sessionId: string,
+  target: SubscriptionTarget,
+): Subscription {
+  const { registry, logger } = bridge;
+  // Refuses ids that no turn could be named after, so it comes before there is anything to take back.
+  const pipeline = createSubscriptionEventPipeline({
+    sessionId,
+    logger,
+    onEvents: (events, delivery) => takeEvents(bridge, subscription, events, delivery),
+    onPresented: (presented) => bridge.parts.artifacts?.notePresented(presented),
+    onRunningTurnsChange: () => reportObservedActiveTurns(bridge),
+    setTimer: (delayMs, handler) => bridge.clock.setTimeout(handler, delayMs),
+    clearTimer: bridge.clock.clearTimeout,
+  });
+  const { subscriptionId: id } = registry.create({ target, sessionId });
+  const subscription: Subscription = {
+    id,
+    sessionId,
+    client,
+    pipeline,
+    views: createDshMessageProjection({ sessionId }),
+    deliveries: createDeliveryQueue((error) =>
+      logger.error(`subscription projected batch failed: ${errorText(error)}`),
+    ),
+    lastTurnId: '',
+    openToolCalls: new Set(),
+    lastActivityAt: null,
+    stream: null,
+    wasFollowedAgain: false,
+    wasThinkingRestored: false,
+    speaksForSession: true,
+  };
+  bridge.subscriptions.set(id, subscription);
+  return subscription;
+}
+
+/** Called by the registry for every subscription that ends, whatever the reason. */
+export function endSubscription(bridge: Bridge, subscriptionId: string): void {
+  const subscription = bridge.subscriptions.get(subscriptionId);
+  if (!subscription) return;
+  const { sessionId, pipeline } = subscription;
+  const sawTurn = pipeline.runningTurns > 0;
+  bridge.subscriptions.delete(subscriptionId);
+  subscription.stream?.close();
+  pipeline.dispose();
+  scheduleHangWatchdog(bridge);
+  // The page may only have been loaded again, and the answer still be on its way.
+  const isOver = !sawTurn && !turnsOf(bridge, sessionId).isBusy;
+  if (isOver && subscriptionsOf(bridge, sessionId).length === 0)
+    clearSessionState(bridge, 'sessionEnd', sessionId);
+}

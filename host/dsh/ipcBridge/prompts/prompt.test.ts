@@ -1,0 +1,263 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
+import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import { registerSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
+import type { BridgeGatewaySession } from '../deps.ts';
+import type { PromptFileResolution, PromptFiles } from '../parts.ts';
+import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
+
+afterEach(resetSharedToolServices);
+
+const refusal = (code: string, message: string, retryable: boolean) => ({
+  ok: false,
+  error: { code, message, retryable },
+});
+const BUSY = refusal('runtime-unavailable', '当前回答尚未结束，请稍后发送', true);
+const STOPPED = refusal('runtime-unavailable', '已取消发送', true);
+const ACCEPTED = { ok: true, value: null };
+
+const fileUri = (file: number) => `local://lws_${'0'.repeat(32)}/lf_${`${file}`.repeat(32)}`;
+const resourceRefs = ['甲.docx', '乙.pdf'].map((displayName, index) => ({
+  uri: fileUri(index),
+  kind: 'workspace-file',
+  origin: 'local',
+  displayName,
+  permissions: ['read'],
+}));
+
+/** Reads the first of two files; the second is left out. */
+const promptFiles: PromptFiles = { resolve: readFirst };
+async function readFirst(): Promise<PromptFileResolution> {
+  const file = { resourceIndex: 1, uri: fileUri(0), displayName: '甲.docx', mediaType: 'text/plain' };
+  return {
+    ok: true,
+    files: [
+      {
+        ...file,
+        contentVersion: `sha256:${'0'.repeat(64)}`,
+        content: '合同',
+        truncated: false,
+        byteLength: 6,
+      },
+    ],
+    droppedFiles: [{ displayName: '乙.pdf', message: '无法读取' }],
+  };
+}
+
+test('a prompt waits for the engine, and says why when it waits in vain', async () => {
+  const gatewayThat = (status: string, canStart: boolean) =>
+    ({ canStartNewTurn: () => canStart, health: () => ({ status }) }) as unknown as BridgeGatewaySession;
+  const wait = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
+
+  const { engine, prompt, clock, calls } = createTestBridge({ deps: wait });
+  engine('starting');
+  const waiting = prompt('r1');
+  await clock.advance(400);
+  engine('ready');
+  await clock.advance(400);
+  assert.deepEqual(await waiting, ACCEPTED);
+  assert.deepEqual(calls, ['prompt r1']);
+
+  const unavailable = refusal('runtime-unavailable', 'dsh sidecar runtime unavailable', true);
+  const cases: [BridgeGatewaySession | null, object][] = [
+    [null, unavailable],
+    [gatewayThat('active', true), unavailable],
+    [gatewayThat('unconfigured', false), unavailable],
+    [gatewayThat('expired', false), refusal('auth-required', '登录状态已失效，请重新登录后再试', false)],
+  ];
+  for (const [gateway, expected] of cases) {
+    const inVain = createTestBridge({ deps: { ...wait, getGatewaySession: () => gateway } });
+    inVain.engine('starting');
+    const answer = inVain.prompt('r1');
+    await inVain.clock.advance(1200);
+    assert.deepEqual(await answer, expected);
+  }
+});
+
+test('one prompt at a time is handed over, and no model is switched under another turn', async () => {
+  const selected: string[] = [];
+  const { session, prompt, subscribe, clock } = createTestBridge({
+    client: {
+      async sessionSelectModel({ provider, model }) {
+        selected.push(model);
+        return { selected: { provider, model: 'hollarvine-default' } };
+      },
+    },
+  });
+  await subscribe();
+  assert.deepEqual(await Promise.all([prompt('r1'), prompt('r2')]), [ACCEPTED, BUSY]);
+  const switching = { modelAlias: 'hollarvine-model-x' };
+  assert.deepEqual(await prompt('r3', switching), BUSY);
+  session.start();
+  assert.deepEqual(await prompt('r4'), ACCEPTED);
+  session.end();
+  assert.deepEqual(await prompt('r5', switching), BUSY);
+  session.start();
+  session.end();
+  const notSwitched = refusal('sidecar-rpc-failed', '所选模型未生效，请重新选择后重试', false);
+  assert.deepEqual(await prompt('r6', switching), notSwitched);
+  assert.deepEqual(await prompt('r7', { modelAlias: 'hollarvine-default' }), ACCEPTED);
+  assert.deepEqual(selected, ['hollarvine-model-x', 'hollarvine-default']);
+  // The engine never starts it, so it cannot hold the session up for ever.
+  await clock.advance(30_000);
+  assert.deepEqual(await prompt('r8', { modelAlias: 'hollarvine-default' }), ACCEPTED);
+});
+
+/** Keeps one intent a session, as the real service does, and tells with which each turn ended. */
+function registerCloudAgent() {
+  const agent = { intent: '', delegated: [] as string[] };
+  registerSharedCloudAgentToolService({
+    handleCloudDelegate: async () => ({ status: 200, body: '' }),
+    noteTurnDelegationIntent({ question }) {
+      agent.intent = question;
+    },
+    autoDelegateOnTurnTerminal: ({ turnKey }) =>
+      void agent.delegated.push(`${turnKey.at(-1)} ${agent.intent}`),
+    clearTurnTerminal() {
+      agent.intent = '';
+    },
+  });
+  return agent;
+}
+
+const delegation = (question: string) => ({ capabilityId: 'legal.contract.review', question });
+
+test('a waiting prompt keeps its files, settings and intent until its own turn has ended', async () => {
+  const agent = registerCloudAgent();
+  const turnContextRegistry = createDshTurnContextRegistry();
+  let activeWorkspace = 'w1';
+  const { session, prompt, subscribe, request, contextStore } = createTestBridge({
+    deps: {
+      turnContextRegistry,
+      getApprovalWorkspaceContext: async () => ({
+        ownerScope: () => 'user',
+        activeWorkspaceId: () => activeWorkspace,
+      }),
+    },
+    parts: () => ({ promptFiles }),
+  });
+  const inForce = () => [
+    contextStore.findActiveBySession(SESSION)?.requestId,
+    agent.intent,
+    isAiReadAuthorizedForSession(SESSION),
+  ];
+  const selectedRuntime = 'dsh_agent';
+  await subscribe();
+  await prompt('r1', { resourceRefs, selectedRuntime, delegation: delegation('甲') });
+  session.start();
+  await request('dsh.accessMode', { op: 'set', aiRead: false });
+  activeWorkspace = 'w2';
+  const answer = await prompt('r2', { resourceRefs, selectedRuntime, delegation: delegation('乙') });
+  await request('dsh.accessMode', { op: 'set', aiRead: true });
+  const droppedFiles = [{ displayName: '乙.pdf', message: '无法读取' }];
+  assert.deepEqual(answer, { ok: true, value: { droppedFiles } });
+  assert.deepEqual(inForce(), ['r1', '甲', true]);
+  session.end();
+  assert.deepEqual(inForce(), ['r2', '乙', false]);
+  session.start();
+  session.end();
+  assert.deepEqual([contextStore.size(), agent.intent], [0, '']);
+  assert.deepEqual(agent.delegated, ['1 甲', '2 乙']);
+  assert.deepEqual(
+    ['r1', 'r2'].map((requestId) => turnContextRegistry.lookup(SESSION, requestId)?.workspaceId),
+    ['w1', 'w2'],
+  );
+});
+
+test('a turn from before a prompt takes nothing of it', async () => {
+  const { session, prompt, subscribe, clock, contextStore } = createTestBridge({
+    parts: () => ({ promptFiles }),
+  });
+  session.start();
+  await clock.advance(1);
+  await prompt('r1', { resourceRefs });
+  await subscribe();
+  session.end();
+  assert.equal(contextStore.size(), 1);
+  session.start();
+  session.end();
+  assert.equal(contextStore.size(), 0);
+});
+
+test('turns that ended while no page was open are told apart when one opens', async () => {
+  const agent = registerCloudAgent();
+  const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
+  const view = await subscribe();
+  await prompt('r1', { delegation: delegation('甲') });
+  session.start();
+  await prompt('r2', { delegation: delegation('乙') });
+  await unsubscribe(view);
+  session.end();
+  await clock.advance(1);
+  session.start();
+  session.end('cancelled');
+  await prompt('r3', { delegation: delegation('丙') });
+  session.start();
+  await subscribe();
+  assert.deepEqual(agent, { intent: '丙', delegated: ['1 甲'] });
+});
+
+test('the user stops a prompt before the engine has it', async () => {
+  const reading: PromptFiles = { resolve: () => new Promise(() => {}) };
+  const { prompt, request, calls, clock } = createTestBridge({
+    parts: () => ({ promptFiles: reading }),
+    client: { sessionCancel: async () => ({ accepted: false }) },
+  });
+  const stopped = prompt('r1', { resourceRefs });
+  await clock.advance(0);
+  assert.deepEqual(await request('dsh.cancel', { sessionId: SESSION }), {
+    ok: true,
+    value: { accepted: true },
+  });
+  assert.deepEqual(await stopped, STOPPED);
+  assert.deepEqual(await request('dsh.cancel', { sessionId: SESSION }), {
+    ok: true,
+    value: { accepted: false },
+  });
+  assert.deepEqual(await prompt('r2'), ACCEPTED);
+  assert.deepEqual(calls, ['prompt r2']);
+});
+
+test('a prompt that fails on its way leaves nothing behind', async () => {
+  const fail = (error: Error) => async () => {
+    throw error;
+  };
+  const refusing = {
+    ensureAppliedStrict: async () => ({ ok: false, reason: 'engine said no' }) as const,
+    onTierChanged: async () => {},
+    applyDeferred: async () => {},
+  };
+  const cases: [Parameters<typeof createTestBridge>[0], object, string[]][] = [
+    [{}, refusal('resource-not-found', '本地工作区存储暂不可用，请稍后重试', false), []],
+    [
+      {
+        parts: () => ({ promptFiles, decisions: { ...noDecisions, tierApplier: () => refusing } }),
+      },
+      refusal('runtime-unavailable', '权限模式尚未生效，请稍后重试', true),
+      [],
+    ],
+    [
+      {
+        parts: () => ({ promptFiles }),
+        client: { sessionPrompt: fail(new SidecarRpcError('session-busy', '')) },
+      },
+      refusal('sidecar-rpc-failed', 'sidecar rpc failed (session-busy)', false),
+      ['1 failed DSH_RPC_FAILED'],
+    ],
+    [
+      { parts: () => ({ promptFiles }), client: { sessionPrompt: async () => ({ accepted: false }) } },
+      refusal('sidecar-rpc-failed', 'sidecar rpc returned invalid prompt info', false),
+      [],
+    ],
+  ];
+  for (const [given, expected, shown] of cases) {
+    const { session, prompt, subscribe, ends, contextStore } = createTestBridge(given);
+    await subscribe();
+    session.start();
+    assert.deepEqual(await prompt('r1', { resourceRefs }), expected);
+    assert.equal(contextStore.size(), 0);
+    assert.deepEqual(ends(), shown);
+  }
+});

@@ -1,0 +1,225 @@
+// Turns one message of the user into a turn of the engine: waits until it can be taken, gets its files, brings the
+// session's permissions and model in line, and hands it over.
+import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
+import {
+  classifyDshRuntimeGate,
+  dshRuntimeFailureCopy,
+} from '../../../../src/services/dsh/runtimeFailureCopy.ts';
+import { cutText } from '../../../../src/services/dsh/text.ts';
+import { createDefaultApprovalWorkspaceContext } from '../../../localWorkspace/access.ts';
+import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../resourceContext/index.ts';
+import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
+import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
+import { callSidecar, cancelAtEngine, requireClient, waitFor } from '../engineCalls.ts';
+import { failRunningTurns } from '../following/subscription.ts';
+import type { DroppedFile, PromptFileResolution } from '../parts.ts';
+import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
+import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
+import { isHandingOver, PromptHandover } from './promptHandover.ts';
+import { openPromptOf, type PromptChoices } from './promptRecords.ts';
+
+export interface PromptInput extends PromptChoices {
+  readonly text: string;
+  readonly resourceRefs?: readonly ResourceRef[];
+  readonly modelAlias?: string;
+}
+
+const MAX_REFUSAL_LENGTH = 300;
+
+const STOPPED = err('runtime-unavailable', '已取消发送', true);
+
+export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<DshBridgeResult> {
+  const { sessionId } = input;
+  const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
+  const handover = new PromptHandover(sessionId);
+  bridge.handovers.add(handover);
+  try {
+    const client = await waitFor(
+      bridge,
+      () => handover.isStopped || clientForNewTurn(bridge),
+      promptReadinessWaitMs,
+      promptReadinessPollMs,
+    );
+    if (handover.isStopped) return STOPPED;
+    if (client === null) return gateTimeoutError(bridge);
+    if (!canAdmit(bridge, input)) return err('runtime-unavailable', '当前回答尚未结束，请稍后发送', true);
+    handover.isAdmitted = true;
+    // Keeps the engine from being restarted before it has the prompt.
+    const call = getGatewaySession?.()?.trackInFlight?.();
+    try {
+      return await handOver(bridge, input, handover);
+    } finally {
+      call?.release();
+    }
+  } finally {
+    bridge.handovers.delete(handover);
+  }
+}
+
+function clientForNewTurn(bridge: Bridge) {
+  return bridge.deps.getGatewaySession?.()?.canStartNewTurn() ? requireClient(bridge) : null;
+}
+
+export function gateTimeoutError({ deps }: Bridge): BridgeFailure {
+  const gateway = deps.getGatewaySession?.() ?? null;
+  const health = gateway?.health?.();
+  const scenario = classifyDshRuntimeGate({
+    managerStatus: deps.getManager()?.health().status ?? 'stopped',
+    gatewayStatus: health?.status ?? null,
+    canStartNewTurn: gateway?.canStartNewTurn() ?? false,
+    gatewayDetail: health?.detail ?? null,
+  });
+  const { bridgeCode, userCopy } = dshRuntimeFailureCopy(scenario);
+  return bridgeCode === 'auth-required' ? err(bridgeCode, userCopy, false) : runtimeUnavailable();
+}
+
+/** A model is never switched under a running turn, nor under a prompt that waits for its own. */
+function canAdmit(bridge: Bridge, { sessionId, modelAlias }: PromptInput): boolean {
+  if (isHandingOver(bridge, sessionId)) return false;
+  const turns = turnsOf(bridge, sessionId);
+  const isFollowed = subscriptionsOf(bridge, sessionId).some(({ lastActivityAt }) => lastActivityAt !== null);
+  const isQuiet = sessionRunningTurns(bridge, sessionId) === 0;
+  if (isFollowed && isQuiet) turns.forgetLostPrompts();
+  return modelAlias === undefined || (isQuiet && !turns.isAtWork);
+}
+
+async function handOver(
+  bridge: Bridge,
+  input: PromptInput,
+  handover: PromptHandover,
+): Promise<DshBridgeResult> {
+  const { sessionId, requestId } = input;
+  const { getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext } = bridge.deps;
+  const workspace = await getApprovalWorkspaceContext().catch(() => null);
+  const turns = turnsOf(bridge, sessionId);
+  const isFirstTime = turns.open(openPromptOf(bridge, input, workspace));
+  let isAccepted = false;
+  try {
+    const message = await attachFiles(bridge, input, handover);
+    if (!message.ok) return message;
+    const refusal =
+      (await applyPermissions(bridge, input, handover)) ??
+      (await selectModel(bridge, input, handover)) ??
+      (handover.isStopped ? STOPPED : await send(bridge, input, message.text));
+    if (refusal !== null) return refusal;
+    isAccepted = true;
+    turns.noteAccepted(requestId);
+    if (handover.isStopped) {
+      // Too late to keep it from the engine.
+      void cancelAtEngine(bridge, sessionId);
+      return STOPPED;
+    }
+    return ok(message.droppedFiles.length > 0 ? { droppedFiles: message.droppedFiles } : null);
+  } finally {
+    if (isFirstTime && !isAccepted) turns.withdraw(requestId);
+  }
+}
+
+interface Message {
+  readonly ok: true;
+  /** As the engine gets and stores it: with a marker line for each file. */
+  readonly text: string;
+  readonly droppedFiles: readonly DroppedFile[];
+}
+
+async function attachFiles(
+  bridge: Bridge,
+  { sessionId, requestId, text, resourceRefs = [] }: PromptInput,
+  handover: PromptHandover,
+): Promise<Message | BridgeFailure> {
+  if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
+  const resolution = await handover.unlessStopped(resolveFiles(bridge, resourceRefs));
+  if (resolution === null) return STOPPED;
+  const { logger, contextStore } = bridge;
+  if (!resolution.ok) {
+    const { code, message, fileIndex } = resolution;
+    logger.warn(`dsh.prompt resource rejected: code=${code} file=${fileIndex + 1}`);
+    const reason = cutText(message.trim(), MAX_REFUSAL_LENGTH);
+    return err(code, reason || `workspace resource rejected (${code}) at file ${fileIndex + 1}`, false);
+  }
+  const { files, droppedFiles } = resolution;
+  if (droppedFiles.length > 0) logger.warn(`dsh.prompt dropped files: count=${droppedFiles.length}`);
+  if (files.length === 0) return { ok: true, text, droppedFiles };
+  const context = buildResourceTurnContext({ userText: text, files });
+  const { durableUserText, durableResourceRefs: markerLines, modelContext, auditMetadata } = context;
+  logger.info(`dsh.prompt resources: ${JSON.stringify(auditMetadata)}`);
+  contextStore.register({
+    sessionId,
+    requestId,
+    markerLines,
+    modelContext,
+    auditMetadata,
+    waiting: true,
+  });
+  return { ok: true, text: [durableUserText, ...markerLines].join('\n'), droppedFiles };
+}
+
+async function resolveFiles({ parts }: Bridge, refs: readonly ResourceRef[]): Promise<PromptFileResolution> {
+  return parts.promptFiles?.resolve(refs) ?? resolveWorkspaceResourceRefs(refs, null);
+}
+
+async function applyPermissions(
+  { parts, logger }: Bridge,
+  { sessionId }: PromptInput,
+  handover: PromptHandover,
+): Promise<BridgeFailure | null> {
+  const applier = parts.decisions?.tierApplier();
+  if (applier === undefined) return null;
+  const outcome =
+    applier === null
+      ? ({ ok: false, reason: 'no applier' } as const)
+      : await handover.unlessStopped(applier.ensureAppliedStrict(sessionId));
+  if (outcome === null) return STOPPED;
+  if (outcome.ok) return null;
+  logger.warn(
+    `prompt blocked: native permission preset not applied (session=${sessionId.slice(0, 8)}… reason=${outcome.reason})`,
+  );
+  return err('runtime-unavailable', '权限模式尚未生效，请稍后重试', true);
+}
+
+async function selectModel(
+  bridge: Bridge,
+  { sessionId, modelAlias }: PromptInput,
+  handover: PromptHandover,
+): Promise<BridgeFailure | null> {
+  if (modelAlias === undefined) return null;
+  const client = requireClient(bridge);
+  if (client === null) return runtimeUnavailable();
+  if (!client.sessionSelectModel)
+    return err('sidecar-rpc-failed', '当前引擎不支持模型切换，请升级客户端', false);
+  const request = { sessionId, provider: GATEWAY_ROUTE_ID, model: modelAlias };
+  const answer = await handover.unlessStopped(
+    callSidecar(bridge, 'selectModel', async () => client.sessionSelectModel?.(request)),
+  );
+  if (answer === null) return STOPPED;
+  if (!answer.ok) return answer;
+  const selected = answer.value?.selected;
+  return selected?.provider === GATEWAY_ROUTE_ID && selected.model === modelAlias
+    ? null
+    : err('sidecar-rpc-failed', '所选模型未生效，请重新选择后重试', false);
+}
+
+/** Reading files may have taken minutes, so the client is looked up anew. */
+async function send(
+  bridge: Bridge,
+  { sessionId, requestId }: PromptInput,
+  text: string,
+): Promise<BridgeFailure | null> {
+  const client = requireClient(bridge);
+  if (client === null) return runtimeUnavailable();
+  const isNext = turnsOf(bridge, sessionId).noteSent(requestId);
+  if (isNext) bridge.contextStore.begin(sessionId, requestId);
+  const content = [{ type: 'text', text }];
+  const answer = await callSidecar(bridge, 'prompt', () =>
+    client.sessionPrompt({ requestId, sessionId, mode: 'queue', content }),
+  );
+  if (!answer.ok) {
+    const failure = synthesizedTurnFailureFor(answer.error.code);
+    for (const subscription of subscriptionsOf(bridge, sessionId)) failRunningTurns(subscription, failure);
+    return answer;
+  }
+  return answer.value?.accepted === true
+    ? null
+    : err('sidecar-rpc-failed', 'sidecar rpc returned invalid prompt info', false);
+}

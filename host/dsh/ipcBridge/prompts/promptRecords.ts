@@ -1,0 +1,83 @@
+// What the rest of the host has to know of an accepted prompt. What is kept by prompt is written when the engine
+// takes it; what is kept only by session waits until the turns before it have ended, which still need their own.
+import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
+import type { ApprovalWorkspaceContext } from '../../../localWorkspace/access.ts';
+import type { DshPromptDelegationMarker, DshPromptLocalToolIntent } from '../../bridgeContract.ts';
+import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
+import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
+import type { Bridge } from '../bridge.ts';
+import type { OpenPrompt } from '../turns/sessionTurns.ts';
+
+/** The local tool whose settings travel with the prompt. */
+export const FILE_DESENSITIZATION_TOOL_ID = 'file_desensitization';
+
+export interface PromptChoices {
+  readonly requestId: string;
+  readonly sessionId: string;
+  readonly delegation?: DshPromptDelegationMarker;
+  readonly localToolIntent?: DshPromptLocalToolIntent;
+  readonly selectedRuntime?: unknown;
+  readonly mountedKnowledgeBaseIds?: readonly string[];
+}
+
+export function openPromptOf(
+  bridge: Bridge,
+  choices: PromptChoices,
+  workspace: ApprovalWorkspaceContext | null,
+): OpenPrompt {
+  const { sessionId, requestId } = choices;
+  return {
+    requestId,
+    accepted: () => freezeSettings(bridge, choices, workspace),
+    begins() {
+      bridge.contextStore.begin(sessionId, requestId);
+      tellTools(bridge, choices);
+    },
+    dropped: () => void bridge.contextStore.unregister(sessionId, requestId),
+  };
+}
+
+function freezeSettings(
+  { accessMode, turnContexts }: Bridge,
+  { sessionId, requestId, selectedRuntime, mountedKnowledgeBaseIds }: PromptChoices,
+  workspace: ApprovalWorkspaceContext | null,
+): void {
+  accessMode.snapshotTurn(sessionId, requestId);
+  if (!isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES)) return;
+  turnContexts.register({
+    sessionId,
+    requestId,
+    selectedRuntime,
+    answerMode: null,
+    mountedKnowledgeBaseIds,
+    permissionMode: accessMode.modeFor(sessionId, requestId),
+    aiRead: accessMode.aiReadFor(sessionId, requestId),
+    workspaceId: workspace?.activeWorkspaceId() ?? null,
+  });
+}
+
+function tellTools({ parts }: Bridge, choices: PromptChoices): void {
+  const { sessionId, delegation, localToolIntent, selectedRuntime, mountedKnowledgeBaseIds } = choices;
+  const { toolSettings } = parts;
+  if (delegation || localToolIntent) parts.decisions?.loadCloudAgentService();
+  const cloudAgent = getSharedCloudAgentToolService();
+  if (delegation) {
+    const { capabilityId, question, selectionSnapshot, attachmentRefs } = delegation;
+    cloudAgent?.noteTurnDelegationIntent?.({
+      sessionId,
+      capabilityId,
+      question,
+      ...(selectionSnapshot ? { selectionSnapshot } : {}),
+      ...(attachmentRefs?.length ? { attachmentRefs } : {}),
+    });
+  }
+  if (localToolIntent) {
+    const { toolId, desensitization = null } = localToolIntent;
+    cloudAgent?.noteTurnLocalToolIntent?.({ sessionId, toolId });
+    if (toolId === FILE_DESENSITIZATION_TOOL_ID) toolSettings?.setDesensitization(sessionId, desensitization);
+  }
+  if (isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES))
+    toolSettings?.registerRuntimeSession(sessionId, selectedRuntime);
+  if (mountedKnowledgeBaseIds)
+    toolSettings?.registerMountedKnowledgeBases(sessionId, mountedKnowledgeBaseIds);
+}

@@ -1,0 +1,93 @@
+// The one way in for requests of the page: channel, sender and payload are checked, in this order, before the
+// channel's handler sees anything; whatever it throws becomes an answer that tells nothing.
+import {
+  DSH_BRIDGE_CHANNELS,
+  type DshBridgeChannel,
+  type DshBridgeResult,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isOneOf, PROTOCOL_VERSION } from '../../../../src/services/dsh/protocol/index.ts';
+import type { Caller } from '../../../common/callerCheck.ts';
+import { errorText } from '../../../common/errorText.ts';
+import { getGrayscalePolicySnapshot, noteGrayscalePolicyVoktToken } from '../../grayscalePolicy.ts';
+import type { Bridge } from '../bridge.ts';
+import { handleSubscribe } from '../following/subscriptions.ts';
+import { handlePrompt } from '../prompts/prompt.ts';
+import { err, notImplemented, ok, runtimeUnavailable, sanitizeCode } from '../results.ts';
+import { checkPayload, verifySender } from './payloadCheck.ts';
+import {
+  handleAccessMode,
+  handleBootstrapGatewaySession,
+  handleCancel,
+  handleCreateSession,
+  handleExportConversation,
+  handleLegalRetrievalSupplement,
+  handleSpawnRuns,
+} from './sessionChannels.ts';
+
+/** `Input` is what the payload check lets through on the handler's channel. */
+type Handler<Input = never> = (
+  bridge: Bridge,
+  input: Input,
+  caller: Caller,
+) => DshBridgeResult | Promise<DshBridgeResult>;
+
+const HANDLERS: Readonly<Record<DshBridgeChannel, Handler>> = {
+  'dsh.status': handleStatus,
+  'dsh.createSession': handleCreateSession,
+  'dsh.prompt': handlePrompt,
+  'dsh.bindResources': notImplemented,
+  'dsh.unbindResources': notImplemented,
+  'dsh.cancel': handleCancel,
+  'dsh.decideApproval': ({ parts }, input) => parts.decisions?.decideApproval(input) ?? runtimeUnavailable(),
+  'dsh.subscribe': handleSubscribe,
+  'dsh.bootstrapGatewaySession': handleBootstrapGatewaySession,
+  'dsh.artifacts': ({ parts }, input) => parts.artifacts?.handle(input) ?? runtimeUnavailable(),
+  'dsh.getRuntimePolicy': handleGetRuntimePolicy,
+  'dsh.accessMode': handleAccessMode,
+  'dsh.purgeSession': ({ parts }, input) => parts.purgeSession?.(input) ?? runtimeUnavailable(),
+  'dsh.answerUserQuestion': ({ parts }, input) =>
+    parts.decisions?.answerUserQuestion(input) ?? runtimeUnavailable(),
+  'dsh.spawnRuns': handleSpawnRuns,
+  'dsh:legal-retrieval-supplement': handleLegalRetrievalSupplement,
+  'dsh.cloudDelegateConversations': handleCloudDelegateConversations,
+  'dsh.exportConversation': handleExportConversation,
+};
+
+export async function dispatch(
+  bridge: Bridge,
+  channel: string,
+  caller: Caller,
+  input: unknown,
+): Promise<DshBridgeResult> {
+  const { deps, logger } = bridge;
+  if (!isOneOf(channel, DSH_BRIDGE_CHANNELS)) {
+    logger.warn(`dsh bridge rejected unknown channel: ${sanitizeCode(channel)}`);
+    return err('channel-rejected', 'unknown ipc channel', false);
+  }
+  const sender = verifySender(deps, logger, caller);
+  if (!sender.ok) return sender;
+  const payload = checkPayload(channel, input, deps.measureBytes ?? Buffer.byteLength);
+  if (!payload.ok) return payload;
+  try {
+    return await HANDLERS[channel](bridge, payload.input as never, caller);
+  } catch (error) {
+    logger.error(`${channel} handler failed: ${errorText(error)}`);
+    return err('internal-error', 'internal error', false);
+  }
+}
+
+function handleStatus({ deps }: Bridge): DshBridgeResult {
+  const manager = deps.getManager();
+  if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
+  const { status, protocolVersion } = manager.health();
+  return ok({ status, protocolVersion });
+}
+
+function handleGetRuntimePolicy(_: Bridge, { voktToken }: { readonly voktToken?: string }): DshBridgeResult {
+  if (voktToken) noteGrayscalePolicyVoktToken(voktToken);
+  return ok(getGrayscalePolicySnapshot());
+}
+
+function handleCloudDelegateConversations({ delegatedConversations }: Bridge): DshBridgeResult {
+  return ok({ conversationIds: delegatedConversations?.list() ?? [] });
+}

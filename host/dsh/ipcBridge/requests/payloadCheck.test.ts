@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DshBridgeChannel } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { checkPayload } from './payloadCheck.ts';
+
+const id = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
+const nested = (depth: number): object => (depth === 1 ? {} : { inner: nested(depth - 1) });
+
+/** What each channel takes with nothing left out that it needs. */
+const ACCEPTED = {
+  'dsh.status': {},
+  'dsh.createSession': {},
+  'dsh.prompt': { sessionId: 's', text: '问'.repeat(20_000), modelAlias: 'hollarvine-model-a_1' },
+  'dsh.bindResources': { sessionId: 's', bindings: [] },
+  'dsh.unbindResources': { sessionId: 's', bindingIds: ['b'] },
+  'dsh.cancel': { sessionId: 's' },
+  'dsh.decideApproval': { approvalId: id('apr'), decision: 'allow-once', grant: 'session' },
+  'dsh.subscribe': { op: 'unsubscribe', subscriptionId: 'x' },
+  'dsh.bootstrapGatewaySession': { voktToken: 'a.b.c', modelAliases: ['m'] },
+  'dsh.artifacts': { op: 'list-candidates', sessionId: 's', displayName: 'ignored' },
+  'dsh.getRuntimePolicy': {},
+  'dsh.accessMode': { op: 'set', aiRead: false },
+  'dsh.purgeSession': { sessionId: 'dshs_a-1' },
+  'dsh.answerUserQuestion': {
+    questionId: id('qst'),
+    answers: [{ id: 'with blank', selected: [], custom: '' }],
+  },
+  'dsh.spawnRuns': { sessionId: 's' },
+  'dsh:legal-retrieval-supplement': { sessionId: 's', turnRequestId: 't', queries: ['《民法典》 第5条'] },
+  'dsh.cloudDelegateConversations': {},
+  'dsh.exportConversation': {
+    title: '咨询',
+    format: 'word',
+    messages: [{ role: 'user', content: '问'.repeat(200_000), createdAt: '10:00', extra: 1 }],
+  },
+} satisfies Record<DshBridgeChannel, object>;
+
+function check(channel: DshBridgeChannel, change: object = {}) {
+  const common = ['dsh.status', 'dsh.subscribe'].includes(channel) ? {} : { requestId: 'r1' };
+  const input = { protocolVersion: 0, ...common, ...ACCEPTED[channel], ...change };
+  return checkPayload(channel, input, Buffer.byteLength);
+}
+
+test('every channel takes a payload that keeps its rules', () => {
+  for (const channel of Object.keys(ACCEPTED) as DshBridgeChannel[])
+    assert.equal(check(channel).ok, true, `${channel} ${JSON.stringify(check(channel)).slice(0, 200)}`);
+});
+
+test('a payload is refused by the first rule that it breaks', () => {
+  const artifact = { candidateId: id('ac'), op: 'decide', sessionId: undefined, displayName: undefined };
+  const message = { role: 'user', content: '问' };
+  const cases: [DshBridgeChannel, object, string, string?][] = [
+    ['dsh.cancel', nested(6), 'request field not allowed: inner'],
+    [
+      'dsh.prompt',
+      { selectedRuntime: nested(6) },
+      'request object depth exceeds limit',
+      'field-limit-exceeded',
+    ],
+    [
+      'dsh.prompt',
+      { selectedRuntime: 'x'.repeat(131_072) },
+      'request body exceeds byte limit',
+      'payload-too-large',
+    ],
+    ['dsh.cancel', { api_Key: 1, protocolVersion: 1 }, 'request contains sensitive field'],
+    ['dsh.cancel', { 文件: 1 }, 'request field not allowed: unknown'],
+    ['dsh.cancel', { protocolVersion: '0' }, 'unsupported protocolVersion'],
+    ['dsh.cancel', { requestId: 'r 1' }, 'requestId must be a non-empty id'],
+    ['dsh.status', { requestId: 'r1' }, 'request field not allowed: requestId'],
+    ['dsh.createSession', { sessionId: '' }, 'sessionId must be a non-empty id'],
+    [
+      'dsh.prompt',
+      { modelAlias: 'hollarvine-default\n', text: '' },
+      'modelAlias must be a platform model alias',
+    ],
+    ['dsh.prompt', { text: '\u3000\n' }, 'text must be a non-empty string'],
+    ['dsh.prompt', { text: 'x'.repeat(20_001) }, 'text length exceeds limit', 'field-limit-exceeded'],
+    [
+      'dsh.prompt',
+      { resourceRefs: Array(33).fill(0) },
+      'resourceRefs count exceeds limit',
+      'field-limit-exceeded',
+    ],
+    ['dsh.prompt', { resourceRefs: [{}] }, 'resourceRefs failed protocol guard'],
+    [
+      'dsh.prompt',
+      { mountedKnowledgeBaseIds: Array(11).fill('k') },
+      'mountedKnowledgeBaseIds must be an array of ids (max 10)',
+    ],
+    ['dsh.unbindResources', { bindingIds: Array(33).fill('') }, 'bindingIds must be an array of ids'],
+    [
+      'dsh.unbindResources',
+      { bindingIds: Array(33).fill('b') },
+      'bindingIds count exceeds limit',
+      'field-limit-exceeded',
+    ],
+    ['dsh.decideApproval', { decision: 'reject', grant: 'ever' }, 'grant must not accompany reject'],
+    ['dsh.decideApproval', { grant: 'ever' }, 'grant must be session or workspace'],
+    ['dsh.subscribe', { op: undefined }, 'requestId must be a non-empty id'],
+    ['dsh.subscribe', { op: 'follow' }, 'op must be subscribe or unsubscribe'],
+    ['dsh.bootstrapGatewaySession', { voktToken: 'a b' }, 'voktToken must be a non-empty opaque token'],
+    [
+      'dsh.bootstrapGatewaySession',
+      { modelAliases: [] },
+      'modelAliases count exceeds limit',
+      'field-limit-exceeded',
+    ],
+    ['dsh.artifacts', { decision: 'reject' }, 'list-candidates must not carry decision fields'],
+    [
+      'dsh.artifacts',
+      { ...artifact, decision: 'create', displayName: 'a/b' },
+      'displayName must be a display name',
+    ],
+    [
+      'dsh.artifacts',
+      { ...artifact, decision: 'reject', displayName: 'a' },
+      'reject must not carry target fields',
+    ],
+    [
+      'dsh.artifacts',
+      { ...artifact, decision: 'create', overwriteFileId: 'f' },
+      'create must not carry overwrite fields',
+    ],
+    [
+      'dsh.artifacts',
+      { ...artifact, decision: 'overwrite', overwriteFileId: 'f' },
+      'overwrite requires overwriteFileId and overwriteContentVersion',
+    ],
+    ['dsh.artifacts', { op: 'stage-cloud-artifact', taskId: '-t' }, 'taskId format invalid'],
+    ['dsh.accessMode', { op: 'get' }, 'get must not carry aiRead'],
+    ['dsh.accessMode', { mode: 'full-access' }, 'mode must be view-only, workspace-write or full'],
+    ['dsh.accessMode', { aiRead: undefined }, 'set requires mode or aiRead'],
+    ['dsh.purgeSession', { sessionId: 'dshs_../x' }, 'sessionId must be a dsh session id'],
+    [
+      'dsh.answerUserQuestion',
+      { answers: [{ id: '1', selected: [], more: 1 }] },
+      'answers entry field not allowed',
+    ],
+    [
+      'dsh.answerUserQuestion',
+      { answers: [{ id: '1', selected: [''] }, null] },
+      'answers entry selected must be option labels',
+    ],
+    [
+      'dsh.answerUserQuestion',
+      { answers: [{ id: '1', selected: [] }, null] },
+      'answers entries must be objects',
+    ],
+    [
+      'dsh:legal-retrieval-supplement',
+      { queries: Array(5).fill('q') },
+      'queries count exceeds limit',
+      'field-limit-exceeded',
+    ],
+    [
+      'dsh.exportConversation',
+      { messages: [message, { ...message, role: 'system' }] },
+      'messages entries failed guard',
+    ],
+  ];
+  for (const [channel, change, expected, code = 'invalid-request'] of cases)
+    assert.deepEqual(
+      check(channel, change),
+      { ok: false, error: { code, message: expected, retryable: false } },
+      `${channel} ${expected}`,
+    );
+});
+
+test('what is no plain request is refused before it is looked at', () => {
+  const cyclic: Record<string, unknown> = { protocolVersion: 0 };
+  cyclic.self = cyclic;
+  const cases: [unknown, string][] = [
+    [undefined, 'request body must be an object'],
+    [[], 'request body must be an object'],
+    [cyclic, 'request body is not serializable'],
+    [{ protocolVersion: 0n }, 'request body is not serializable'],
+  ];
+  for (const [input, expected] of cases)
+    assert.partialDeepStrictEqual(checkPayload('dsh.status', input, Buffer.byteLength), {
+      error: { message: expected },
+    });
+});

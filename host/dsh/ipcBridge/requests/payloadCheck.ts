@@ -1,0 +1,100 @@
+// The checks that every request passes before anybody acts on it: who sent it, then whether its payload is one
+// that its channel accepts. Refusals tell nothing of what the payload holds.
+import {
+  type DshBridgeChannel,
+  isDtoId,
+  DSH_BRIDGE_LIMITS as LIMITS,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  isSupportedProtocolVersion,
+  normalizeFieldName,
+} from '../../../../src/services/dsh/protocol/index.ts';
+import { isRecord } from '../../../../src/services/dsh/text.ts';
+import { type Caller, type CallerPage, refuseCaller } from '../../../common/callerCheck.ts';
+import type { BoundedLogger } from '../../boundedLog.ts';
+import { type BridgeFailure, err, sanitizeCode } from '../results.ts';
+import { CHANNEL_ALLOWED_KEYS, CHANNEL_RULES, firstRefusal, type Payload } from './payloadRules.ts';
+
+/** Parts of key names under which credentials and local paths would travel. */
+export const SENSITIVE_KEY_STEMS: readonly string[] = Object.freeze([
+  'token',
+  'cookie',
+  'secret',
+  'password',
+  'apikey',
+  'authorization',
+  'credential',
+  'filepath',
+  'path',
+]);
+
+const CHANNELS_WITHOUT_REQUEST_ID: readonly DshBridgeChannel[] = ['dsh.status', 'dsh.subscribe'];
+
+export interface CallerCheckDeps {
+  getMainWindowWebContents(): CallerPage | null;
+  getTrustedRendererOrigin(): string;
+}
+
+export function verifySender(
+  deps: CallerCheckDeps,
+  logger: Pick<BoundedLogger, 'warn'>,
+  caller: Caller,
+): { readonly ok: true } | BridgeFailure {
+  const refusal = refuseCaller(caller, deps.getMainWindowWebContents(), deps.getTrustedRendererOrigin());
+  if (refusal === null) return { ok: true };
+  logger.warn(`dsh bridge origin rejected: ${refusal}`);
+  return err('origin-rejected', 'untrusted ipc caller', false);
+}
+
+export function checkPayload(
+  channel: DshBridgeChannel,
+  input: unknown,
+  measureBytes: (text: string) => number,
+): { readonly ok: true; readonly input: Payload } | BridgeFailure {
+  const invalid = (message: string) => err('invalid-request', message, false);
+  if (!isRecord(input)) return invalid('request body must be an object');
+  const json = toJson(input);
+  if (json === null) return invalid('request body is not serializable');
+  const maxBytes =
+    channel === 'dsh.exportConversation' ? LIMITS.maxExportConversationBytes : LIMITS.maxTotalBytes;
+  if (measureBytes(json) > maxBytes)
+    return err('payload-too-large', 'request body exceeds byte limit', false);
+  if (!withinObjectDepth(input, LIMITS.maxObjectDepth))
+    return err('field-limit-exceeded', 'request object depth exceeds limit', false);
+  const foreignKey = Object.keys(input).find((key) => !CHANNEL_ALLOWED_KEYS[channel].includes(key));
+  if (foreignKey !== undefined)
+    return invalid(
+      isSensitiveKey(foreignKey)
+        ? 'request contains sensitive field'
+        : `request field not allowed: ${sanitizeCode(foreignKey)}`,
+    );
+  if (!isSupportedProtocolVersion(input.protocolVersion)) return invalid('unsupported protocolVersion');
+  if (!CHANNELS_WITHOUT_REQUEST_ID.includes(channel) && !isDtoId(input.requestId))
+    return invalid('requestId must be a non-empty id');
+  const refusal = firstRefusal(CHANNEL_RULES[channel], input);
+  return refusal === null ? { ok: true, input } : err(refusal.code, refusal.message, false);
+}
+
+function toJson(value: unknown): string | null {
+  try {
+    return JSON.stringify(value) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function isSensitiveKey(key: string): boolean {
+  const plainKey = normalizeFieldName(key);
+  return SENSITIVE_KEY_STEMS.some((stem) => plainKey.includes(stem));
+}
+
+/** Counts the nested records and lists, the value itself as the first level. */
+export function withinObjectDepth(value: unknown, maxDepth: number): boolean {
+  const isNested = (member: unknown) => typeof member === 'object' && member !== null;
+  let level = isNested(value) ? [value as object] : [];
+  for (let depth = 1; level.length > 0; depth += 1) {
+    if (depth > maxDepth) return false;
+    level = level.flatMap((container) => Object.values(container).filter(isNested));
+  }
+  return true;
+}

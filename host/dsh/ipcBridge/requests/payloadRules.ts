@@ -1,0 +1,346 @@
+// What each request channel accepts: its keys, and its rules in the order in which they are told. The first rule
+// that a payload breaks refuses it.
+import { isDshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
+import { CITATION_REPAIR_MAX_QUERIES } from '../../../../src/services/dsh/citationGate/orchestrator.ts';
+import {
+  DSH_APPROVAL_GRANTS,
+  DSH_ARTIFACT_DECISIONS,
+  DSH_ARTIFACT_OPS,
+  type DshBridgeChannel,
+  type DshBridgeErrorCode,
+  isDtoId,
+  DSH_BRIDGE_LIMITS as LIMITS,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  APPROVAL_DECISIONS,
+  isNonEmptyString,
+  isOneOf,
+  isResourceBinding,
+  isResourceRef,
+} from '../../../../src/services/dsh/protocol/index.ts';
+import { filledText, isBoolean, text, textLike } from '../../../../src/services/dsh/recordShape.ts';
+import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '../../../../src/services/dsh/text.ts';
+import {
+  isDelegationDisplayNameLike,
+  isDshPromptDelegationMarker,
+  isDshPromptLocalToolIntent,
+} from '../../bridgeContract.ts';
+import { MAX_MOUNTED_KB_IDS } from '../../turnContext/turnContext.ts';
+
+export type Payload = Readonly<Record<string, unknown>>;
+
+export interface Refusal {
+  readonly code: DshBridgeErrorCode;
+  readonly message: string;
+}
+
+type Rule = (payload: Payload) => Refusal | null;
+type Test = (value: unknown) => boolean;
+
+/** How many queries may repair the citations of one answer. */
+export const CITATION_REPAIR_QUERY_LIMIT = CITATION_REPAIR_MAX_QUERIES;
+const MAX_REPAIR_QUERY_LENGTH = 500;
+const MAX_TURN_REQUEST_ID_LENGTH = 128;
+const MAX_MESSAGE_TIME_LENGTH = 64;
+
+/** Any other key refuses the request. */
+export const CHANNEL_ALLOWED_KEYS: Readonly<Record<DshBridgeChannel, readonly string[]>> = Object.freeze({
+  'dsh.status': ['protocolVersion'],
+  'dsh.createSession': ['protocolVersion', 'requestId', 'sessionId'],
+  'dsh.prompt': [
+    'protocolVersion',
+    'requestId',
+    'sessionId',
+    'text',
+    'resourceRefs',
+    'delegation',
+    'localToolIntent',
+    'selectedRuntime',
+    'mountedKnowledgeBaseIds',
+    'modelAlias',
+  ],
+  'dsh.bindResources': ['protocolVersion', 'requestId', 'sessionId', 'bindings'],
+  'dsh.unbindResources': ['protocolVersion', 'requestId', 'sessionId', 'bindingIds'],
+  'dsh.cancel': ['protocolVersion', 'requestId', 'sessionId'],
+  'dsh.decideApproval': ['protocolVersion', 'requestId', 'approvalId', 'decision', 'grant'],
+  'dsh.subscribe': ['protocolVersion', 'requestId', 'sessionId', 'op', 'subscriptionId'],
+  'dsh.bootstrapGatewaySession': ['protocolVersion', 'requestId', 'voktToken', 'deviceId', 'modelAliases'],
+  'dsh.artifacts': [
+    'protocolVersion',
+    'requestId',
+    'op',
+    'sessionId',
+    'candidateId',
+    'decision',
+    'displayName',
+    'overwriteFileId',
+    'overwriteContentVersion',
+    'taskId',
+    'artifactId',
+  ],
+  'dsh.getRuntimePolicy': ['protocolVersion', 'requestId', 'voktToken'],
+  'dsh.accessMode': ['protocolVersion', 'requestId', 'op', 'mode', 'aiRead'],
+  'dsh.purgeSession': ['protocolVersion', 'requestId', 'sessionId'],
+  'dsh.answerUserQuestion': ['protocolVersion', 'requestId', 'questionId', 'answers'],
+  'dsh.spawnRuns': ['protocolVersion', 'requestId', 'sessionId'],
+  'dsh:legal-retrieval-supplement': ['protocolVersion', 'requestId', 'sessionId', 'turnRequestId', 'queries'],
+  'dsh.cloudDelegateConversations': ['protocolVersion', 'requestId'],
+  'dsh.exportConversation': ['protocolVersion', 'requestId', 'title', 'format', 'messages'],
+});
+
+export const isArtifactCandidateIdLike = textLike(/^ac_[0-9a-f]{32}$/);
+export const isApprovalIdLike = textLike(/^apr_[0-9a-f]{32}$/);
+export const isQuestionIdLike = textLike(/^qst_[0-9a-f]{32}$/);
+export const isCloudOpaqueIdLike = textLike(/^[A-Za-z0-9][\w.-]{0,127}$/);
+export const isDshPurgeSessionIdLike = textLike(/^dshs_[A-Za-z0-9-]{1,64}$/);
+const isPlatformModelAlias = textLike(/^hollarvine-(?:default|model-[\w-]{1,128})$/);
+export const isArtifactDisplayNameLike = isDelegationDisplayNameLike;
+
+const isVoktToken: Test = (value) => isIdentifier(value, LIMITS.maxVoktTokenLength);
+const isMessageTime = text(MAX_MESSAGE_TIME_LENGTH);
+const isMessageContent = text(LIMITS.maxExportMessageContentLength);
+
+export function isExportMessage(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const { role, content, createdAt } = value;
+  return (
+    isOneOf(role, ['user', 'assistant']) &&
+    isNonEmptyString(content) &&
+    isMessageContent(content) &&
+    (createdAt === undefined || (isMessageTime(createdAt) && !/[\r\n]/.test(createdAt)))
+  );
+}
+
+const INVALID = 'invalid-request';
+const OVER_LIMIT = 'field-limit-exceeded';
+
+const isPresent = (value: unknown) => value !== undefined;
+const oneOf =
+  (allowed: readonly string[]): Test =>
+  (value) =>
+    isOneOf(value, allowed);
+const listOf =
+  (isEntry: Test, minimum = 0, maximum = Number.POSITIVE_INFINITY): Test =>
+  (value) =>
+    isListOf(value, isEntry as (entry: unknown) => entry is unknown, minimum, maximum);
+const atMost = (maximum: number) => listOf(() => true, 0, maximum);
+const isFilledList = listOf(() => true, 1);
+
+const refuseIf =
+  (isBroken: (payload: Payload) => boolean, message: string, code: DshBridgeErrorCode = INVALID): Rule =>
+  (payload) =>
+    isBroken(payload) ? { code, message } : null;
+const needs = (key: string, test: Test, message: string, code?: DshBridgeErrorCode) =>
+  refuseIf((payload) => !test(payload[key]), message, code);
+const mayHave = (key: string, test: Test, message: string, code?: DshBridgeErrorCode) =>
+  refuseIf((payload) => isPresent(payload[key]) && !test(payload[key]), message, code);
+const bars = (keys: readonly string[], message: string) =>
+  refuseIf((payload) => keys.some((key) => isPresent(payload[key])), message);
+const needsId = (key: string) => needs(key, isDtoId, `${key} must be a non-empty id`);
+const mayHaveId = (key: string) => mayHave(key, isDtoId, `${key} must be a non-empty id`);
+
+/** Rules that hold only for payloads with that value. */
+const where =
+  (key: string, value: unknown, ...rules: Rule[]): Rule =>
+  (payload) =>
+    payload[key] === value ? firstRefusal(rules, payload) : null;
+/** Rules of every entry of a list, which is known to be one. */
+const entriesOf =
+  (key: string, ...rules: Rule[]): Rule =>
+  (payload) => {
+    for (const entry of payload[key] as unknown[]) {
+      if (!isRecord(entry)) return { code: INVALID, message: `${key} entries must be objects` };
+      const refusal = firstRefusal(rules, entry);
+      if (refusal !== null) return refusal;
+    }
+    return null;
+  };
+
+export function firstRefusal(rules: readonly Rule[], payload: Payload): Refusal | null {
+  for (const rule of rules) {
+    const refusal = rule(payload);
+    if (refusal !== null) return refusal;
+  }
+  return null;
+}
+
+const voktTokenMessage = 'voktToken must be a non-empty opaque token';
+
+export const CHANNEL_RULES: Readonly<Record<DshBridgeChannel, readonly Rule[]>> = {
+  'dsh.status': [],
+  'dsh.createSession': [mayHaveId('sessionId')],
+  'dsh.prompt': [
+    mayHave('modelAlias', isPlatformModelAlias, 'modelAlias must be a platform model alias'),
+    needsId('sessionId'),
+    needs('text', isNonEmptyString, 'text must be a non-empty string'),
+    needs('text', text(LIMITS.maxTextLength), 'text length exceeds limit', OVER_LIMIT),
+    mayHave('resourceRefs', Array.isArray, 'resourceRefs must be an array'),
+    mayHave('resourceRefs', atMost(LIMITS.maxResourceRefs), 'resourceRefs count exceeds limit', OVER_LIMIT),
+    mayHave('resourceRefs', listOf(isResourceRef), 'resourceRefs failed protocol guard'),
+    mayHave('delegation', isDshPromptDelegationMarker, 'delegation must be a delegation marker'),
+    mayHave(
+      'localToolIntent',
+      isDshPromptLocalToolIntent,
+      'localToolIntent must be a local tool intent marker',
+    ),
+    mayHave(
+      'mountedKnowledgeBaseIds',
+      listOf(isDtoId, 0, MAX_MOUNTED_KB_IDS),
+      `mountedKnowledgeBaseIds must be an array of ids (max ${MAX_MOUNTED_KB_IDS})`,
+    ),
+  ],
+  'dsh.bindResources': [
+    needsId('sessionId'),
+    needs('bindings', Array.isArray, 'bindings must be an array'),
+    needs('bindings', atMost(LIMITS.maxBindings), 'bindings count exceeds limit', OVER_LIMIT),
+    needs('bindings', listOf(isResourceBinding), 'bindings failed protocol guard'),
+  ],
+  'dsh.unbindResources': [
+    needsId('sessionId'),
+    needs('bindingIds', listOf(isDtoId), 'bindingIds must be an array of ids'),
+    needs('bindingIds', atMost(LIMITS.maxBindingIds), 'bindingIds count exceeds limit', OVER_LIMIT),
+  ],
+  'dsh.cancel': [needsId('sessionId')],
+  'dsh.decideApproval': [
+    needs('approvalId', isApprovalIdLike, 'approvalId must be a Main-issued approval id'),
+    needs('decision', oneOf(APPROVAL_DECISIONS), 'decision must be allow-once or reject'),
+    where('decision', 'reject', bars(['grant'], 'grant must not accompany reject')),
+    mayHave('grant', oneOf(DSH_APPROVAL_GRANTS), 'grant must be session or workspace'),
+  ],
+  'dsh.subscribe': [
+    mayHave('op', oneOf(['subscribe', 'unsubscribe']), 'op must be subscribe or unsubscribe'),
+    where('op', 'unsubscribe', needsId('subscriptionId')),
+    where('op', 'subscribe', needsId('requestId'), needsId('sessionId')),
+    where('op', undefined, needsId('requestId'), needsId('sessionId')),
+  ],
+  'dsh.bootstrapGatewaySession': [
+    needs('voktToken', isVoktToken, voktTokenMessage),
+    mayHaveId('deviceId'),
+    mayHave(
+      'modelAliases',
+      listOf(() => true, 1, LIMITS.maxModelAliases),
+      'modelAliases count exceeds limit',
+      OVER_LIMIT,
+    ),
+    mayHave('modelAliases', listOf(isDtoId), 'modelAliases entries must be ids'),
+  ],
+  'dsh.artifacts': [
+    needs('op', oneOf(DSH_ARTIFACT_OPS), 'op must be list-candidates, decide or stage-cloud-artifact'),
+    where(
+      'op',
+      'list-candidates',
+      needsId('sessionId'),
+      bars(['candidateId', 'decision'], 'list-candidates must not carry decision fields'),
+    ),
+    where(
+      'op',
+      'stage-cloud-artifact',
+      needsId('sessionId'),
+      needs('taskId', isCloudOpaqueIdLike, 'taskId format invalid'),
+      needs('artifactId', isCloudOpaqueIdLike, 'artifactId format invalid'),
+      bars(['candidateId', 'decision', 'displayName'], 'stage-cloud-artifact must not carry decision fields'),
+    ),
+    where(
+      'op',
+      'decide',
+      needs('candidateId', isArtifactCandidateIdLike, 'candidateId format invalid'),
+      needs('decision', oneOf(DSH_ARTIFACT_DECISIONS), 'decision must be reject, create or overwrite'),
+      mayHave('displayName', isArtifactDisplayNameLike, 'displayName must be a display name'),
+      where(
+        'decision',
+        'reject',
+        bars(
+          ['displayName', 'overwriteFileId', 'overwriteContentVersion'],
+          'reject must not carry target fields',
+        ),
+      ),
+      where(
+        'decision',
+        'create',
+        bars(['overwriteFileId', 'overwriteContentVersion'], 'create must not carry overwrite fields'),
+      ),
+      where(
+        'decision',
+        'overwrite',
+        refuseIf(
+          (payload) => !isDtoId(payload.overwriteFileId) || !isDtoId(payload.overwriteContentVersion),
+          'overwrite requires overwriteFileId and overwriteContentVersion',
+        ),
+      ),
+    ),
+  ],
+  'dsh.getRuntimePolicy': [mayHave('voktToken', isVoktToken, voktTokenMessage)],
+  'dsh.accessMode': [
+    needs('op', oneOf(['get', 'set']), 'op must be get or set'),
+    where(
+      'op',
+      'get',
+      bars(['mode'], 'get must not carry mode'),
+      bars(['aiRead'], 'get must not carry aiRead'),
+    ),
+    mayHave('mode', isDshAccessMode, 'mode must be view-only, workspace-write or full'),
+    mayHave('aiRead', isBoolean, 'aiRead must be a boolean'),
+    where(
+      'op',
+      'set',
+      refuseIf(({ mode, aiRead }) => !isPresent(mode) && !isPresent(aiRead), 'set requires mode or aiRead'),
+    ),
+  ],
+  'dsh.purgeSession': [needs('sessionId', isDshPurgeSessionIdLike, 'sessionId must be a dsh session id')],
+  'dsh.answerUserQuestion': [
+    needs('questionId', isQuestionIdLike, 'questionId must be a Main-issued question id'),
+    needs('answers', isFilledList, 'answers must be a non-empty array'),
+    needs('answers', atMost(LIMITS.maxQuestionItemsPerRequest), 'answers count exceeds limit', OVER_LIMIT),
+    entriesOf(
+      'answers',
+      refuseIf(
+        (entry) => !hasOnlyKeys(entry, ['id', 'selected', 'custom']),
+        'answers entry field not allowed',
+      ),
+      needs('id', filledText(LIMITS.maxIdLength), 'answers entry id must be a non-empty id'),
+      needs('selected', Array.isArray, 'answers entry selected must be an array'),
+      needs(
+        'selected',
+        atMost(LIMITS.maxQuestionOptionsPerItem),
+        'answers entry selected count exceeds limit',
+        OVER_LIMIT,
+      ),
+      needs(
+        'selected',
+        listOf(filledText(LIMITS.maxQuestionLabelLength)),
+        'answers entry selected must be option labels',
+      ),
+      mayHave(
+        'custom',
+        text(LIMITS.maxQuestionAnswerTextLength),
+        'answers entry custom length exceeds limit',
+        OVER_LIMIT,
+      ),
+    ),
+  ],
+  'dsh.spawnRuns': [needsId('sessionId')],
+  'dsh:legal-retrieval-supplement': [
+    needsId('sessionId'),
+    needs(
+      'turnRequestId',
+      (value) => isIdentifier(value, MAX_TURN_REQUEST_ID_LENGTH),
+      `turnRequestId must be a non-empty id (max ${MAX_TURN_REQUEST_ID_LENGTH})`,
+    ),
+    needs('queries', isFilledList, 'queries must be a non-empty array'),
+    needs('queries', atMost(CITATION_REPAIR_QUERY_LIMIT), 'queries count exceeds limit', OVER_LIMIT),
+    needs(
+      'queries',
+      listOf(filledText(MAX_REPAIR_QUERY_LENGTH)),
+      `queries entries must be non-empty strings (max ${MAX_REPAIR_QUERY_LENGTH} chars)`,
+    ),
+  ],
+  'dsh.cloudDelegateConversations': [],
+  'dsh.exportConversation': [
+    needs('title', isNonEmptyString, 'title must be a non-empty string'),
+    needs('title', text(LIMITS.maxExportTitleLength), 'title length exceeds limit', OVER_LIMIT),
+    needs('format', oneOf(['word', 'pdf']), 'format must be word or pdf'),
+    needs('messages', isFilledList, 'messages must be a non-empty array'),
+    needs('messages', atMost(LIMITS.maxExportMessages), 'messages count exceeds limit', OVER_LIMIT),
+    needs('messages', listOf(isExportMessage), 'messages entries failed guard'),
+  ],
+};

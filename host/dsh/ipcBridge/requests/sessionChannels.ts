@@ -1,0 +1,165 @@
+// The channels that manage an engine session and what surrounds it. Each calls one service and tells its outcome.
+import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
+import type {
+  DshBridgeErrorCode,
+  DshBridgeResult,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isFilled, isRecord } from '../../../../src/services/dsh/text.ts';
+import { errorText } from '../../../common/errorText.ts';
+import { TURN_ID_PREFIX } from '../../eventProjection/turnId.ts';
+import type { GatewayBootstrapFailure, GatewayBootstrapInput } from '../../gatewaySession/index.ts';
+import {
+  getSharedCloudAgentToolService,
+  getSharedLegalRetrievalService,
+  getSharedSpawnAgentToolService,
+} from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import { callSidecar, cancelAtEngine, requireClient, waitFor } from '../engineCalls.ts';
+import type { ConversationExport } from '../parts.ts';
+import { stopHandovers } from '../prompts/promptHandover.ts';
+import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
+
+/** Leaves room for the names of the session's turns, which begin with its own. */
+const MAX_NEW_SESSION_ID_LENGTH = 240;
+
+export async function handleCreateSession(
+  bridge: Bridge,
+  { sessionId }: { readonly sessionId?: string },
+): Promise<DshBridgeResult> {
+  if (sessionId && (sessionId.length > MAX_NEW_SESSION_ID_LENGTH || sessionId.includes(TURN_ID_PREFIX)))
+    return err('invalid-request', 'sessionId must be a non-empty id', false);
+  const { createSessionReadinessWaitMs, createSessionReadinessPollMs } = bridge.deps;
+  const lookForClient = () => requireClient(bridge);
+  const client = await waitFor(
+    bridge,
+    lookForClient,
+    createSessionReadinessWaitMs,
+    createSessionReadinessPollMs,
+  );
+  if (client === null) return runtimeUnavailable();
+  const created = await callSidecar(bridge, 'createSession', () =>
+    client.sessionCreate(sessionId ? { sessionId } : {}),
+  );
+  if (!created.ok) return created;
+  const { sessionId: createdId, agentPreset } = created.value ?? {};
+  if (!isFilled(createdId))
+    return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
+  return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && { agentPreset }) });
+}
+
+export async function handleCancel(
+  bridge: Bridge,
+  { sessionId }: { readonly sessionId: string },
+): Promise<DshBridgeResult> {
+  const call = bridge.deps.getGatewaySession?.()?.trackInFlight?.();
+  try {
+    const answer = (await cancelAtEngine(bridge, sessionId)) ?? runtimeUnavailable();
+    const accepted = answer.ok ? answer.value?.accepted : false;
+    if (typeof accepted !== 'boolean')
+      return err('sidecar-rpc-failed', 'sidecar rpc returned invalid cancel info', false);
+    // What the user sees as running may still be on its way to the engine.
+    if (!accepted && stopHandovers(bridge, sessionId)) return ok({ accepted: true });
+    if (!answer.ok) return answer;
+    if (accepted)
+      void Promise.allSettled([
+        getSharedCloudAgentToolService()?.cancelSessionDelegations?.(sessionId),
+        getSharedSpawnAgentToolService()?.cancelByParentSession?.(sessionId),
+      ]);
+    return ok({ accepted });
+  } finally {
+    call?.release();
+  }
+}
+
+const BOOTSTRAP_FAILURES: Readonly<
+  Record<GatewayBootstrapFailure['kind'], readonly [DshBridgeErrorCode, message: string]>
+> = {
+  'gateway-unreachable': ['gateway-unreachable', 'gateway endpoint unreachable'],
+  'auth-required': ['auth-required', 'vokt identity rejected by gateway'],
+  'invalid-request': ['invalid-request', 'bootstrap request rejected'],
+  'internal-error': ['internal-error', 'gateway bootstrap failed'],
+};
+
+export async function handleBootstrapGatewaySession(
+  { deps }: Bridge,
+  { requestId, voktToken, deviceId, modelAliases }: GatewayBootstrapInput,
+): Promise<DshBridgeResult> {
+  const gateway = deps.getGatewaySession?.() ?? null;
+  if (gateway === null) return runtimeUnavailable();
+  const outcome = await gateway.bootstrap({
+    requestId,
+    voktToken,
+    ...(deviceId === undefined ? {} : { deviceId }),
+    ...(modelAliases === undefined ? {} : { modelAliases }),
+  });
+  if (outcome.ok) {
+    const { expiresAt, runtimeStatus } = outcome.summary;
+    return ok({ expiresAt, runtimeStatus });
+  }
+  const { kind, retryable } = outcome.failure;
+  const [code, message] = BOOTSTRAP_FAILURES[kind] ?? BOOTSTRAP_FAILURES['internal-error'];
+  return err(code, message, retryable === true);
+}
+
+export type AccessModeInput =
+  { readonly op: 'get' } | { readonly op: 'set'; readonly mode?: DshAccessMode; readonly aiRead?: boolean };
+
+export function handleAccessMode({ accessMode, parts }: Bridge, input: AccessModeInput): DshBridgeResult {
+  if (input.op === 'get')
+    return ok({
+      op: 'get',
+      mode: accessMode.current(),
+      aiRead: accessMode.aiRead(),
+      legacyFullAccess: accessMode.needsTierReselect(),
+    });
+  const mode = input.mode === undefined ? accessMode.current() : accessMode.set(input.mode);
+  const aiRead = input.aiRead === undefined ? accessMode.aiRead() : accessMode.setAiRead(input.aiRead);
+  void parts.decisions
+    ?.tierApplier()
+    ?.onTierChanged()
+    .catch(() => {});
+  return ok({ op: 'set', mode, aiRead });
+}
+
+export function handleSpawnRuns(_: Bridge, { sessionId }: { readonly sessionId: string }): DshBridgeResult {
+  const runs = getSharedSpawnAgentToolService()?.runsOf?.(sessionId) ?? [];
+  return ok({ runs: runs.map(({ callId, subSessionId, state }) => ({ callId, subSessionId, state })) });
+}
+
+export async function handleLegalRetrievalSupplement(
+  _: Bridge,
+  input: { readonly sessionId: string; readonly turnRequestId: string; readonly queries: readonly string[] },
+): Promise<DshBridgeResult> {
+  const { sessionId, turnRequestId, queries } = input;
+  const service = getSharedLegalRetrievalService();
+  const supplement = await service?.supplementLegalRetrieval?.({ sessionId, turnRequestId, queries });
+  return supplement ? ok(supplement) : runtimeUnavailable();
+}
+
+type Conversation = Parameters<ConversationExport>[0];
+
+export async function handleExportConversation(
+  { parts, logger }: Bridge,
+  { title, format, messages }: Conversation,
+): Promise<DshBridgeResult> {
+  if (!parts.exportConversation) return workerUnavailable();
+  try {
+    const plainMessages = messages.map(({ role, content, createdAt }) => ({
+      role,
+      content,
+      ...(createdAt === undefined ? {} : { createdAt }),
+    }));
+    return ok(await parts.exportConversation({ title, format, messages: plainMessages }));
+  } catch (error) {
+    const kind = isRecord(error) ? error.kind : undefined;
+    if (kind === 'unavailable') return workerUnavailable();
+    if (kind === 'invalid-request')
+      return err('invalid-request', 'conversation export params rejected', false);
+    logger.warn(`dsh.exportConversation failed: ${errorText(error)}`);
+    return err('internal-error', 'conversation export failed', false);
+  }
+}
+
+function workerUnavailable(): BridgeFailure {
+  return err('runtime-unavailable', 'document worker unavailable', true);
+}

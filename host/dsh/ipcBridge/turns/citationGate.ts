@@ -1,0 +1,140 @@
+// Puts a finished answer before the citation gate: decides whether its turn is judged, lends the gate a legal
+// retrieval to repair with, and turns the verdict into what the user is shown.
+import {
+  CITATION_GATE_PARTIAL_CODE,
+  citationGatePartialNotice,
+} from '../../../../src/services/dsh/citationGate/copy.ts';
+import { resolveCitationGateDegrade } from '../../../../src/services/dsh/citationGate/degrade.ts';
+import {
+  resolveCitationGateDegradeEnabled,
+  resolveCitationGateEnabled,
+} from '../../../../src/services/dsh/citationGate/featureFlag.ts';
+import {
+  type CitationGateInput,
+  type CitationGateResult,
+  runCitationGatePipeline,
+} from '../../../../src/services/dsh/citationGate/orchestrator.ts';
+import { reportForLog } from '../../../../src/services/dsh/citationGate/reportForLog.ts';
+import { buildTurnAuditRecord } from '../../../../src/services/dsh/citationGate/turnAudit.ts';
+import { resolveGateMode } from '../../../../src/services/dsh/runtimeFeatureFlag.ts';
+import { resolveRunMode } from '../../../common/application.ts';
+import { withTimeLimit } from '../../../common/clock.ts';
+import { getSharedLegalRetrievalService } from '../../tools/toolServices.ts';
+import { type Bridge, turnContextOf } from '../bridge.ts';
+import { sanitizeCode } from '../results.ts';
+import type { TurnGateInputs } from './gateInputs.ts';
+import type { ShownEnd } from './sessionTurns.ts';
+
+export const CITATION_REPAIR_TIMEOUT_MS = 15_000;
+/** The only runtime whose answers are judged. */
+const GATED_RUNTIME = 'dsh_agent';
+
+export interface FinishedAnswer {
+  readonly sessionId: string;
+  readonly turnId: string;
+  /** Of the prompt that was answered, where it is known. */
+  readonly requestId: string | undefined;
+  readonly text: string;
+  readonly inputs: TurnGateInputs;
+}
+
+/** The development default of both switches. */
+const devDefault = ({ env }: Bridge) => resolveRunMode(env, process.platform).isDev;
+
+export function citationGateCandidate(bridge: Bridge, sessionId: string, requestId?: string): boolean {
+  if (!resolveCitationGateEnabled(bridge.env, { devDefault: devDefault(bridge) })) return false;
+  const runtime =
+    turnContextOf(bridge, sessionId, requestId)?.selectedRuntime ??
+    bridge.parts.toolSettings?.runtimeForSession(sessionId);
+  return runtime === GATED_RUNTIME;
+}
+
+/** Gives how the turn's end is to be shown. */
+export async function runDshAgentCitationGate(bridge: Bridge, answer: FinishedAnswer): Promise<ShownEnd> {
+  const { sessionId, turnId, requestId, text, inputs } = answer;
+  const answerMode = turnContextOf(bridge, sessionId, requestId)?.answerMode ?? 'rigorous';
+  const result = await runCitationGatePipeline({
+    turnId,
+    answerText: text,
+    retrieved: inputs.legal,
+    webRetrieved: inputs.web,
+    rewrite: async () => null,
+    supplementRetrieval: gateSupplementRetrievalFor(bridge, sessionId),
+  });
+  logAudit(bridge, result, answerMode);
+  return result.terminalState === 'completed' ? null : showPartial(bridge, answer, result);
+}
+
+function logAudit(bridge: Bridge, { report }: CitationGateResult, answerMode: string): void {
+  const { reason, slot } = resolveGateMode({
+    gateEnabled: true,
+    requestedSlot: 'gated',
+    production: !devDefault(bridge),
+    isTestAccount: false,
+  });
+  const record = buildTurnAuditRecord({
+    turnId: report.turn_id,
+    model: 'unknown-main',
+    topK: 0,
+    maxChars: 0,
+    selectedRuntime: GATED_RUNTIME,
+    resolvedRuntime: GATED_RUNTIME,
+    answerMode,
+    policyRevision: 'citation-gate-v1-devdefault',
+    decisionReason: reason,
+    gateReport: reportForLog(report),
+    comparisonSlot: slot,
+  });
+  bridge.logger.info(`citation gate turn audit: ${JSON.stringify(record)}`);
+}
+
+function showPartial(bridge: Bridge, answer: FinishedAnswer, result: CitationGateResult): ShownEnd {
+  const { legal, web, legalRetrievalSucceeded, legalRetrievalFailed } = answer.inputs;
+  const { report, unverifiableCount } = result;
+  const { logger } = bridge;
+  const facts = `turn=${sanitizeCode(answer.turnId)} unverifiable=${unverifiableCount}`;
+  const answerCitationCount = report.citations.length;
+  const attached = { legalAttached: legal.length, webAttached: web.length };
+  if (isCitationGatePartialWaived({ ...attached, legalRetrievalSucceeded, answerCitationCount })) {
+    logger.warn(
+      `citation gate partial waived: ${facts} attached=${legal.length + web.length} ` +
+        `retrievalSucceeded=${legalRetrievalSucceeded} answerCitations=${answerCitationCount}`,
+    );
+    return null;
+  }
+  logger.warn(`citation gate partial: ${facts}`);
+  const notice = citationGatePartialNotice({ report, legalRetrievalFailed });
+  const degradeEnabled = resolveCitationGateDegradeEnabled(bridge.env, { devDefault: devDefault(bridge) });
+  const { degradeNotice } = resolveCitationGateDegrade({ degradeEnabled, notice });
+  if (degradeNotice === null) return { code: CITATION_GATE_PARTIAL_CODE, message: notice };
+  logger.warn(`citation gate partial degraded to notice: ${facts}`);
+  return { gateNotice: degradeNotice };
+}
+
+/** Only an answer that cites articles out of the blue is held against the turn. */
+export function isCitationGatePartialWaived(turn: {
+  readonly legalAttached: number;
+  readonly webAttached: number;
+  readonly legalRetrievalSucceeded: boolean;
+  readonly answerCitationCount: number;
+}): boolean {
+  const isUnfounded = turn.legalAttached + turn.webAttached === 0 && !turn.legalRetrievalSucceeded;
+  return !isUnfounded || turn.answerCitationCount === 0;
+}
+
+/** Null when there is no service, when it fails, and when it takes too long; a late answer is ignored. */
+export function gateSupplementRetrievalFor(
+  { clock }: Bridge,
+  sessionId: string,
+): NonNullable<CitationGateInput['supplementRetrieval']> {
+  return async ({ turnId, queries }) => {
+    const service = getSharedLegalRetrievalService();
+    const retrieval = service?.supplementLegalRetrieval?.({ sessionId, turnRequestId: turnId, queries });
+    if (!retrieval) return null;
+    const timeout = () => new Error('citation repair took too long');
+    const outcome = await withTimeLimit(retrieval, CITATION_REPAIR_TIMEOUT_MS, timeout, clock).catch(
+      () => null,
+    );
+    return outcome?.ok ? outcome.citations : null;
+  };
+}

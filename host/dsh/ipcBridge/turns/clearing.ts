@@ -1,0 +1,134 @@
+// What the host keeps for a session beside its turns, and which moment clears what: one row for each keeper. A row
+// that fails is logged and stops no other.
+import { errorText } from '../../../common/errorText.ts';
+import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
+import {
+  getSharedCloudAgentToolService,
+  getSharedKbSearchService,
+  getSharedLegalRetrievalService,
+  getSharedSkillToolService,
+  getSharedSpawnAgentToolService,
+  getSharedWebSearchService,
+} from '../../tools/toolServices.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
+import { synthesizedTurnFailureFor } from './turnFailures.ts';
+
+/**
+ * `turnEnd`: a turn has ended, and the session's next prompt has not begun. `sessionEnd`: nobody follows the session
+ * and nothing runs in it, or the user deletes it. `disposal`: the bridge is taken down, with all sessions.
+ */
+export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'disposal';
+
+/** `endedAt` is when the turn ended: what the tools left later belongs to the next one. */
+type Clearing = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
+type Keeper = { readonly name: string } & { readonly [Moment in ClearingMoment]?: Clearing };
+
+const KEEPERS: readonly Keeper[] = [
+  {
+    name: 'resource-context',
+    turnEnd: ({ contextStore }, sessionId) => contextStore.clearTurnTerminal(sessionId),
+    sessionEnd: ({ contextStore }, sessionId) => contextStore.clearSession(sessionId),
+  },
+  {
+    name: 'desensitize-turn-settings',
+    turnEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization(sessionId, null),
+    sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization(sessionId, null),
+  },
+  toolTexts('workspace-read-token', MARKER_TOKENS.workspaceRead.getSharedStore()),
+  toolTexts('document-token', MARKER_TOKENS.documentTool.getSharedStore()),
+  toolTexts('document-reading-token', MARKER_TOKENS.documentReading.getSharedStore()),
+  toolTexts('legal-retrieval-token', MARKER_TOKENS.legalRetrieval.getSharedStore()),
+  toolTexts('web-search-token', MARKER_TOKENS.webSearch.getSharedStore()),
+  toolTexts('kb-search-token', MARKER_TOKENS.kbSearch.getSharedStore()),
+  toolTexts('skill-token', MARKER_TOKENS.skillLoad.getSharedStore()),
+  {
+    name: 'cloud-agent-session',
+    turnEnd: (_, sessionId, endedAt) =>
+      getSharedCloudAgentToolService()?.clearTurnTerminal?.(sessionId, endedAt),
+    sessionEnd: (_, sessionId) => getSharedCloudAgentToolService()?.clearSession?.(sessionId),
+    disposal: () => getSharedCloudAgentToolService()?.disposeAll?.(),
+  },
+  toolCalls('legal-retrieval-calls', getSharedLegalRetrievalService),
+  toolCalls('web-search-calls', getSharedWebSearchService),
+  toolCalls('kb-search-calls', getSharedKbSearchService),
+  toolCalls('skill-calls', getSharedSkillToolService),
+  {
+    name: 'sub-agents',
+    turnEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.resetCitationWindow?.(sessionId),
+    sessionEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.clearSession?.(sessionId),
+  },
+  {
+    name: 'access-mode-snapshots',
+    turnEnd: whenIdle(({ accessMode }, sessionId) => accessMode.clearTurnTerminal(sessionId)),
+    sessionEnd: ({ accessMode }, sessionId) => accessMode.clearTurnSnapshots(sessionId),
+  },
+  {
+    name: 'deferred-access-tier',
+    turnEnd: whenIdle(({ parts }, sessionId) => parts.decisions?.tierApplier()?.applyDeferred(sessionId)),
+  },
+  {
+    name: 'turn-context',
+    sessionEnd: ({ turnContexts }, sessionId) => turnContexts.clearSession(sessionId),
+  },
+  {
+    name: 'citation-gate-state',
+    turnEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),
+    sessionEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),
+  },
+];
+
+/** The texts that a tool left for the model behind short markers. */
+function toolTexts(name: string, store: MarkerTokenStore): Keeper {
+  return {
+    name,
+    turnEnd: (_, sessionId, endedAt) => store.clearTurnTerminal(sessionId, endedAt),
+    sessionEnd: (_, sessionId) => store.clearSession(sessionId),
+    disposal: () => store.disposeAll(),
+  };
+}
+
+/** How often a tool was called in the turn. */
+function toolCalls(
+  name: string,
+  getService: () => { clearTurnTerminal?(sessionId: string, endedAt?: number): unknown } | null,
+): Keeper {
+  return {
+    name,
+    turnEnd: (_, sessionId, endedAt) => getService()?.clearTurnTerminal?.(sessionId, endedAt),
+  };
+}
+
+/** For what a prompt that waits at the engine still needs. */
+function whenIdle(clear: Clearing): Clearing {
+  return (bridge, sessionId) => !turnsOf(bridge, sessionId).isAtWork && clear(bridge, sessionId);
+}
+
+/** True when every keeper let go. Those that take time are not waited for. */
+export function clearSessionState(
+  bridge: Bridge,
+  moment: ClearingMoment,
+  sessionId = '',
+  { subject = 'session state', endedAt }: { readonly subject?: string; readonly endedAt?: number } = {},
+): boolean {
+  let isComplete = true;
+  for (const keeper of KEEPERS) {
+    const noteFailure = (error: unknown) =>
+      bridge.logger.warn(`${subject} step failed (${keeper.name}): ${errorText(error)}`);
+    try {
+      const clearing = keeper[moment]?.(bridge, sessionId, endedAt);
+      if (clearing instanceof Promise) clearing.catch(noteFailure);
+    } catch (error) {
+      isComplete = false;
+      noteFailure(error);
+    }
+  }
+  return isComplete;
+}
+
+/** Gives up what the engine had of a session: it is gone, or its turns are. */
+export function endSentPrompts(bridge: Bridge, sessionId: string): void {
+  const turns = turnsOf(bridge, sessionId);
+  if (!turns.isAtWork) return;
+  turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'));
+  clearSessionState(bridge, 'turnEnd', sessionId);
+}

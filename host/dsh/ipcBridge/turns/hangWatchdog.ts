@@ -1,0 +1,106 @@
+// Ends turns whose engine has gone silent: a turn fails when its follow stream has told nothing for a set time. One
+// timer serves all subscriptions, set to the earliest of their deadlines.
+import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
+import type { Clock, TimerHandle } from '../../../common/clock.ts';
+import { resolveDshTurnHangWatchdogMs } from '../../runtimeConfig.ts';
+import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
+import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import type { DshIpcBridgeDeps } from '../deps.ts';
+import { cancelAtEngine } from '../engineCalls.ts';
+import { failRunningTurns, type Subscription } from '../following/subscription.ts';
+
+/** A tool may work for minutes without a word, on a long document for instance. */
+const MIN_LIMIT_DURING_TOOL_CALL_MS = 450_000;
+
+export interface HangWatch {
+  /** 0 switches it off. */
+  readonly limitMs: number;
+  readonly setTimer: (delayMs: number, handler: () => void) => TimerHandle;
+  readonly clearTimer: (timer: TimerHandle) => void;
+  timer: TimerHandle | null;
+}
+
+export function createHangWatch(deps: DshIpcBridgeDeps, clock: Clock): HangWatch {
+  return {
+    limitMs: Math.max(0, deps.turnHangWatchdogMs ?? resolveDshTurnHangWatchdogMs(deps.env)),
+    setTimer: deps.hangWatchdogSetTimer ?? ((delayMs, handler) => setQuietTimer(clock, delayMs, handler)),
+    clearTimer: deps.hangWatchdogClearTimer ?? clock.clearTimeout,
+    timer: null,
+  };
+}
+
+/** A timer that doesn't keep the process from ending. */
+function setQuietTimer(clock: Clock, delayMs: number, handler: () => void): TimerHandle {
+  const timer = clock.setTimeout(handler, delayMs);
+  (timer as Partial<NodeJS.Timeout>).unref?.();
+  return timer;
+}
+
+export function noteHangActivity(bridge: Bridge, subscription: Subscription): void {
+  subscription.lastActivityAt = bridge.clock.now();
+  scheduleHangWatchdog(bridge);
+}
+
+export function scheduleHangWatchdog(bridge: Bridge): void {
+  const { hangWatch, clock } = bridge;
+  if (hangWatch.timer !== null) hangWatch.clearTimer(hangWatch.timer);
+  hangWatch.timer = null;
+  if (hangWatch.limitMs === 0) return;
+  let deadline = Number.POSITIVE_INFINITY;
+  for (const subscription of bridge.subscriptions.values())
+    if (isWatched(subscription))
+      deadline = Math.min(deadline, subscription.lastActivityAt + limitFor(bridge, subscription));
+  if (deadline === Number.POSITIVE_INFINITY) return;
+  const fire = () => fireHangWatchdog(bridge);
+  hangWatch.timer = hangWatch.setTimer(Math.max(0, deadline - clock.now()), fire);
+}
+
+function isWatched(subscription: Subscription): subscription is Subscription & { lastActivityAt: number } {
+  return subscription.lastActivityAt !== null && subscription.pipeline.runningTurns > 0;
+}
+
+function limitFor({ hangWatch }: Bridge, { openToolCalls }: Subscription): number {
+  return openToolCalls.size > 0
+    ? Math.max(hangWatch.limitMs, MIN_LIMIT_DURING_TOOL_CALL_MS)
+    : hangWatch.limitMs;
+}
+
+function fireHangWatchdog(bridge: Bridge): void {
+  bridge.hangWatch.timer = null;
+  const silent = [...bridge.subscriptions.values()].filter((subscription) => hasHung(bridge, subscription));
+  const hungSessions = new Set<string>();
+  for (const subscription of silent) {
+    const { sessionId } = subscription;
+    const isHeardElsewhere = subscriptionsOf(bridge, sessionId).some(
+      (other) => isWatched(other) && !silent.includes(other),
+    );
+    if (!isHeardElsewhere) hungSessions.add(sessionId);
+    const { turnFailureCode: code, userCopy: message } = dshRuntimeFailureCopy('turn-hang');
+    failRunningTurns(subscription, { code, message }, { onlyHere: isHeardElsewhere });
+  }
+  // Otherwise a turn that nobody sees any more would hold up the session's next prompt.
+  for (const sessionId of hungSessions) void cancelAtEngine(bridge, sessionId);
+  scheduleHangWatchdog(bridge);
+}
+
+function hasHung(bridge: Bridge, subscription: Subscription): boolean {
+  if (!isWatched(subscription)) return false;
+  const now = bridge.clock.now();
+  if (waitsForOthers(bridge, subscription.sessionId)) {
+    subscription.lastActivityAt = now;
+    return false;
+  }
+  const idle = now - subscription.lastActivityAt;
+  const limit = limitFor(bridge, subscription);
+  if (idle < limit) return false;
+  bridge.logger.warn(
+    `turn hang watchdog fired (subscription idle ${idle}ms >= ${limit}ms); synthesizing honest terminal`,
+  );
+  return true;
+}
+
+/** A turn that waits for a sub-agent or for the user is not hanging. */
+function waitsForOthers({ parts }: Bridge, sessionId: string): boolean {
+  const hasSubAgent = getSharedSpawnAgentToolService()?.hasRunningFor?.(sessionId) === true;
+  return hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
+}

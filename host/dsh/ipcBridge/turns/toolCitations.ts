@@ -1,0 +1,31 @@
+// Where the citations go that the legal and web searches report: to the citation gate and onto the pages that
+// follow the session, or, when a sub-agent searched, to the session that it works for.
+import { isLegalCitation } from '../../../../src/services/dsh/citationGate/gateCitation.ts';
+import { isRecord } from '../../../../src/services/dsh/text.ts';
+import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
+import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import { isRepairCall } from './gateInputs.ts';
+
+export function noteGateCitationsWithSpawnBridge(
+  bridge: Bridge,
+  sessionId: string,
+  callId: string,
+  citations: readonly unknown[],
+): void {
+  const subAgents = getSharedSpawnAgentToolService();
+  const parentSessionId = subAgents?.parentOf?.(sessionId) ?? sessionId;
+  // A repair belongs to a turn that has ended, not to the one that may run by now.
+  if (!isRepairCall(callId)) {
+    if (citations.some((citation) => isRecord(citation) && isLegalCitation(citation)))
+      bridge.gateInputs.noteLegalRetrievalSucceeded(parentSessionId);
+    bridge.gateInputs.noteCitations(parentSessionId, citations);
+  }
+  // The parent's page gets a sub-agent's citations with its result.
+  if (parentSessionId !== sessionId) {
+    subAgents?.recordSubCitations?.(sessionId, callId, citations);
+    return;
+  }
+  subAgents?.notePanelCitations?.(sessionId, citations);
+  for (const { pipeline } of subscriptionsOf(bridge, sessionId))
+    pipeline.applyCloudDelegateCitations({ taskId: callId, citations });
+}

@@ -1,0 +1,140 @@
+// What the bridge makes of a session's events on their way to a page: starts and ends of turns are noted the moment
+// they arrive, and ends are shown as what they were found to be.
+import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { errorText } from '../../../common/errorText.ts';
+import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
+import { consumeInjectionTerminals, type InjectionTerminalSummary } from '../../resourceContext/index.ts';
+import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
+import type { Subscription } from '../following/subscription.ts';
+import { citationGateCandidate, runDshAgentCitationGate } from './citationGate.ts';
+import { clearSessionState } from './clearing.ts';
+import { noteHangActivity } from './hangWatchdog.ts';
+import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
+import type { TurnFailure } from './turnFailures.ts';
+
+export function takeEvents(
+  bridge: Bridge,
+  subscription: Subscription,
+  events: readonly DshProjectedEventDto[],
+  delivery: Delivery,
+): void {
+  noteHangActivity(bridge, subscription);
+  try {
+    subscription.views.applyAll(events);
+    for (const event of events) noteEvent(bridge, subscription, event, delivery);
+  } catch (error) {
+    bridge.logger.error(`subscription projected batch failed: ${errorText(error)}`);
+  }
+  showEvents(bridge, subscription, events);
+}
+
+/** Delivers at once unless something before is still waiting, or an end among the events is still being judged. */
+export function showEvents(
+  bridge: Bridge,
+  { id, sessionId, deliveries }: Subscription,
+  events: readonly DshProjectedEventDto[],
+): void {
+  const turns = turnsOf(bridge, sessionId);
+  const verdicts = events.map((event) => endOf(turns, event)).filter((end) => end instanceof Promise);
+  const deliver = () =>
+    bridge.registry.deliver(id, { kind: 'events', events: events.map((event) => shownAs(turns, event)) });
+  deliveries.push(deliver, verdicts.length > 0 ? Promise.all(verdicts) : undefined);
+}
+
+function endOf(turns: SessionTurns, { type, turnId }: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
+  return type === 'turn.completed' || type === 'turn.cancelled' ? turns.endOf(turnId as string) : null;
+}
+
+function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
+  const end = endOf(turns, event);
+  if (end === null || end instanceof Promise) return event;
+  if ('gateNotice' in end) return { ...event, ...end };
+  if (!('failedWith' in end)) return { ...event, type: 'turn.failed', ...end };
+  return event.type === 'turn.cancelled' ? { ...event, type: 'turn.failed', ...end.failedWith } : event;
+}
+
+function noteEvent(
+  bridge: Bridge,
+  subscription: Subscription,
+  event: DshProjectedEventDto,
+  { replayed: isReplayed, recordedAt }: Delivery,
+): void {
+  const { sessionId, openToolCalls } = subscription;
+  const turns = turnsOf(bridge, sessionId);
+  const turnId = event.turnId as string;
+  switch (event.type) {
+    case 'turn.started':
+      subscription.lastTurnId = turnId;
+      openToolCalls.clear();
+      turns.noteStart(turnId, event.startedAtMs as number | undefined, isReplayed);
+      break;
+    case 'tool.started':
+      openToolCalls.add(event.callId as string);
+      break;
+    case 'tool.completed':
+      openToolCalls.delete(event.callId as string);
+      if (turns.isRunning(subscription.lastTurnId, isReplayed))
+        bridge.gateInputs.noteToolOutcome(sessionId, event);
+      break;
+    case 'turn.completed':
+    case 'turn.failed':
+    case 'turn.cancelled':
+      openToolCalls.clear();
+      if (subscription.speaksForSession)
+        turns.noteEnd(turnId, isReplayed, (requestId) =>
+          settleTurn(bridge, subscription, event, requestId, recordedAt),
+        );
+  }
+}
+
+/** Runs once for each turn, when its end arrives: everything kept for the turn is read and then dropped. */
+function settleTurn(
+  bridge: Bridge,
+  { sessionId, views }: Subscription,
+  event: DshProjectedEventDto,
+  requestId: string | undefined,
+  endedAt: number | undefined,
+): ShownEnd | Promise<ShownEnd> {
+  const turnId = event.turnId as string;
+  const isCompleted = event.type === 'turn.completed';
+  const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
+  const inputs = bridge.gateInputs.ofSession(sessionId);
+  let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheld : failureOf(event);
+  if (isCompleted && withheld === null && citationGateCandidate(bridge, sessionId, requestId)) {
+    const text = views.views().find((view) => view.turnId === turnId)?.answerText ?? '';
+    end = runDshAgentCitationGate(bridge, { sessionId, turnId, requestId, text, inputs }).catch((error) => {
+      bridge.logger.error(`citation gate failed: ${errorText(error)}`);
+      return null;
+    });
+  }
+  // Before the rest, because the delegation still reads what the turn was given.
+  if (event.type !== 'turn.cancelled')
+    getSharedCloudAgentToolService()?.autoDelegateOnTurnTerminal?.({
+      sessionId,
+      turnKey: turnId,
+      terminal: isCompleted && withheld === null ? 'completed' : 'failed',
+    });
+  clearSessionState(bridge, 'turnEnd', sessionId, { endedAt });
+  return end;
+}
+
+function failureOf({ type, code, message }: DshProjectedEventDto): ShownEnd {
+  return type === 'turn.failed' ? { failedWith: { code, message } as TurnFailure } : null;
+}
+
+/** An answer that was given without content which the user thinks it rests on is not shown as complete. */
+function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
+  const { denied, redaction_failed: unredacted, stale, partial } = counts;
+  const withheld = denied + unredacted + stale + partial;
+  if (withheld === 0) return null;
+  if (unredacted > 0 && denied === 0)
+    return {
+      code: 'redaction-failed',
+      message: `本轮有 ${unredacted} 处正文脱敏失败未注入（内容安全拦截），回答未包含该内容`,
+    };
+  return {
+    code: 'needs-authorization',
+    message: `本轮有 ${withheld} 处正文未获授权注入，回答未包含该内容；请在权限中开启后重试`,
+  };
+}

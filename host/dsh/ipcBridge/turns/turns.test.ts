@@ -1,0 +1,179 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { CITATION_GATE_RETRIEVAL_FAILED_NOTICE } from '../../../../src/services/dsh/citationGate/copy.ts';
+import { noteInjectionTerminal } from '../../resourceContext/index.ts';
+import { getSharedWorkspaceReadTokenStore } from '../../tools/markerTokenStore.ts';
+import {
+  registerSharedCloudAgentToolService,
+  registerSharedLegalRetrievalService,
+  registerSharedSpawnAgentToolService,
+  resetSharedToolServices,
+} from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
+import { noteGateCitationsWithSpawnBridge } from './toolCitations.ts';
+
+afterEach(resetSharedToolServices);
+
+test('an answer that went without withheld content is shown as failed, to later views too', async () => {
+  const { session, prompt, subscribe, ends } = createTestBridge();
+  const first = await subscribe();
+  await prompt('r1');
+  session.start();
+  noteInjectionTerminal(SESSION, 'denied');
+  session.answer('答');
+  noteInjectionTerminal(SESSION, 'redaction_failed');
+  session.end();
+  noteInjectionTerminal(SESSION, 'denied');
+  await prompt('r2');
+  session.start();
+  session.end('cancelled');
+  await prompt('r3');
+  session.start();
+  session.end();
+  const expected = ['1 failed needs-authorization', '2 cancelled', '3 completed'];
+  assert.deepEqual(ends(first), expected);
+  assert.deepEqual(ends(await subscribe()), expected);
+});
+
+const tokens = getSharedWorkspaceReadTokenStore();
+
+/** As a tool does that has read something for the model. */
+function leaveText(requestId: string, registeredAt: number): void {
+  const marker = `[morvelin-workspace-read ${requestId}]`;
+  const entry = { sessionId: SESSION, requestId, marker, injection: '', registeredAt };
+  tokens.register(entry as Parameters<typeof tokens.register>[0]);
+}
+
+test('the past of a session clears and delegates nothing, an end that nobody heard does', async () => {
+  const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
+  const delegated: string[] = [];
+  registerSharedCloudAgentToolService({
+    handleCloudDelegate: async () => ({ status: 200, body: '' }),
+    autoDelegateOnTurnTerminal: ({ turnKey, terminal }) => void delegated.push(`${turnKey} ${terminal}`),
+  });
+  session.start();
+  session.end();
+  await clock.advance(1);
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  leaveText('t1', clock.now());
+  await unsubscribe(await subscribe());
+  await unsubscribe(view);
+  assert.notEqual(tokens.find(SESSION, 't1'), null);
+  assert.deepEqual(delegated, []);
+
+  session.end();
+  const last = await subscribe();
+  assert.equal(tokens.find(SESSION, 't1'), null);
+  assert.deepEqual(delegated, [`${SESSION}:turn:2 completed`]);
+  leaveText('t2', clock.now());
+  await subscribe();
+  await unsubscribe(last);
+  assert.notEqual(tokens.find(SESSION, 't2'), null);
+  tokens.disposeAll();
+});
+
+test('what a turn has read survives the late news that the one before it ended', async () => {
+  const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  leaveText('t1', clock.now());
+  await prompt('r2');
+  await unsubscribe(view);
+  session.end();
+  session.start();
+  await clock.advance(1);
+  leaveText('t2', clock.now());
+  await subscribe();
+  assert.deepEqual([tokens.find(SESSION, 't1'), tokens.find(SESSION, 't2')?.requestId], [null, 't2']);
+  session.end();
+  assert.equal(tokens.find(SESSION, 't2'), null);
+});
+
+test('the gate judges a turn once, and every view waits for its verdict', async () => {
+  const judged = createTestBridge({
+    deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
+  });
+  const { session, prompt, subscribe, ends, clock, log } = judged;
+  const repairs: (readonly string[])[] = [];
+  registerSharedLegalRetrievalService({
+    handleLegalRetrieval: async () => ({ status: 200, body: '' }),
+    supplementLegalRetrieval({ queries }) {
+      repairs.push(queries);
+      return new Promise(() => {});
+    },
+  });
+  const runtime = { selectedRuntime: 'dsh_agent' };
+  const first = await subscribe();
+  const second = await subscribe();
+  await prompt('r1', runtime);
+  await prompt('r2', { selectedRuntime: 'auto' });
+  session.start();
+  session.answer('依据《民法典》第五百八十五条，违约金可以调整。');
+  session.end();
+  session.start();
+  session.answer('依据《民法典》第五条。');
+  session.end();
+  assert.deepEqual(ends(), []);
+  await clock.advance(15_000);
+  const expected = ['1 failed citation-gate-partial', '2 completed'];
+  assert.deepEqual(ends(first), expected);
+  assert.deepEqual(ends(second), expected);
+  assert.deepEqual(ends(await subscribe()), expected);
+  assert.deepEqual(repairs, [['《民法典》 第585条']]);
+  const audit = log.find((line) => line.includes('turn audit'));
+  assert.match(audit ?? '', /"article_no":585/);
+  assert.doesNotMatch(audit ?? '', /民法典/);
+});
+
+test('an answer is judged by what was found in its own turn', async () => {
+  let bridge!: Bridge;
+  const { session, prompt, subscribe, ends, clock } = createTestBridge({
+    deps: { env: { MORVELIN_DSH_CITATION_GATE: '1', MORVELIN_DSH_CITATION_GATE_DEGRADE: 'true' } },
+    parts(made) {
+      bridge = made;
+      return {};
+    },
+  });
+  registerSharedSpawnAgentToolService({
+    handleSpawnAgent: async () => ({ status: 200, body: '' }),
+    parentOf: (sessionId) => (sessionId === 'child' ? SESSION : null),
+  });
+  await subscribe();
+  const search = (errorCode?: string) => () => {
+    session.record('tool/call', { callId: 'c', toolId: 'legal_retrieval' });
+    session.record('tool/result', { callId: 'c', isError: errorCode !== undefined, error: errorCode });
+  };
+  const citation = {
+    citation_id: 'lc-1',
+    document_title: '《中华人民共和国民法典》第五百八十五条',
+    chunk_text: '约定的违约金过分高于造成的损失的，可以予以适当减少。',
+  };
+  const notice = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
+  const find = (sessionId: string, callId: string) => () =>
+    noteGateCitationsWithSpawnBridge(bridge, sessionId, callId, [citation]);
+  const turns: [() => void, string][] = [
+    [() => {}, notice],
+    [search(), ''],
+    [find('child', 'c'), ''],
+    // The repair of an earlier answer, which may come long after that was shown.
+    [find(SESSION, `${SESSION}:turn:1-cr-1`), notice],
+    [search('LEGAL_RETRIEVAL_TURN_LIMIT'), notice],
+    [search('LEGAL_RETRIEVAL_BACKEND'), CITATION_GATE_RETRIEVAL_FAILED_NOTICE],
+  ];
+  for (const [work] of turns) {
+    await prompt(`r${Math.random()}`, { selectedRuntime: 'dsh_agent' });
+    session.start();
+    work();
+    session.answer('依据《民法典》第五百八十五条，违约金可以调整。');
+    session.end();
+    await clock.advance(0);
+  }
+  assert.deepEqual(
+    ends(),
+    turns.map(([, shown], index) => `${index + 1} completed ${shown}`.trim()),
+  );
+});

@@ -1,0 +1,91 @@
+// The places of what turns documents into text: the extraction from Word, PDF, Excel and PowerPoint files, and the
+// recognition of scanned pages. Until something is registered, such a document counts as a type without extraction,
+// and a scanned page as one without text.
+import { createSlot } from '../../../common/sharedSlot.ts';
+import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
+
+export type ExtractionFailureReason =
+  'unsupported-type' | 'magic-mismatch' | 'encrypted' | 'corrupt' | 'no-text' | 'ocr-failed';
+
+export interface ExtractedText {
+  readonly text: string;
+  /** True when the text doesn't cover the whole document. */
+  readonly stoppedEarly: boolean;
+  readonly pagesProcessed: number;
+  readonly pageCount: number;
+}
+
+export type DocumentTextExtraction =
+  ({ readonly ok: true } & ExtractedText) | { readonly ok: false; readonly reason: ExtractionFailureReason };
+
+export interface DocumentTextExtractionInput {
+  readonly bytes: Uint8Array;
+  readonly extension: string;
+  /** In UTF-8. */
+  readonly byteBudget: number;
+  /** Counts sheets and slides, too. */
+  readonly maxPages: number;
+  /** For PDF files: reads the pages that hold no text. */
+  readonly pdfOcrFallback?: PdfOcrFallbackOptions;
+}
+
+export interface PdfOcrFallbackOptions {
+  readonly recognizePage: PageRecognizer;
+  readonly maxOcrPages: number;
+  readonly timeoutMs: number;
+  readonly cache: PdfOcrCache | null;
+  readonly cacheKey: string;
+}
+
+export type PageRecognizer = (page: {
+  readonly pngBytes: Uint8Array;
+  /** Counted from 1. */
+  readonly pageNumber: number;
+}) => Promise<
+  | { readonly ok: true; readonly text: string }
+  | { readonly ok: false; readonly kind: 'unavailable' | 'failed' }
+>;
+
+export interface PdfOcrCache {
+  get(key: string): ExtractedText | null;
+  put(key: string, outcome: ExtractedText): void;
+}
+
+/** Neither operation fails by exception. */
+export interface DocumentExtraction {
+  extractDocumentText(input: DocumentTextExtractionInput): Promise<DocumentTextExtraction>;
+  /** Why the text of a PDF is too weak to be relied on; null where it is good. */
+  needsCloudOcrFallback(extraction: ExtractedText): string | null;
+}
+
+const NO_EXTRACTION: DocumentExtraction = {
+  extractDocumentText: async () => ({ ok: false, reason: 'unsupported-type' }),
+  needsCloudOcrFallback: () => null,
+};
+
+const extraction = createSlot<DocumentExtraction>('last');
+export const registerDocumentExtraction = extraction.register;
+export const getDocumentExtraction = (): DocumentExtraction => extraction.get() ?? NO_EXTRACTION;
+
+/** What reads scanned pages, with its limits for one file and for all files of one prompt. */
+export interface PromptOcrContext {
+  createPageRecognizer(file: {
+    readonly workspaceId: string;
+    readonly fileId: string;
+    readonly entry: WorkspaceFileEntry;
+  }): PageRecognizer;
+  readonly maxOcrPages: number;
+  readonly timeoutMs: number;
+  readonly budgetMsPerTurn: number;
+  readonly cache: PdfOcrCache | null;
+  /** Gives the text of the whole file, or null; never fails. Absent where no backend is configured. */
+  readonly cloudOcrFallback?: (file: {
+    readonly bytes: Uint8Array;
+    readonly filename: string;
+  }) => Promise<string | null>;
+}
+
+const ocrContextLoader = createSlot<() => Promise<PromptOcrContext | null>>('last');
+export const registerPromptOcrContextLoader = ocrContextLoader.register;
+export const loadPromptOcrContext = async (): Promise<PromptOcrContext | null> =>
+  (await ocrContextLoader.get()?.()) ?? null;

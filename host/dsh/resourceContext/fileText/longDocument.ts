@@ -1,0 +1,67 @@
+// A text that is too long to go with a question: the model gets a note instead, and reads the text in segments as it
+// needs them.
+import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
+import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
+
+const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;
+
+export interface LongDocument {
+  readonly content: string;
+  readonly byteLength: number;
+  /** The whole text that was read, for reading further segments. */
+  readonly onDemandFullText: string;
+  readonly referenceOnly: true;
+  readonly segmentInfo: { readonly segment?: number; readonly totalSegments: number };
+}
+
+/** The wanted segment, counted from 1, or the note where none is wanted or there is no such segment. */
+export function presentLongDocument(
+  text: string,
+  entry: WorkspaceFileEntry,
+  { isExtracted, segment }: { readonly isExtracted: boolean; readonly segment?: number },
+): LongDocument {
+  const common = { onDemandFullText: text, referenceOnly: true } as const;
+  const slice = segment === undefined ? null : sliceUtf8Segment(text, segment, SEGMENT_BYTES);
+  if (slice) {
+    const { totalSegments } = slice;
+    return {
+      ...common,
+      content: `【分段 ${segment}/${totalSegments}】\n${slice.content}`,
+      byteLength: utf8Size(slice.content),
+      segmentInfo: { segment, totalSegments },
+    };
+  }
+  const totalSegments = planUtf8Segments(text, SEGMENT_BYTES).length;
+  const original = isExtracted ? `，原文 ${entry.sizeBytes} 字节` : '';
+  const content = [
+    `《${entry.name}》为超长文档，未随本条消息注入全文（提取文字 ${utf8Size(text)} 字节${original}）。`,
+    `该文件已就绪：可用 workspace_read(fileId="${entry.fileId}", segment=k) 分段读取${isExtracted ? '全文' : ''}，共 ${totalSegments} 段（每段约 2 万字）。`,
+    '请按回答需要逐段读取（先读 segment=1），勿凭不完整内容作答。',
+  ].join('\n');
+  return { ...common, content, byteLength: utf8Size(content), segmentInfo: { totalSegments } };
+}
+
+/** Ranges of the text that each take at most `segmentBytes` in UTF-8 and end between characters. */
+export function planUtf8Segments(text: string, segmentBytes: number): { start: number; end: number }[] {
+  const segments = [];
+  let start = 0;
+  while (start < text.length) {
+    const { length } = measureUtf8(text.slice(start), segmentBytes);
+    if (length === 0) break;
+    segments.push({ start, end: start + length });
+    start += length;
+  }
+  return segments;
+}
+
+/** Null where the text has no such segment. */
+export function sliceUtf8Segment(
+  text: string,
+  segment: number,
+  segmentBytes: number,
+): { readonly content: string; readonly totalSegments: number } | null {
+  const segments = planUtf8Segments(text, segmentBytes);
+  const range = segments[segment - 1];
+  return range ? { content: text.slice(range.start, range.end), totalSegments: segments.length } : null;
+}

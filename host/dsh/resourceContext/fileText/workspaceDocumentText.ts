@@ -1,0 +1,101 @@
+// Reads the text of a workspace file that is a document: through the extraction, and for a PDF with the recognition of its
+// scanned pages.
+import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { utf8Size } from '../../../../src/services/dsh/text.ts';
+import {
+  WORKSPACE_FILE_MAX_BYTES,
+  WORKSPACE_SCANNED_PDF_NOTICE,
+  WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE,
+} from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import {
+  type DocumentTextExtraction,
+  type ExtractionFailureReason,
+  getDocumentExtraction,
+} from './documentExtraction.ts';
+import {
+  type OcrOfCall,
+  ocrCacheKey,
+  tryCloudOcrReplacement,
+  wrapPageRecognizerWithTurnBudget,
+} from './pdfOcr.ts';
+import { type FileText, type Refusal, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
+import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
+
+const EXTRACTION_CEILING_BYTES = 4 * 1024 * 1024;
+const WORKSPACE_OCR_TURN_BUDGET_EXHAUSTED_NOTICE = '本轮识别时长已达上限，该文件未识别';
+
+export async function readDocument(
+  entry: WorkspaceFileEntry,
+  adapter: WorkspaceResourceStoreAdapter,
+  ocr: OcrOfCall | null,
+): Promise<FileText | Refusal> {
+  const { extension } = entry;
+  const read = await adapter.readBinaryFile?.(entry);
+  if (!read) return refuse('resource-unsupported', '本地文件库二进制读取通道暂不可用，无法提取文字内容');
+  if (!read.ok)
+    return read.reason === 'unsupported'
+      ? refuse('resource-unsupported', `本地文件库二进制读取通道暂未覆盖 ${extension} 文件，无法提取文字内容`)
+      : STORE_REFUSALS[read.reason];
+
+  const extraction = await (extension === 'pdf'
+    ? extractPdf(entry, read.bytes, ocr)
+    : getDocumentExtraction().extractDocumentText(extractionInput(entry, read.bytes)));
+  if (!extraction.ok) return refuse('resource-unsupported', extractionMessage(extraction.reason, extension));
+  const { text, stoppedEarly } = extraction;
+  if (text.includes('\0')) return refuse('resource-unsupported', '提取出的文字内容包含异常字节，无法发送');
+  if (text.includes('\ufffd'))
+    return refuse('resource-unsupported', '提取出的文字内容不是有效文本，无法发送');
+  return { ok: true, text, isIncomplete: stoppedEarly || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES };
+}
+
+const extractionInput = ({ extension }: WorkspaceFileEntry, bytes: Uint8Array) => ({
+  bytes,
+  extension,
+  byteBudget: EXTRACTION_CEILING_BYTES,
+  maxPages: DSH_BRIDGE_LIMITS.maxWorkspaceResourceExtractPages,
+});
+
+async function extractPdf(
+  entry: WorkspaceFileEntry,
+  bytes: Uint8Array,
+  ocr: OcrOfCall | null,
+): Promise<DocumentTextExtraction | { readonly ok: false; readonly reason: 'ocr-budget-exhausted' }> {
+  const { extractDocumentText } = getDocumentExtraction();
+  const input = extractionInput(entry, bytes);
+  if (!ocr) {
+    console.warn(
+      `[pdf-ocr] fallback context missing for ${entry.fileId}; scanned pdf will resolve as no-text`,
+    );
+    return extractDocumentText(input);
+  }
+  const { maxOcrPages, timeoutMs } = ocr.context;
+  const { recognizePage, cache, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
+  const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey: ocrCacheKey(entry) };
+  const local = await extractDocumentText({ ...input, pdfOcrFallback });
+  if (isExhausted()) return { ok: false, reason: 'ocr-budget-exhausted' };
+  if (!local.ok) return local;
+  const replacement = await tryCloudOcrReplacement(local, ocr.context, entry, bytes);
+  return replacement ? { ok: true, ...replacement } : local;
+}
+
+const NO_TEXT_MESSAGES: Readonly<Record<string, string>> = {
+  pdf: WORKSPACE_SCANNED_PDF_NOTICE,
+  docx: '该 Word 文档未提取到文字内容（可能为空文档或仅含图片）',
+  xlsx: '该 Excel 表格未提取到文字内容（可能为空表格或仅含图片/图表）',
+  pptx: '该 PPT 演示文稿未提取到文字内容（可能为空文稿或仅含图片）',
+};
+
+const EXTRACTION_MESSAGES = {
+  'no-text': '该文档未提取到文字内容',
+  'ocr-failed': WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE,
+  'ocr-budget-exhausted': WORKSPACE_OCR_TURN_BUDGET_EXHAUSTED_NOTICE,
+  'magic-mismatch': '文件内容与扩展名不符（docx/pdf/xlsx/pptx），无法提取文字内容',
+  'unsupported-type': '该文件类型暂不支持提取文字内容',
+  encrypted:
+    '该文档已加密或为旧版二进制 Office 格式（doc/xls/ppt），暂不支持读取，请另存为 docx/pdf/xlsx/pptx 后重试',
+  corrupt: '文件无法解析（可能已损坏），无法提取文字内容',
+} satisfies Record<ExtractionFailureReason | 'ocr-budget-exhausted', string>;
+
+function extractionMessage(reason: keyof typeof EXTRACTION_MESSAGES, extension: string): string {
+  return (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || EXTRACTION_MESSAGES[reason];
+}

@@ -1,0 +1,83 @@
+// Reads the text of a workspace file that is plain text, page by page; and the reasons, in the user's words, for which a
+// file can't be read.
+import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { utf8Size } from '../../../../src/services/dsh/text.ts';
+import { WORKSPACE_FILE_MAX_BYTES } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import type {
+  WorkspaceFileEntry,
+  WorkspaceResourceStoreAdapter,
+  WorkspaceStoreFailure,
+} from './workspaceStoreAdapter.ts';
+
+const READ_PAGE_CHARS = 32_768;
+/** Bounds a store that always has more. */
+const MAX_READ_PAGES = 400;
+
+type ResourceErrorCode = Extract<DshBridgeErrorCode, `resource-${string}`>;
+
+export interface Refusal {
+  readonly ok: false;
+  readonly code: ResourceErrorCode;
+  /** For the user, in Chinese. */
+  readonly message: string;
+  /** Set where no other file could be read either. */
+  readonly isFatal?: true;
+}
+
+export function refuse(code: ResourceErrorCode, message: string): Refusal {
+  return { ok: false, code, message };
+}
+
+const NO_ACCESS = refuse('resource-forbidden', '没有访问该文件的权限，请确认本地工作空间归属');
+
+export const STORE_REFUSALS: Readonly<Record<WorkspaceStoreFailure, Refusal>> = {
+  'store-unavailable': {
+    ...refuse('resource-not-found', '本地工作区存储暂不可用，请稍后重试'),
+    isFatal: true,
+  },
+  'workspace-not-found': NO_ACCESS,
+  forbidden: NO_ACCESS,
+  'file-not-found': refuse('resource-not-found', '文件不存在或尚未索引，请重新扫描后再试'),
+  unsupported: refuse('resource-unsupported', '本地文件库读取通道暂未覆盖该文件类型'),
+  'too-large': refuse('resource-too-large', '文件超出本地存储大小上限，无法读取'),
+};
+
+const LOOKUP_FAILED = '文件读取失败，请稍后重试';
+
+/** The same for a file that is only looked up. */
+export const LOOKUP_REFUSALS: typeof STORE_REFUSALS = {
+  ...STORE_REFUSALS,
+  unsupported: refuse('resource-unsupported', LOOKUP_FAILED),
+  'too-large': refuse('resource-too-large', LOOKUP_FAILED),
+};
+
+export interface FileText {
+  readonly ok: true;
+  readonly text: string;
+  /** True when more of it was left unread, or than one prompt may carry. */
+  readonly isIncomplete: boolean;
+}
+
+/** Stops once a prompt couldn't carry more. */
+export async function readTextFile(
+  { workspaceId, fileId }: WorkspaceFileEntry,
+  adapter: WorkspaceResourceStoreAdapter,
+): Promise<FileText | Refusal> {
+  let text = '';
+  let hasMore = true;
+  let isIncomplete = false;
+  for (let pages = 0; hasMore && !isIncomplete; pages += 1) {
+    if (pages === MAX_READ_PAGES) return refuse('resource-too-large', '文件读取超出分页安全边界，请稍后重试');
+    const page = { workspaceId, fileId, offset: text.length, length: READ_PAGE_CHARS };
+    const read = await adapter.readTextPage(page);
+    if (!read.ok) return STORE_REFUSALS[read.reason];
+    text += read.content;
+    hasMore = read.hasMore;
+    isIncomplete = utf8Size(text) >= WORKSPACE_FILE_MAX_BYTES;
+  }
+  if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
+  if (text.includes('\ufffd'))
+    return refuse('resource-unsupported', '文件内容不是有效的 UTF-8 文本，无法发送');
+  // The last page that was read may have ended within a character.
+  return { ok: true, text: text.replace(/[\ud800-\udbff]$/, ''), isIncomplete };
+}

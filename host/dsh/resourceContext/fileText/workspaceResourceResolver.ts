@@ -1,0 +1,155 @@
+// Turns references to workspace files into text for the model, within the budgets of one call. A file that can't be
+// read is left out with a reason for the user; the call fails when none is left, when the store is away, and when the
+// files are too much together.
+import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
+import { cutText, textOrEmpty, toOneLine } from '../../../../src/services/dsh/text.ts';
+import {
+  parseWorkspaceFileRefUri,
+  truncateToUtf8ByteBudget,
+  WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS,
+  WORKSPACE_FILE_MAX_BYTES,
+  WORKSPACE_READABLE_TEXT_EXTENSIONS,
+  WORKSPACE_TURN_MAX_FILES,
+  WORKSPACE_TURN_MAX_TOTAL_BYTES,
+} from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import type { DroppedFile, PromptFileResolution } from '../../ipcBridge/parts.ts';
+import type { AttachedFile } from '../attachedFiles.ts';
+import type { PromptOcrContext } from './documentExtraction.ts';
+import { type LongDocument, presentLongDocument } from './longDocument.ts';
+import type { OcrOfCall } from './pdfOcr.ts';
+import { readDocument } from './workspaceDocumentText.ts';
+import { LOOKUP_REFUSALS, type Refusal, readTextFile, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
+import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
+
+export interface WorkspaceResourceRef extends Pick<ResourceRef, 'kind' | 'origin' | 'uri' | 'version'> {
+  readonly displayName?: string;
+  /** The size limit of a file where the user agrees that a longer one is cut. */
+  readonly truncationLimit?: unknown;
+}
+
+/** Where the text was too long, `content` is a note about it or one segment of it. */
+export interface ResolvedWorkspaceFile
+  extends AttachedFile,
+    Partial<Omit<LongDocument, 'content' | 'byteLength'>> {
+  readonly originalSizeBytes: number;
+}
+
+interface ResolvedFiles extends Extract<PromptFileResolution, { ok: true }> {
+  readonly files: readonly ResolvedWorkspaceFile[];
+}
+type RefusedCall = Extract<PromptFileResolution, { ok: false }>;
+export type WorkspaceResourceResolution = ResolvedFiles | RefusedCall;
+
+export interface ResolveOptions {
+  /** Which segment of a long document is wanted, counted from 1. */
+  readonly segment?: number;
+  readonly now?: () => number;
+}
+
+/** One file after the other, because they share the time for recognising scanned pages. */
+export async function resolveWorkspaceResourceRefs(
+  refs: readonly WorkspaceResourceRef[],
+  adapter: WorkspaceResourceStoreAdapter | null,
+  ocrContext: PromptOcrContext | null = null,
+  { segment, now = Date.now }: ResolveOptions = {},
+): Promise<WorkspaceResourceResolution> {
+  if (refs.length === 0) return { ok: true, files: [], droppedFiles: [] };
+  if (refs.length > WORKSPACE_TURN_MAX_FILES)
+    return failure(refuse('resource-too-large', '单轮文件数超过上限'), 0);
+  if (adapter === null) return failure(STORE_REFUSALS['store-unavailable'], 0);
+
+  const ocr = ocrContext && { context: ocrContext, now, elapsedMs: 0 };
+  const files: ResolvedWorkspaceFile[] = [];
+  const droppedFiles: DroppedFile[] = [];
+  let firstFailure: RefusedCall | null = null;
+  let totalBytes = 0;
+  for (const [fileIndex, ref] of refs.entries()) {
+    const { displayName, outcome } = await resolveOne(ref, fileIndex + 1, { adapter, ocr, segment });
+    if (outcome.ok) {
+      files.push(outcome.file);
+      totalBytes += outcome.file.byteLength;
+      if (totalBytes <= WORKSPACE_TURN_MAX_TOTAL_BYTES) continue;
+      const message = `《${displayName}》：加入后本轮文件合计超过 ${WORKSPACE_TURN_MAX_TOTAL_BYTES / 1024} KB 上限`;
+      return failure(refuse('resource-too-large', message), fileIndex);
+    }
+    if (outcome.isFatal) return failure(outcome, fileIndex);
+    const { code, message } = outcome;
+    const name = displayName || `文件 ${fileIndex + 1}`;
+    droppedFiles.push({ displayName: name, message });
+    firstFailure ??= failure(refuse(code, `《${name}》：${message}`), fileIndex);
+  }
+  return firstFailure && files.length === 0 ? firstFailure : { ok: true, files, droppedFiles };
+}
+
+function failure({ code, message }: Refusal, fileIndex: number): RefusedCall {
+  return { ok: false, code, message, fileIndex };
+}
+
+interface Call {
+  readonly adapter: WorkspaceResourceStoreAdapter;
+  readonly ocr: OcrOfCall | null;
+  readonly segment?: number;
+}
+
+interface FileOutcome {
+  /** The file's own name, once it has been looked up. */
+  readonly displayName: string;
+  readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
+}
+
+async function resolveOne(
+  ref: WorkspaceResourceRef,
+  resourceIndex: number,
+  call: Call,
+): Promise<FileOutcome> {
+  const displayName = cutText(toOneLine(textOrEmpty(ref.displayName)), 64);
+  if (ref.kind !== 'workspace-file' || ref.origin !== 'local') {
+    const outcome = refuse('resource-unsupported', '该引用不是本地工作区文件，无法读取内容');
+    return { displayName, outcome };
+  }
+  const place = parseWorkspaceFileRefUri(ref.uri);
+  if (place === null)
+    return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
+  const found = await call.adapter.lookupFile(place);
+  if (!found.ok) return { displayName, outcome: LOOKUP_REFUSALS[found.reason] };
+  const { entry } = found;
+  return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
+}
+
+async function readFile(
+  { uri, version, truncationLimit }: WorkspaceResourceRef,
+  resourceIndex: number,
+  entry: WorkspaceFileEntry,
+  { adapter, ocr, segment }: Call,
+): Promise<FileOutcome['outcome']> {
+  const contentHash = entry.contentHash.toLowerCase();
+  if (textOrEmpty(version).toLowerCase() !== contentHash)
+    return refuse('resource-version-mismatch', '文件内容已发生变化，请移除后重新添加后再发送');
+
+  const { extension, canReadText } = entry;
+  const isExtracted = WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension);
+  if (!isExtracted && !(canReadText && WORKSPACE_READABLE_TEXT_EXTENSIONS.has(extension)))
+    return refuse(
+      'resource-unsupported',
+      '该文件类型暂不支持发送：支持文本文档（txt/md/csv/json 等）与 Word（.docx）/PDF 的文字内容',
+    );
+  const read = isExtracted ? await readDocument(entry, adapter, ocr) : await readTextFile(entry, adapter);
+  if (!read.ok) return read;
+
+  const { text, isIncomplete } = read;
+  const mayBeCut = truncationLimit === WORKSPACE_FILE_MAX_BYTES;
+  const file = {
+    resourceIndex,
+    uri,
+    displayName: entry.name,
+    mediaType: entry.mediaType,
+    contentVersion: `sha256:${contentHash}`,
+    originalSizeBytes: entry.sizeBytes,
+  };
+  if (isIncomplete && !mayBeCut) {
+    const long = presentLongDocument(text, entry, { isExtracted, segment });
+    return { ok: true, file: { ...file, ...long, truncated: false } };
+  }
+  const { text: content, byteLength } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);
+  return { ok: true, file: { ...file, content, byteLength, truncated: isIncomplete } };
+}

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { rmSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
+import { createWorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
+
+test('files are found in every area and read as what they are; each failure has its reason', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  const { ownerScope, workspaceId } = scope;
+  addFile('案卷.v2/起诉状.TXT', '请求判令被告支付货款');
+  addFile('合同.docx', 'PK');
+  addFile('改名.txt');
+  store.scanWorkspace(scope);
+  const idOf = (name: string) => store.listFiles(scope).find((file) => file.name === name)!.id;
+  const pasted = { fileName: '粘贴.md', bytes: Buffer.from('# 要点') };
+  const attachment = await store.importSessionAttachment({ ...scope, sessionId: 'dshs_12345678', ...pasted });
+  let signedIn = ownerScope;
+  const adapter = createWorkspaceResourceStoreAdapter({
+    store,
+    ownerScope() {
+      if (signedIn === '') throw new Error('desktop customer identity unavailable');
+      return signedIn;
+    },
+  });
+  const complaint = { workspaceId, fileId: idOf('起诉状.TXT') };
+  const contract = { workspaceId, fileId: idOf('合同.docx') };
+  const link = { workspaceId, fileId: idOf('改名.txt') };
+  rmSync(path.join(root, '改名.txt'));
+  symlinkSync(path.join(root, '合同.docx'), path.join(root, '改名.txt'));
+  const page = { offset: 2, length: 4 };
+
+  const found = await adapter.lookupFile(complaint);
+  assert.ok(found.ok);
+  const { contentHash, ...entry } = found.entry;
+  assert.match(contentHash, /^[\da-f]{64}$/);
+  assert.deepEqual(entry, {
+    ...complaint,
+    name: '起诉状.TXT',
+    extension: 'txt',
+    sizeBytes: 30,
+    mediaType: 'text/plain;charset=utf-8',
+    canReadText: true,
+  });
+  assert.ok((await adapter.lookupFile({ workspaceId, fileId: attachment.id })).ok);
+  assert.deepEqual(await adapter.readTextPage({ ...complaint, ...page }), {
+    ok: true,
+    content: '判令被告',
+    hasMore: true,
+  });
+  assert.deepEqual(await adapter.readBinaryFile(contract), { ok: true, bytes: Buffer.from('PK') });
+
+  const failures: [Promise<{ ok: boolean; reason?: string }>, string][] = [
+    [adapter.lookupFile({ workspaceId, fileId: `lf_${'0'.repeat(32)}` }), 'file-not-found'],
+    [adapter.readTextPage({ ...contract, ...page }), 'unsupported'],
+    [adapter.readBinaryFile(complaint), 'unsupported'],
+    [adapter.readTextPage({ ...link, ...page }), 'forbidden'],
+  ];
+  signedIn = 'vokt-customer:8';
+  failures.push([adapter.lookupFile(complaint), 'workspace-not-found']);
+  signedIn = '';
+  failures.push([adapter.lookupFile(complaint), 'store-unavailable']);
+  for (const [answer, reason] of failures) assert.deepEqual(await answer, { ok: false, reason });
+});

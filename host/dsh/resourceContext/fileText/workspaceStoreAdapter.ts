@@ -1,0 +1,111 @@
+// The reader through which prompts and tools get at the user's files in the local workspace. Whatever its store
+// throws becomes one of a few reasons, so no operation ever fails by exception.
+
+import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { errorText } from '../../../common/errorText.ts';
+import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
+import type { PublicFile } from '../../../localWorkspace/store/records.ts';
+
+export interface WorkspaceFileEntry extends WorkspaceFileRef {
+  readonly name: string;
+  /** In lower case, without the dot; empty when the name has none. */
+  readonly extension: string;
+  /** SHA-256 in hex. */
+  readonly contentHash: string;
+  readonly sizeBytes: number;
+  readonly mediaType: string;
+  readonly canReadText: boolean;
+}
+
+/** Each reason with what the store's error says; the first that fits counts. */
+const STORE_ERRORS = [
+  ['workspace-not-found', /WORKSPACE_NOT_FOUND/],
+  ['file-not-found', /FILE_NOT_FOUND/],
+  ['unsupported', /FORMAT_UNSUPPORTED/],
+  ['too-large', /FILE_TOO_LARGE/],
+  ['forbidden', /PATH_OUTSIDE_WORKSPACE|SYMLINK_BLOCKED/],
+] as const;
+/** Any other error, as when nobody is signed in. */
+const OTHER_ERROR = ['store-unavailable'] as const;
+
+export type WorkspaceStoreFailure = (typeof STORE_ERRORS)[number][0] | (typeof OTHER_ERROR)[0];
+type StoreAnswer<T> = Promise<
+  ({ readonly ok: true } & T) | { readonly ok: false; readonly reason: WorkspaceStoreFailure }
+>;
+
+interface TextPageRequest extends WorkspaceFileRef {
+  /** In UTF-16 code units, like the length. */
+  readonly offset: number;
+  readonly length: number;
+}
+
+export interface WorkspaceResourceStoreAdapter {
+  lookupFile(file: WorkspaceFileRef): StoreAnswer<{ readonly entry: WorkspaceFileEntry }>;
+  readTextPage(page: TextPageRequest): StoreAnswer<{ readonly content: string; readonly hasMore: boolean }>;
+  /** Absent where the store hands out texts only. */
+  readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
+}
+
+/** The adapter over the host's own store. */
+type WorkspaceStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
+
+/** Null while the local workspace is not ready. */
+export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<WorkspaceStoreAdapter | null> {
+  const access = getLocalWorkspaceAccess();
+  return access && createWorkspaceResourceStoreAdapter(access);
+}
+
+/** Each operation is done for whoever is signed in at that moment. */
+export function createWorkspaceResourceStoreAdapter({
+  store,
+  ownerScope,
+}: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
+  return {
+    lookupFile: ({ workspaceId, fileId }) =>
+      answer(() => {
+        const workspace = { ownerScope: ownerScope(), workspaceId };
+        // The lists tell a foreign workspace from a missing file, and hold most files that are asked for.
+        const listed = (['my_file', 'output_file'] as const).flatMap((area) =>
+          store.listFiles({ ...workspace, area }),
+        );
+        const file =
+          listed.find(({ id }) => id === fileId) ?? store.findFileRowById({ ...workspace, fileId });
+        if (file === null) throw new Error('FILE_NOT_FOUND');
+        return { entry: entryOf(file) };
+      }),
+    readTextPage: ({ workspaceId, fileId, offset, length }) =>
+      answer(() => {
+        const page = { ownerScope: ownerScope(), workspaceId, fileId, offset, length };
+        const { content, has_more: hasMore } = store.readDocumentById(page);
+        return { content, hasMore };
+      }),
+    readBinaryFile: ({ workspaceId, fileId }) =>
+      answer(() => {
+        const { bytes } = store.readBinaryDocumentById({ ownerScope: ownerScope(), workspaceId, fileId });
+        return { bytes };
+      }),
+  };
+}
+
+async function answer<T>(ask: () => T): StoreAnswer<T> {
+  try {
+    return { ok: true, ...ask() };
+  } catch (error) {
+    const message = errorText(error);
+    const [reason] = STORE_ERRORS.find(([, code]) => code.test(message)) ?? OTHER_ERROR;
+    return { ok: false, reason };
+  }
+}
+
+function entryOf({ id, workspace_id, name, content_hash, size, capability }: PublicFile): WorkspaceFileEntry {
+  return {
+    fileId: id,
+    workspaceId: workspace_id,
+    name,
+    extension: capability.file_ext,
+    contentHash: content_hash,
+    sizeBytes: size,
+    mediaType: capability.mime_type,
+    canReadText: capability.can_read_text,
+  };
+}

@@ -1,0 +1,294 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import {
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type RequestOptions,
+  request,
+  type ServerResponse,
+} from 'node:http';
+import { type TestContext, test } from 'node:test';
+import { createLoopbackServer, readBody } from '../../../common/loopbackServer.ts';
+import { createBoundedLogger } from '../../boundedLog.ts';
+import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
+import {
+  registerSharedCaseSearchService,
+  registerSharedDocumentReadingService,
+  registerSharedKbSearchService,
+  registerSharedWorkspaceToolService,
+  resetSharedToolServices,
+  type ToolEndpointRequest,
+} from '../../tools/toolServices.ts';
+import { createResourceContextStore } from '../contextStore.ts';
+import { createDshLoopbackProxy, createDshLoopbackProxyForGatewayRoute } from './loopbackProxy.ts';
+import { testFile, testPrompt } from './testPrompt.ts';
+
+const SECRET = 'f'.repeat(48);
+const BEARER = { authorization: `Bearer ${SECRET}` };
+
+type GatewayAnswer = (response: ServerResponse) => void;
+
+interface GatewayCall {
+  readonly method?: string;
+  readonly url?: string;
+  readonly headers: readonly string[];
+  readonly body: string;
+  readonly size: number;
+}
+
+/** A proxy in front of a gateway that notes what reaches it and answers as told. */
+async function startProxy(t: TestContext, answer: GatewayAnswer = (response) => response.end('ok')) {
+  const calls: GatewayCall[] = [];
+  const gateway = createLoopbackServer({
+    listener: async (incoming, response) => {
+      const body = (await readBody(incoming, 2 ** 30)) as Buffer;
+      const { method, url, rawHeaders: headers } = incoming;
+      calls.push({ method, url, headers, body: body.toString('utf8', 0, 10_000), size: body.length });
+      answer(response);
+    },
+    onStarted: () => {},
+    onStopped: () => {},
+  });
+  const logger = createBoundedLogger();
+  const contextStore = createResourceContextStore();
+  const proxy = createDshLoopbackProxy({
+    targetBaseUrl: `${await gateway.start()}/gateway//`,
+    workspaceToolSecret: SECRET,
+    logger,
+    contextStore,
+  });
+  const url = await proxy.start();
+  t.after(async () => {
+    await proxy.stop();
+    await gateway.stop();
+    resetSharedToolServices();
+  });
+  const log = () => logger.snapshot().map(({ level, message }) => `${level} ${message}`);
+  return { proxy, url, calls, contextStore, log };
+}
+
+interface Answer {
+  readonly status?: number;
+  readonly headers: IncomingMessage['headers'];
+  readonly body: string;
+}
+
+async function send(url: string, options: RequestOptions = {}, body: string | Buffer = ''): Promise<Answer> {
+  const call = request(url, { method: 'POST', ...options }).end(body);
+  const [answer] = (await once(call, 'response')) as [IncomingMessage];
+  let text = '';
+  for await (const chunk of answer.setEncoding('utf8')) text += chunk;
+  return { status: answer.statusCode, headers: answer.headers, body: text };
+}
+
+/** Lets the event loop turn until the condition holds or the time is up. */
+async function within(limitMs: number, condition: () => boolean): Promise<void> {
+  const end = performance.now() + limitMs;
+  while (!condition() && performance.now() < end) await new Promise(setImmediate);
+}
+
+const codeOf = (answer: Answer) => `${answer.status} ${JSON.parse(answer.body).error.code}`;
+
+/** A prompt with a file, and the model call that the engine makes of it. */
+function promptWithFile(content: string) {
+  const prompt = testPrompt('r1', testFile(1, { content }));
+  const messages = [{ role: 'user', content: `请看附件\n${prompt.markerLines[0]}` }];
+  return { prompt, call: JSON.stringify({ messages }) };
+}
+
+test('an attached file reaches the model masked, in its frame, and the same way each time', async (t) => {
+  const { url, calls, contextStore, log } = await startProxy(t);
+  const { prompt, call } = promptWithFile('张三，电话13800138000');
+  // A prompt that waits in the queue keeps its file when the turn before it ends.
+  contextStore.register({ ...prompt, waiting: true });
+  contextStore.clearTurnTerminal('s1');
+  contextStore.begin('s1', 'r1');
+
+  for (let round = 0; round < 2; round += 1) await send(`${url}/chat/completions`, {}, call);
+  const [first, second] = calls.map(({ body }) => body);
+  const [message] = JSON.parse(first as string).messages;
+  assert.match(
+    message.content,
+    /^请看附件\n\n【用户提供的文件资料开始】\n.*\n<<<morvelin-local-file .*>>>\n张三，电话\[已脱敏:手机号\]\n<</,
+  );
+  assert.equal(first, second);
+  assert.equal(log().at(-1), 'info proxy POST /chat/completions -> 200 bytes=2 injected=yes');
+});
+
+test('when redaction fails the gateway sees nothing', async (t) => {
+  const { url, calls, contextStore, log } = await startProxy(t);
+  const { prompt, call } = promptWithFile('引发故障的正文');
+  contextStore.register(prompt);
+  const replace = String.prototype.replace as (this: string, ...rest: unknown[]) => string;
+  const faulty = t.mock.method(String.prototype, 'replace', function (this: string, ...rest: unknown[]) {
+    if (this.includes('引发故障')) throw new Error('fault');
+    return replace.apply(this, rest);
+  });
+  const answer = await send(`${url}/chat/completions`, {}, call);
+  faulty.mock.restore();
+  assert.equal(answer.status, 502);
+  assert.deepEqual(JSON.parse(answer.body), {
+    error: { code: 'MORVELIN_REDACTION_FAILED', message: 'in-flight redaction failed (fail-closed)' },
+  });
+  assert.equal(calls.length, 0);
+  assert.equal(log().at(-1), 'warn proxy POST /chat/completions failed (fail-closed 502 redaction)');
+});
+
+test('a model call goes on as it came, without what concerns the connection only', async (t) => {
+  const { url, calls } = await startProxy(t, (response) => {
+    response.writeHead(201, { 'Content-Length': 2, 'X-Id': '7', 'Keep-Alive': 'timeout=9' }).end('ok');
+  });
+  const headers: OutgoingHttpHeaders = {
+    Authorization: 'Bearer gateway',
+    'X-Twice': ['1', '2'],
+    TE: 'trailers',
+  };
+  const answer = await send(`${url}/chat/completions?beta=1`, { headers }, '{"a": 1}');
+  assert.equal(answer.status, 201);
+  assert.equal(answer.body, 'ok');
+  assert.equal(answer.headers['x-id'], '7');
+  assert.equal(answer.headers['content-length'], undefined);
+  assert.notEqual(answer.headers['keep-alive'], 'timeout=9');
+
+  const [call] = calls;
+  assert.equal(
+    `${call?.method} ${call?.url} ${call?.body}`,
+    'POST /gateway/chat/completions?beta=1 {"a": 1}',
+  );
+  const sent = call?.headers.join('\n') ?? '';
+  assert.match(sent, /^Authorization\nBearer gateway\nX-Twice\n1, 2\ncontent-length\n8$/m);
+  assert.doesNotMatch(sent, /trailers/);
+});
+
+test('a body of 32 MiB passes, one more byte is refused, and the next request works', async (t) => {
+  const { url, calls } = await startProxy(t);
+  const limit = 33_554_432;
+  assert.equal((await send(`${url}/chat/completions`, {}, Buffer.alloc(limit))).status, 200);
+  assert.equal(calls[0]?.size, limit);
+  for (const path of ['/chat/completions', '/morvelin/tools/kb.search']) {
+    const answer = await send(`${url}${path}`, {}, Buffer.alloc(limit + 1));
+    assert.equal(codeOf(answer), '413 MORVELIN_PROXY_BODY_TOO_LARGE');
+  }
+  assert.equal((await send(`${url}/chat/completions`)).status, 200);
+});
+
+test('an answer arrives as it is written, and one that breaks off does not look whole', async (t) => {
+  let gateway: ServerResponse | undefined;
+  const { url } = await startProxy(t, (response) => {
+    gateway = response;
+    response.write('data: 1\n\n');
+  });
+  const call = request(`${url}/chat/completions`, { method: 'POST' }).end();
+  const [answer] = (await once(call, 'response')) as [IncomingMessage];
+  const [chunk] = await once(answer, 'data');
+  assert.equal(String(chunk), 'data: 1\n\n');
+  gateway?.destroy();
+  const [error] = await once(answer.resume(), 'error');
+  assert.equal(error.code, 'ECONNRESET');
+  assert.equal(answer.complete, false);
+});
+
+test('an engine that hangs up does not hold up the rest of its answer', async (t) => {
+  const { url, log } = await startProxy(t, (response) => response.end(Buffer.alloc(20_000_000)));
+  const call = request(`${url}/chat/completions`, { method: 'POST' }).end();
+  call.on('error', () => {});
+  const [answer] = (await once(call, 'response')) as [IncomingMessage];
+  await once(answer, 'readable');
+  call.destroy();
+  await within(5000, () => log().at(-1)?.startsWith('info proxy') === true);
+  assert.equal(log().at(-1), 'info proxy POST /chat/completions -> 200 bytes=20000000 injected=no');
+});
+
+test('a gateway that cannot be reached gives 502', async (t) => {
+  const logger = createBoundedLogger();
+  const proxy = createDshLoopbackProxyForGatewayRoute({ baseURL: 'http://127.0.0.1:1' }, { logger });
+  t.after(() => proxy.stop());
+  const answer = await send(`${await proxy.start()}/chat/completions`);
+  assert.equal(codeOf(answer), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
+  // Without a tool secret there are no tool routes.
+  const tool = await send(`${proxy.baseUrl()}/morvelin/tools/kb.search`, { headers: BEARER });
+  assert.equal(codeOf(tool), '404 MORVELIN_PROXY_PATH_NOT_ALLOWED');
+});
+
+const oneLoopbackAddress = process.platform !== 'linux' && 'this system has one loopback address only';
+
+test('a peer with another loopback address is refused', { skip: oneLoopbackAddress }, async (t) => {
+  const { url } = await startProxy(t);
+  const options = { headers: BEARER, localAddress: '127.0.0.2' };
+  const answer = await send(`${url}/morvelin/tools/kb.search`, options);
+  assert.equal(codeOf(answer), '403 MORVELIN_PROXY_LOOPBACK_ONLY');
+});
+
+test('any path but the known ones is refused', async (t) => {
+  const { url, log } = await startProxy(t);
+  for (const path of ['/chat/completions/', '/v1/chat/completions', '/morvelin/tools/kb.search/']) {
+    assert.equal(codeOf(await send(`${url}${path}`)), '404 MORVELIN_PROXY_PATH_NOT_ALLOWED');
+  }
+  assert.equal(log().at(-1), 'warn proxy rejected non-gateway path: POST /morvelin/tools/kb.search/');
+});
+
+test('each tool route checks method, bearer and service, in this order', async (t) => {
+  const { url } = await startProxy(t);
+  assert.equal(TOOL_ROUTES.size, 17);
+  for (const path of TOOL_ROUTES.keys()) {
+    const codes = [
+      codeOf(await send(`${url}${path}`, { method: 'GET', headers: BEARER })),
+      codeOf(await send(`${url}${path}`, { headers: { authorization: `bearer ${SECRET}` } })),
+      codeOf(await send(`${url}${path}?x=1`, { headers: BEARER })),
+    ];
+    if (path.endsWith('/case.search')) {
+      assert.deepEqual(codes, Array(3).fill('503 CASE_SEARCH_UNAVAILABLE'));
+    } else {
+      assert.match(
+        codes.join(),
+        /^405 (\w+)_BAD_REQUEST,401 \1_UNAUTHENTICATED,503 \1_(BACKEND_)?UNAVAILABLE$/,
+      );
+    }
+  }
+});
+
+test('a tool call reaches its service, whose answer is written as it is', async (t) => {
+  const { url, log } = await startProxy(t);
+  const echo = async (call: ToolEndpointRequest) => ({
+    status: 418,
+    body: JSON.stringify({ ...call, told: call.isAbandoned?.() }),
+  });
+  registerSharedWorkspaceToolService({ handleWorkspaceRead: echo });
+  registerSharedDocumentReadingService({ handleDocumentReading: echo });
+  registerSharedCaseSearchService({ handleCaseSearch: echo });
+  registerSharedKbSearchService({ handleKbSearch: () => Promise.reject(new Error('fault')) });
+  const post = (route: string, options: RequestOptions = { headers: BEARER }) =>
+    send(`${url}/morvelin/tools/${route}`, options, '{"问":1}');
+
+  const body = '{"问":1}';
+  const read = await post('workspace.read');
+  assert.equal(read.status, 418);
+  assert.deepEqual(JSON.parse(read.body), { authOk: true, body });
+  assert.equal(log().at(-1), 'info workspace tool endpoint -> 418');
+  assert.deepEqual(JSON.parse((await post('case.prediction')).body), { authOk: true, body, told: false });
+  assert.deepEqual(JSON.parse((await post('case.search', { method: 'PUT' })).body), { authOk: false, body });
+  assert.equal(codeOf(await post('kb.search')), '502 MORVELIN_PROXY_UPSTREAM_UNAVAILABLE');
+});
+
+test('a service learns within a second that its caller has hung up', async (t) => {
+  const { url } = await startProxy(t);
+  const started = Promise.withResolvers<() => boolean>();
+  const finish = Promise.withResolvers<void>();
+  registerSharedDocumentReadingService({
+    async handleDocumentReading({ isAbandoned }) {
+      started.resolve(isAbandoned as () => boolean);
+      await finish.promise;
+      return { status: 499, body: '{}' };
+    },
+  });
+  const call = request(`${url}/morvelin/tools/document.reading`, { method: 'POST', headers: BEARER }).end(
+    '{}',
+  );
+  call.on('error', () => {});
+  const isAbandoned = await started.promise;
+  assert.equal(isAbandoned(), false);
+  call.destroy();
+  await within(1000, isAbandoned);
+  assert.equal(isAbandoned(), true);
+  finish.resolve();
+});

@@ -1,0 +1,218 @@
+// The HTTP server through which the engine reaches the outside: its tool calls end at the host's own services,
+// its model calls are rewritten and go on to the model gateway. Nothing that fails on the way is let through.
+import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import https from 'node:https';
+import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
+import {
+  answerJson,
+  type CreateServer,
+  createLoopbackServer,
+  errorBody,
+  isLoopbackAddress,
+  type LoopbackServer,
+  pathOf,
+  readBody,
+} from '../../../common/loopbackServer.ts';
+import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boundedLog.ts';
+import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
+import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
+import { getSharedDshResourceContextStore, type ResourceContextStore } from '../contextStore.ts';
+import { MorvelinRedactionError } from './contentRedaction.ts';
+import { mutateChatCompletionsBody } from './modelCallRewriting.ts';
+
+export { bearerMatches, isLoopbackAddress } from '../../../common/loopbackServer.ts';
+
+export const MAX_REQUEST_BYTES = 32 * 1024 * 1024;
+export const DEFAULT_ALLOWED_PATHS: readonly string[] = ['/chat/completions'];
+/** Headers that concern one connection only; neither direction passes them on. */
+const HOP_BY_HOP_HEADERS = new Set([
+  'connection',
+  'keep-alive',
+  'proxy-authenticate',
+  'proxy-authorization',
+  'te',
+  'trailer',
+  'transfer-encoding',
+  'upgrade',
+  'host',
+]);
+
+const UPSTREAM_UNAVAILABLE_BODY = errorBody(
+  'MORVELIN_PROXY_UPSTREAM_UNAVAILABLE',
+  'model gateway proxy failed (fail-closed)',
+);
+const REDACTION_FAILED_BODY = errorBody(
+  'MORVELIN_REDACTION_FAILED',
+  'in-flight redaction failed (fail-closed)',
+);
+
+export interface UpstreamAnswer {
+  readonly status: number;
+  readonly headers: IncomingHttpHeaders;
+  readonly stream: AsyncIterable<Uint8Array>;
+}
+
+/** Resolves once the head of the answer has arrived. */
+export type UpstreamTransport = (
+  url: string,
+  request: {
+    readonly method: string;
+    readonly headers: Readonly<Record<string, string>>;
+    readonly body: Buffer;
+  },
+) => Promise<UpstreamAnswer>;
+
+export interface DshLoopbackProxyOptions {
+  readonly targetBaseUrl: string;
+  readonly logger?: BoundedLogger;
+  readonly contextStore?: ResourceContextStore;
+  /** Without it there are no tool routes. */
+  readonly workspaceToolSecret?: string | null;
+  readonly transport?: UpstreamTransport;
+  readonly allowedPaths?: readonly string[];
+  readonly createServerFn?: CreateServer;
+}
+
+export interface DshLoopbackProxy extends LoopbackServer {
+  target(): string;
+}
+
+export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoopbackProxy {
+  const {
+    logger = createBoundedLogger({ tag: 'dsh-resource-proxy', sink: consoleSink }),
+    contextStore = getSharedDshResourceContextStore(),
+    workspaceToolSecret = null,
+    transport = createDefaultTransport(),
+    allowedPaths = DEFAULT_ALLOWED_PATHS,
+    createServerFn,
+  } = options;
+  const target = withoutTrailing(options.targetBaseUrl, '/');
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = pathOf(request);
+    try {
+      await route(path, request, response);
+    } catch (error) {
+      const isRedaction = error instanceof MorvelinRedactionError;
+      failClosed(response, isRedaction ? REDACTION_FAILED_BODY : UPSTREAM_UNAVAILABLE_BODY);
+      logger.warn(
+        `proxy ${request.method} ${path} failed (fail-closed 502${isRedaction ? ' redaction' : ''})`,
+      );
+    }
+  }
+
+  async function route(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!isLoopbackAddress(request.socket.remoteAddress)) {
+      return answerJson(response, 403, errorBody('MORVELIN_PROXY_LOOPBACK_ONLY'));
+    }
+    const toolRoute = workspaceToolSecret === null ? undefined : TOOL_ROUTES.get(path);
+    if (!toolRoute && !allowedPaths.includes(path)) {
+      logger.warn(`proxy rejected non-gateway path: ${request.method} ${path}`);
+      return answerJson(response, 404, errorBody('MORVELIN_PROXY_PATH_NOT_ALLOWED'));
+    }
+    const body = await readBody(request, MAX_REQUEST_BYTES);
+    if (body === null) return answerJson(response, 413, errorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
+    if (toolRoute) return toolRoute(request, response, body, workspaceToolSecret as string, logger);
+    await forward(path, request, response, body);
+  }
+
+  async function forward(
+    path: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+    received: Buffer,
+  ): Promise<void> {
+    const { method = 'GET', url = '/' } = request;
+    const rewritten = mutateChatCompletionsBody(received, contextStore);
+    const body = rewritten ?? received;
+    const headers = { ...forwardedHeaders(request.rawHeaders), 'content-length': String(body.length) };
+    const answer = await transport(`${target}${url}`, { method, headers, body });
+    const bytes = await passOn(answer, response);
+    const injected = rewritten ? 'yes' : 'no';
+    logger.info(`proxy ${method} ${path} -> ${answer.status} bytes=${bytes} injected=${injected}`);
+  }
+
+  const server = createLoopbackServer({
+    listener: handle,
+    createServerFn,
+    onStarted: () => logger.info(`loopback proxy started -> ${target}`),
+    onStopped: () => logger.info('loopback proxy stopped'),
+  });
+  return { ...server, target: () => target };
+}
+
+/** The proxy of a model route, as the engine's supervisor builds it. */
+export function createDshLoopbackProxyForGatewayRoute(
+  route: Pick<ModelGatewayRoute, 'baseURL'>,
+  extras: Pick<DshLoopbackProxyOptions, 'logger' | 'workspaceToolSecret'> = {},
+): DshLoopbackProxy {
+  const { logger, workspaceToolSecret } = extras;
+  return createDshLoopbackProxy({ targetBaseUrl: route.baseURL, logger, workspaceToolSecret });
+}
+
+/** Header names keep the form in which they came; repeated headers become one. */
+function forwardedHeaders(rawHeaders: readonly string[]): Record<string, string> {
+  const headers = new Map<string, { readonly name: string; value: string }>();
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    const [name = '', value = ''] = rawHeaders.slice(index, index + 2);
+    const key = name.toLowerCase();
+    if (value === '' || key === 'content-length' || HOP_BY_HOP_HEADERS.has(key)) continue;
+    const earlier = headers.get(key);
+    if (earlier) earlier.value += `, ${value}`;
+    else headers.set(key, { name, value });
+  }
+  return Object.fromEntries([...headers.values()].map(({ name, value }) => [name, value]));
+}
+
+/** Streams the gateway's answer to the engine, each chunk as it comes, and gives the number of its bytes. */
+async function passOn(answer: UpstreamAnswer, response: ServerResponse): Promise<number> {
+  const headers = Object.entries(answer.headers).filter(
+    ([name, value]) =>
+      value !== undefined &&
+      !HOP_BY_HOP_HEADERS.has(name.toLowerCase()) &&
+      (answer.status === 204 || name.toLowerCase() !== 'content-length'),
+  );
+  response.writeHead(answer.status, Object.fromEntries(headers));
+  response.flushHeaders();
+  let bytes = 0;
+  for await (const chunk of answer.stream) {
+    bytes += chunk.length;
+    await write(response, chunk);
+  }
+  response.end();
+  return bytes;
+}
+
+/** Waits where the engine reads more slowly than the gateway writes, but not for one that has hung up. */
+async function write(response: ServerResponse, chunk: Uint8Array): Promise<void> {
+  if (response.destroyed || response.write(chunk)) return;
+  await new Promise<void>((resolve) => {
+    const done = () => {
+      response.off('drain', done).off('close', done);
+      resolve();
+    };
+    response.on('drain', done).on('close', done);
+  });
+}
+
+/** An answer that has begun ends without its closing chunk, so that a part of it cannot pass for the whole. */
+function failClosed(response: ServerResponse, body: string): void {
+  if (!response.headersSent) {
+    answerJson(response, 502, body);
+    return;
+  }
+  response.write(body);
+  response.socket?.destroySoon();
+}
+
+export function createDefaultTransport(): UpstreamTransport {
+  return (url, { method, headers, body }) =>
+    new Promise((resolve, reject) => {
+      const { request } = url.startsWith('https://') ? https : http;
+      const call = request(url, { method, headers }, (answer) =>
+        resolve({ status: answer.statusCode ?? 502, headers: answer.headers, stream: answer }),
+      );
+      call.on('error', reject);
+      call.end(body);
+    });
+}

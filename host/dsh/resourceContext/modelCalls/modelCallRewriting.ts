@@ -1,0 +1,235 @@
+// Rewrites the engine's model calls on their way to the gateway: markers of tool results become the texts that
+// they stand for, and the user's message gets the text of its attached files. Every call carries the whole
+// conversation, so each one is rewritten afresh and nothing is remembered between them.
+import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
+import {
+  containsDurableResourceMarkerToken,
+  stripDurableResourceMarkerTokens,
+} from '../../../../src/services/dsh/resourceMarker.ts';
+import { isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
+import { ENGINE_TITLE_PROMPT } from '../../engineProfile/enginePackages.ts';
+import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
+import type { ResourceContextStore } from '../contextStore.ts';
+import { redactSensitiveContent } from './contentRedaction.ts';
+import { type MarkerOccurrence, prepareWorkspaceInjectionForModel } from './injectionGate.ts';
+
+export const TITLE_PROMPT_PREFIX = ENGINE_TITLE_PROMPT;
+
+const CONSUMER = 'dsh-resource-proxy';
+const FAMILY_NAMES = Object.keys(MARKER_TOKENS) as MarkerFamilyName[];
+
+type Message = Record<string, unknown>;
+export type FamilySwitches = Readonly<Partial<Record<MarkerFamilyName, boolean>>>;
+
+/** The new body, or null when the call goes on as it came. Throws when redaction fails: then nothing may go. */
+export function mutateChatCompletionsBody(
+  body: Buffer,
+  contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
+  workspaceReadStore?: MarkerTokenStore,
+): Buffer | null {
+  const text = body.toString();
+  const call = parseCall(text);
+  if (call === null) return null;
+  const withMessages = (messages: unknown[]) => Buffer.from(JSON.stringify({ ...call, messages }));
+
+  const title = sanitizeTitleGenerationMessages(call.messages);
+  if (title !== null) return title.changed ? withMessages(title.messages) : null;
+
+  const switches = Object.fromEntries(
+    FAMILY_NAMES.map((family) => [family, MARKER_TOKENS[family].markerPattern.test(text)]),
+  );
+  const hasToolMarkers = Object.values(switches).includes(true);
+  const nextOccurrence = countOccurrences();
+  const messages = hasToolMarkers
+    ? call.messages.map((message) =>
+        hasRole(message, 'tool') || hasRole(message, 'assistant')
+          ? substituteMarkersInMessage(message, switches, workspaceReadStore, nextOccurrence)
+          : message,
+      )
+    : call.messages;
+
+  const withFiles = containsDurableResourceMarkerToken(text)
+    ? appendAttachedFiles(messages, contextStore)
+    : null;
+  if (withFiles !== null) return withMessages(withFiles);
+  return hasToolMarkers ? withMessages(messages) : null;
+}
+
+function parseCall(text: string): (Record<string, unknown> & { readonly messages: unknown[] }) | null {
+  const call = parseJson(text);
+  if (!isRecord(call) || !Array.isArray(call.messages) || call.messages.length === 0) return null;
+  return { ...call, messages: call.messages };
+}
+
+function hasRole(message: unknown, role: string): message is Message {
+  return isRecord(message) && message.role === role;
+}
+
+// Title requests
+
+/** Null for any other request. Attached files must not decide the title, so their markers go. */
+export function sanitizeTitleGenerationMessages(
+  messages: readonly unknown[],
+): { readonly messages: unknown[]; readonly changed: boolean } | null {
+  const unchanged = { messages: [...messages], changed: false };
+  const [message, ...others] = messages.filter((candidate) => hasRole(candidate, 'user'));
+  const userText = message && others.length === 0 ? extractUserText(message) : null;
+  if (!message || !userText?.startsWith(TITLE_PROMPT_PREFIX)) return null;
+  if (!containsDurableResourceMarkerToken(userText)) return unchanged;
+
+  const quoted = stripQuotedMessages(userText.slice(TITLE_PROMPT_PREFIX.length));
+  const isOneText = typeof message.content === 'string' || textParts(message).length === 1;
+  if (quoted === null || !isOneText) return unchanged;
+  const rebuilt = mapTexts(message, () => `${TITLE_PROMPT_PREFIX}\n${quoted}`);
+  return {
+    messages: messages.map((candidate) => (candidate === message ? rebuilt : candidate)),
+    changed: true,
+  };
+}
+
+/** The quoted list without the markers in its texts; null when it can't be read or holds none. */
+function stripQuotedMessages(json: string): string | null {
+  const quoted = parseJson(json);
+  if (!Array.isArray(quoted)) return null;
+  let changed = false;
+  const stripped = quoted.map((entry) => {
+    if (!isRecord(entry) || typeof entry.text !== 'string') return entry;
+    const text = stripMarkerLines(entry.text);
+    changed ||= text !== entry.text;
+    return { ...entry, text };
+  });
+  return changed ? JSON.stringify(stripped) : null;
+}
+
+// Markers of tool results
+
+type OccurrenceCounter = (token: string) => MarkerOccurrence;
+
+function countOccurrences(): OccurrenceCounter {
+  const seen = new Map<string, number>();
+  return (token) => {
+    const occurrence = (seen.get(token) ?? 0) + 1;
+    seen.set(token, occurrence);
+    return { token, occurrence };
+  };
+}
+
+/** Without `nextOccurrence`, each text put in place counts for its session every time. */
+type Substitution = (
+  text: string,
+  store?: Pick<MarkerTokenStore, 'lookup'>,
+  nextOccurrence?: OccurrenceCounter,
+) => string;
+
+function substitutionOf(family: MarkerFamilyName): Substitution {
+  const { markerPattern, stalePlaceholder, insertion, getSharedStore } = MARKER_TOKENS[family];
+  return (text, store = getSharedStore(), nextOccurrence) =>
+    text.replace(new RegExp(markerPattern, 'g'), (_marker, token: string) => {
+      const entry = store.lookup(token);
+      if (entry === null) return stalePlaceholder;
+      if (insertion === 'as-stored') return entry.injection;
+      return prepareWorkspaceInjectionForModel(entry.injection, entry.sessionId, nextOccurrence?.(token))
+        .text;
+    });
+}
+
+export const substituteWorkspaceReadMarkersInText = substitutionOf('workspaceRead');
+export const substituteCloudDelegateMarkersInText = substitutionOf('cloudDelegate');
+export const substituteDocumentToolMarkersInText = substitutionOf('documentTool');
+export const substituteDocumentReadingMarkersInText = substitutionOf('documentReading');
+export const substituteLegalRetrievalMarkersInText = substitutionOf('legalRetrieval');
+export const substituteWebSearchMarkersInText = substitutionOf('webSearch');
+export const substituteKbSearchMarkersInText = substitutionOf('kbSearch');
+export const substituteSkillLoadMarkersInText = substitutionOf('skillLoad');
+
+const SUBSTITUTIONS: Readonly<Record<MarkerFamilyName, Substitution>> = {
+  workspaceRead: substituteWorkspaceReadMarkersInText,
+  cloudDelegate: substituteCloudDelegateMarkersInText,
+  documentTool: substituteDocumentToolMarkersInText,
+  documentReading: substituteDocumentReadingMarkersInText,
+  legalRetrieval: substituteLegalRetrievalMarkersInText,
+  webSearch: substituteWebSearchMarkersInText,
+  kbSearch: substituteKbSearchMarkersInText,
+  skillLoad: substituteSkillLoadMarkersInText,
+};
+
+/** The families go one after the other, each over what the one before has left. */
+export function substituteMarkersInMessage(
+  message: Message,
+  switches: FamilySwitches,
+  workspaceReadStore?: MarkerTokenStore,
+  nextOccurrence?: OccurrenceCounter,
+): Message {
+  const families = FAMILY_NAMES.filter((family) => switches[family]);
+  const storeOf = (family: MarkerFamilyName) => (family === 'workspaceRead' ? workspaceReadStore : undefined);
+  return mapTexts(message, (text) =>
+    families.reduce(
+      (current, family) => SUBSTITUTIONS[family](current, storeOf(family), nextOccurrence),
+      text,
+    ),
+  );
+}
+
+// Attached files
+
+/** Null when no message's files are known, or nothing is left of their text: then the markers stay as well. */
+function appendAttachedFiles(
+  messages: readonly unknown[],
+  contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
+): unknown[] | null {
+  for (const target of messages.toReversed()) {
+    const userText = hasRole(target, 'user') ? extractUserText(target) : null;
+    if (userText === null || !containsDurableResourceMarkerToken(userText)) continue;
+    const active = contextStore.findActiveByMarkerLines(userText);
+    if (active === null) continue;
+    const block = redactSensitiveContent(active.modelContext.openForInjection(CONSUMER)).text;
+    if (block === '') return null;
+    return messages.map((message) => {
+      if (!hasRole(message, 'user')) return message;
+      const stripped = sanitizeUserMessage(message);
+      return message === target ? appendBlock(stripped, block) : stripped;
+    });
+  }
+  return null;
+}
+
+function appendBlock(message: Message, block: string): Message {
+  const { content } = message;
+  if (Array.isArray(content)) return { ...message, content: [...content, { type: 'text', text: block }] };
+  return { ...message, content: content === '' ? block : `${content}\n\n${block}` };
+}
+
+export function sanitizeUserMessage(message: Message): Message {
+  return mapTexts(message, stripMarkerLines);
+}
+
+export const stripMarkerLines = stripDurableResourceMarkerTokens;
+
+// Texts of a message: its content, or the text parts of a content that is a list
+
+interface TextPart {
+  readonly type: 'text';
+  readonly text: string;
+}
+
+function isTextPart(part: unknown): part is TextPart {
+  return isRecord(part) && part.type === 'text' && typeof part.text === 'string';
+}
+
+function textParts(message: Message): TextPart[] {
+  return Array.isArray(message.content) ? message.content.filter(isTextPart) : [];
+}
+
+export function extractUserText(message: Message): string | null {
+  if (typeof message.content === 'string') return message.content;
+  const parts = textParts(message);
+  return parts.length > 0 ? parts.map((part) => part.text).join('\n') : null;
+}
+
+function mapTexts(message: Message, change: (text: string) => string): Message {
+  const { content } = message;
+  if (typeof content === 'string') return { ...message, content: change(content) };
+  if (!Array.isArray(content)) return message;
+  const changed = content.map((part) => (isTextPart(part) ? { ...part, text: change(part.text) } : part));
+  return { ...message, content: changed };
+}

@@ -1,0 +1,114 @@
+// The engine's first start waits for two things: a model credential, and the account's tool configuration. The
+// one cold load then carries both. A revoked credential makes the next start wait for both again.
+
+import { type Clock, pause, realClock } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import type { SidecarManager } from '../sidecarManager.ts';
+
+export const PC_CONFIG_GATE_MAX_ATTEMPTS = 3;
+export const PC_CONFIG_GATE_RETRY_DELAY_MS = 3_000;
+
+export interface DeferredSidecarStartDeps {
+  getManager(): Pick<SidecarManager, 'currentState' | 'start'> | null;
+  readonly logger: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
+  /** True once the account's configuration was fetched and applied. */
+  applyPcEffectiveConfigGate(): Promise<boolean>;
+  readonly gateMaxAttempts?: number;
+  readonly gateRetryDelayMs?: number;
+  readonly clock?: Clock;
+}
+
+export interface DeferredSidecarStartController {
+  /** True when a first start was issued or will follow. */
+  notifyCredentialAvailable(): boolean;
+  notifyPcEffectiveConfigApplied(): boolean;
+  isWaitingForCredentialStart(): boolean;
+  reset(): void;
+}
+
+/** What has come in since the last reset; a gate that runs for an earlier one starts nothing. */
+interface Epoch {
+  startedOnce: boolean;
+  credentialReady: boolean;
+  configApplied: boolean;
+  gateRunning: boolean;
+}
+
+export function createDeferredSidecarStartController(
+  deps: DeferredSidecarStartDeps,
+): DeferredSidecarStartController {
+  const { getManager, logger, clock = realClock } = deps;
+  const maxAttempts = Math.max(1, deps.gateMaxAttempts ?? PC_CONFIG_GATE_MAX_ATTEMPTS);
+  const retryDelayMs = Math.max(0, deps.gateRetryDelayMs ?? PC_CONFIG_GATE_RETRY_DELAY_MS);
+  const newEpoch = (): Epoch => ({
+    startedOnce: false,
+    credentialReady: false,
+    configApplied: false,
+    gateRunning: false,
+  });
+  let epoch = newEpoch();
+
+  const isActive = () => ['starting', 'ready'].includes(getManager()?.currentState ?? '');
+
+  const attemptStart = (reason: string): boolean => {
+    const manager = getManager();
+    if (epoch.startedOnce || !epoch.credentialReady || !epoch.configApplied || manager === null) return false;
+    epoch.startedOnce = true;
+    if (isActive()) {
+      logger.info('dsh sidecar already active; deferred first start not needed');
+      return false;
+    }
+    logger.info(
+      `dsh sidecar first start with gateway credential + pc effective config (plan A: single cold load; ${reason})`,
+    );
+    manager.start().catch((error: unknown) => logger.error(`sidecar start unhandled: ${error}`));
+    return true;
+  };
+
+  const runGate = async (own: Epoch): Promise<void> => {
+    const isOver = () => own !== epoch || own.startedOnce;
+    for (let attempt = 1; attempt <= maxAttempts && !isOver(); attempt += 1) {
+      const applied = await deps.applyPcEffectiveConfigGate().catch(() => false);
+      if (isOver()) break;
+      if (applied) {
+        own.configApplied = true;
+        attemptStart('pc effective config applied');
+        break;
+      }
+      if (attempt < maxAttempts) await pause(retryDelayMs, clock);
+    }
+    own.gateRunning = false;
+    if (isOver() || own.configApplied) return;
+    logger.warn(
+      'pc effective config gate exhausted; starting sidecar with current tool face (fallback semantics: own ' +
+        'shard or fail-closed defaults; no brick)',
+    );
+    own.configApplied = true;
+    attemptStart('pc effective config gate exhausted');
+  };
+
+  const kickGate = (): boolean => {
+    if (epoch.configApplied || epoch.gateRunning) return false;
+    epoch.gateRunning = true;
+    void runGate(epoch);
+    return true;
+  };
+
+  return {
+    notifyCredentialAvailable() {
+      epoch.credentialReady = true;
+      const gateBegan = kickGate();
+      return attemptStart('credential available') || (gateBegan && !isActive());
+    },
+    notifyPcEffectiveConfigApplied() {
+      epoch.configApplied = true;
+      return attemptStart('pc effective config applied');
+    },
+    isWaitingForCredentialStart() {
+      return !epoch.startedOnce && (getManager()?.currentState ?? 'stopped') === 'stopped';
+    },
+    reset() {
+      epoch = newEpoch();
+    },
+  };
+}

@@ -1,0 +1,136 @@
+// A look in the background, once a run, at whether the user will be able to ask: is the engine up, is the
+// credential good, is the backend there. It holds nothing up; it retries the engine once and logs what it found.
+import {
+  classifyDshStartupPrecheck,
+  type DshRuntimeFailureScenario,
+  type DshStartupPrecheckInput,
+  dshRuntimeFailureCopy,
+} from '../../../src/services/dsh/runtimeFailureCopy.ts';
+import { type Clock, pause, realClock } from '../../common/clock.ts';
+import type { GatewaySessionManager } from '../gatewaySession/index.ts';
+import type { SidecarManager } from '../sidecarManager.ts';
+
+export const PRECHECK_SIDECAR_POLL_MS = 500;
+export const PRECHECK_PROBE_TIMEOUT_MS = 8_000;
+export const PRECHECK_PROBE_ATTEMPTS = 3;
+export const PRECHECK_PROBE_BACKOFF_MS = 3_000;
+
+type CredentialState = DshStartupPrecheckInput['credentialState'];
+
+export interface DshStartupPrecheckDeps {
+  readonly manager: Pick<SidecarManager, 'health' | 'retry'>;
+  readonly session: Pick<GatewaySessionManager, 'currentVoktTokenSnapshot' | 'canStartNewTurn' | 'bootstrap'>;
+  readonly baseUrl: string;
+  readonly budgetMs: number;
+  log(message: string): void;
+  waitingForCredentialStart?(): boolean;
+  readonly clock?: Clock;
+  readonly fetchFn?: typeof fetch;
+}
+
+export interface DshStartupPrecheckResult {
+  readonly sidecarReady: boolean;
+  readonly credentialState: CredentialState;
+  readonly backendReachable: boolean;
+  readonly scenario: 'waiting-credential' | DshRuntimeFailureScenario | null;
+}
+
+export async function runDshStartupPrecheck(deps: DshStartupPrecheckDeps): Promise<DshStartupPrecheckResult> {
+  const { clock = realClock, log } = deps;
+  const deadline = clock.now() + Math.max(0, deps.budgetMs);
+  const engine = { ready: false, waiting: false };
+  try {
+    const hasTime = () => clock.now() < deadline;
+    await watchEngine(deps, engine, hasTime);
+    const credentialState = await checkCredential(deps, clock.now());
+    const backendReachable = await probeBackend(deps, hasTime);
+    const found = { sidecarReady: engine.ready, credentialState, backendReachable };
+    const scenario = engine.waiting ? 'waiting-credential' : classifyDshStartupPrecheck(found);
+    log(summaryOf(scenario));
+    return { ...found, scenario };
+  } catch {
+    return {
+      sidecarReady: engine.ready,
+      credentialState: null,
+      backendReachable: false,
+      scenario: 'unknown',
+    };
+  }
+}
+
+async function watchEngine(
+  { manager, log, waitingForCredentialStart, clock }: DshStartupPrecheckDeps,
+  engine: { ready: boolean; waiting: boolean },
+  hasTime: () => boolean,
+): Promise<void> {
+  let retried = false;
+  while (hasTime() && !engine.ready) {
+    engine.waiting = waitingForCredentialStart?.() === true;
+    const status = engine.waiting ? 'stopped' : manager.health().status;
+    engine.ready = status === 'ready';
+    if (engine.ready) return;
+    if (!retried && (status === 'degraded' || status === 'crashed')) {
+      retried = true;
+      log('startup precheck: sidecar degraded/crashed; one controlled retry (reuse manager.retry)');
+      await manager.retry().catch(() => {});
+    } else await pause(PRECHECK_SIDECAR_POLL_MS, clock);
+  }
+  log(
+    engine.waiting
+      ? 'startup precheck: sidecar start deferred; still waiting for first gateway credential at budget end ' +
+          '(normal pre-login state)'
+      : 'startup precheck: sidecar not ready before budget; honest degraded state kept',
+  );
+}
+
+async function checkCredential(
+  { session, log }: DshStartupPrecheckDeps,
+  now: number,
+): Promise<CredentialState> {
+  const voktToken = session.currentVoktTokenSnapshot();
+  if (!voktToken) {
+    log('startup precheck: no vokt token yet (waiting for renderer login bootstrap)');
+    return 'absent';
+  }
+  if (session.canStartNewTurn()) return 'ok';
+  const outcome = await session.bootstrap({ requestId: `startup-precheck-${now}`, voktToken });
+  if (outcome.ok) {
+    log('startup precheck: gateway credential re-issued via bootstrap (BT3 controlled restart path)');
+    return 'ok';
+  }
+  const { kind } = outcome.failure;
+  if (kind === 'auth-required') return 'auth-rejected';
+  return kind === 'gateway-unreachable' ? 'unreachable' : 'invalid';
+}
+
+async function probeBackend(
+  { baseUrl, fetchFn = fetch, log, clock }: DshStartupPrecheckDeps,
+  hasTime: () => boolean,
+): Promise<boolean> {
+  for (let attempt = 1; attempt <= PRECHECK_PROBE_ATTEMPTS; attempt += 1) {
+    if (await probeBackendOnce(baseUrl, fetchFn)) return true;
+    if (!hasTime()) return false;
+    log(`startup precheck: backend probe failed (attempt ${attempt}/${PRECHECK_PROBE_ATTEMPTS})`);
+    await pause(PRECHECK_PROBE_BACKOFF_MS, clock);
+  }
+  return false;
+}
+
+/** Any answer counts, whatever its status. */
+export async function probeBackendOnce(baseUrl: string, fetchFn: typeof fetch): Promise<boolean> {
+  try {
+    const response = await fetchFn(baseUrl, { signal: AbortSignal.timeout(PRECHECK_PROBE_TIMEOUT_MS) });
+    void response.body?.cancel().catch(() => {});
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function summaryOf(scenario: DshStartupPrecheckResult['scenario']): string {
+  if (scenario === null) return 'startup precheck passed (sidecar ready / credential ok / backend reachable)';
+  if (scenario === 'waiting-credential')
+    return 'startup precheck honest result: scenario=waiting-credential (deferred first start; not degraded)';
+  const { userCopy } = dshRuntimeFailureCopy(scenario);
+  return `startup precheck honest result: scenario=${scenario} copy=${userCopy}`;
+}

@@ -1,0 +1,173 @@
+// The routes on which the engine's tool plug-ins call the host. Each route hands the call to the service behind
+// it and writes back what the service answers.
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { answerJson, bearerMatches, errorBody } from '../../common/loopbackServer.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import {
+  getSharedCaseSearchService,
+  getSharedCloudAgentToolService,
+  getSharedDocumentReadingService,
+  getSharedDocumentToolService,
+  getSharedKbSearchService,
+  getSharedLegalRetrievalService,
+  getSharedSkillToolService,
+  getSharedSpawnAgentToolService,
+  getSharedWebSearchService,
+  getSharedWorkspaceToolService,
+  type ToolService,
+} from './toolServices.ts';
+
+/** Answers one call, whose body has been read. */
+export type ToolRouteHandler = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  body: Buffer,
+  secret: string,
+  logger: BoundedLogger,
+) => Promise<void>;
+
+interface ToolEndpointRoute<Operation extends string> {
+  readonly service: () => ToolService<Operation> | null;
+  readonly operation: Operation;
+  /** Begins the codes with which a wrong method or bearer is refused. */
+  readonly codePrefix: string;
+  readonly unavailableCode: string;
+  /** Whether the service is told when the caller hangs up. */
+  readonly tellsAbandoned: boolean;
+  /** Names the route in the log. */
+  readonly label: string;
+}
+
+function toolRoute<Operation extends string>(route: ToolEndpointRoute<Operation>): ToolRouteHandler {
+  const { operation, codePrefix, tellsAbandoned, label } = route;
+  return async (request, response, body, secret, logger) => {
+    if (request.method !== 'POST') {
+      return answerJson(response, 405, errorBody(`${codePrefix}_BAD_REQUEST`));
+    }
+    if (!bearerMatches(request.headers.authorization, secret)) {
+      return answerJson(response, 401, errorBody(`${codePrefix}_UNAUTHENTICATED`));
+    }
+    const service = route.service();
+    if (!service) return answerJson(response, 503, errorBody(route.unavailableCode));
+    const isAbandoned = () => request.socket.destroyed;
+    const outcome = await service[operation]({
+      authOk: true,
+      body: body.toString(),
+      ...(tellsAbandoned && { isAbandoned }),
+    });
+    logger.info(`${label} -> ${outcome.status}`);
+    answerJson(response, outcome.status, outcome.body);
+  };
+}
+
+export const handleWorkspaceToolRequest = toolRoute({
+  service: getSharedWorkspaceToolService,
+  operation: 'handleWorkspaceRead',
+  codePrefix: 'WORKSPACE_READ',
+  unavailableCode: 'WORKSPACE_READ_UNAVAILABLE',
+  tellsAbandoned: false,
+  label: 'workspace tool endpoint',
+});
+
+export const handleCloudAgentToolRequest = toolRoute({
+  service: getSharedCloudAgentToolService,
+  operation: 'handleCloudDelegate',
+  codePrefix: 'CLOUD_DELEGATE',
+  unavailableCode: 'CLOUD_DELEGATE_UNAVAILABLE',
+  tellsAbandoned: false,
+  label: 'cloud delegate tool endpoint',
+});
+
+export const handleDocumentToolRequest = toolRoute({
+  service: getSharedDocumentToolService,
+  operation: 'handleDocumentTool',
+  codePrefix: 'DOCUMENT_TOOL',
+  unavailableCode: 'DOCUMENT_TOOL_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'document tool endpoint',
+});
+
+/** Eight tools in one service, which takes the tool from the body and not from the path. */
+export const handleDocumentReadingToolRequest = toolRoute({
+  service: getSharedDocumentReadingService,
+  operation: 'handleDocumentReading',
+  codePrefix: 'DOCUMENT_READING',
+  unavailableCode: 'DOCUMENT_READING_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'document reading tool endpoint',
+});
+
+export const handleLegalRetrievalToolRequest = toolRoute({
+  service: getSharedLegalRetrievalService,
+  operation: 'handleLegalRetrieval',
+  codePrefix: 'LEGAL_RETRIEVAL',
+  unavailableCode: 'LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'legal retrieval tool endpoint',
+});
+
+export const handleWebSearchToolRequest = toolRoute({
+  service: getSharedWebSearchService,
+  operation: 'handleWebSearch',
+  codePrefix: 'WEB_SEARCH',
+  unavailableCode: 'WEB_SEARCH_BACKEND_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'web search tool endpoint',
+});
+
+export const handleKbSearchToolRequest = toolRoute({
+  service: getSharedKbSearchService,
+  operation: 'handleKbSearch',
+  codePrefix: 'KB_SEARCH',
+  unavailableCode: 'KB_SEARCH_BACKEND_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'kb search tool endpoint',
+});
+
+export const handleSkillLoadToolRequest = toolRoute({
+  service: getSharedSkillToolService,
+  operation: 'handleSkillLoad',
+  codePrefix: 'SKILL_LOAD',
+  unavailableCode: 'SKILL_LOAD_BACKEND_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'skill load tool endpoint',
+});
+
+export const handleSpawnAgentToolRequest = toolRoute({
+  service: getSharedSpawnAgentToolService,
+  operation: 'handleSpawnAgent',
+  codePrefix: 'SPAWN_AGENT',
+  unavailableCode: 'SPAWN_AGENT_UNAVAILABLE',
+  tellsAbandoned: true,
+  label: 'spawn agent tool endpoint',
+});
+
+/** This service tests method and bearer itself. */
+const handleCaseSearchRequest: ToolRouteHandler = async (request, response, body, secret) => {
+  const service = getSharedCaseSearchService();
+  if (!service) return answerJson(response, 503, errorBody('CASE_SEARCH_UNAVAILABLE'));
+  const authOk = bearerMatches(request.headers.authorization, secret);
+  const outcome = await service.handleCaseSearch({ authOk, body: body.toString() });
+  answerJson(response, outcome.status, outcome.body);
+};
+
+/** By path. */
+export const TOOL_ROUTES: ReadonlyMap<string, ToolRouteHandler> = new Map([
+  ['/morvelin/tools/workspace.read', handleWorkspaceToolRequest],
+  ['/morvelin/tools/cloud.delegate', handleCloudAgentToolRequest],
+  ['/morvelin/tools/document.capability', handleDocumentToolRequest],
+  ['/morvelin/tools/case.retrospective', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/case.prediction', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/evidence.organization', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/file.desensitization', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/element.indictment', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/contract.review', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/document.writing', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/document.reading', handleDocumentReadingToolRequest],
+  ['/morvelin/tools/case.search', handleCaseSearchRequest],
+  ['/morvelin/tools/legal.retrieval', handleLegalRetrievalToolRequest],
+  ['/morvelin/tools/web.search', handleWebSearchToolRequest],
+  ['/morvelin/tools/kb.search', handleKbSearchToolRequest],
+  ['/morvelin/tools/skill.load', handleSkillLoadToolRequest],
+  ['/morvelin/tools/spawn.agent', handleSpawnAgentToolRequest],
+]);

@@ -1,0 +1,137 @@
+// Where the loopback proxy finds the services behind the engine's tools, and the agent bridge what it has to tell
+// them. Each service is published here once it has been assembled; until then its routes answer that it is
+// unavailable.
+
+import { createSlot } from '../../common/sharedSlot.ts';
+import type { DshDelegationAttachmentRef } from '../bridgeContract.ts';
+
+/** A tool call as the proxy hands it over. */
+export interface ToolEndpointRequest {
+  /** Whether the bearer check passed; only the case search route lets a failed one through. */
+  readonly authOk: boolean;
+  readonly body: string;
+  /** True once the caller has hung up. */
+  isAbandoned?(): boolean;
+}
+
+/** The answer, written as it is: an HTTP status and a JSON text. */
+export interface ToolEndpointOutcome {
+  readonly status: number;
+  readonly body: string;
+}
+
+/** A service of which the proxy calls one operation. */
+export type ToolService<Operation extends string> = Readonly<
+  Record<Operation, (request: ToolEndpointRequest) => Promise<ToolEndpointOutcome>>
+>;
+
+/** Counts and limits that a service keeps for the running turn of a session. */
+interface PerTurnState {
+  /** Texts that were left for the model after `endedAt` belong to the next turn and stay. */
+  clearTurnTerminal(sessionId: string, endedAt?: number): unknown;
+}
+
+export interface TurnDelegationIntent {
+  readonly sessionId: string;
+  readonly capabilityId: string;
+  readonly question: string;
+  readonly selectionSnapshot?: string;
+  readonly attachmentRefs?: readonly DshDelegationAttachmentRef[];
+}
+
+interface CloudDelegation extends PerTurnState {
+  noteTurnDelegationIntent(intent: TurnDelegationIntent): void;
+  clearTurnDelegationIntent(sessionId: string): void;
+  noteTurnLocalToolIntent(intent: { readonly sessionId: string; readonly toolId: string }): void;
+  /** Delegates what the user chose for the turn if the model didn't. */
+  autoDelegateOnTurnTerminal(turn: {
+    readonly sessionId: string;
+    readonly turnKey: string;
+    readonly terminal: 'completed' | 'failed';
+  }): void;
+  cancelSessionDelegations(sessionId: string): Promise<number>;
+  clearSession(sessionId: string): unknown;
+  disposeAll(): unknown;
+}
+
+interface LegalRetrieval extends PerTurnState {
+  supplementLegalRetrieval(request: {
+    readonly sessionId: string;
+    readonly turnRequestId: string;
+    readonly queries: readonly string[];
+  }): Promise<LegalRetrievalSupplement>;
+}
+
+export interface LegalRetrievalSupplement {
+  readonly ok: boolean;
+  readonly code: string | null;
+  readonly citations: readonly object[];
+  readonly executed: number;
+  readonly truncated: number;
+}
+
+interface SubAgents {
+  runsOf(parentSessionId: string): readonly SubAgentRun[];
+  hasRunningFor(parentSessionId: string): boolean;
+  parentOf(subSessionId: string): string | null;
+  notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void;
+  recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void;
+  resetCitationWindow(parentSessionId: string): void;
+  cancelByParentSession(parentSessionId: string): Promise<number>;
+  clearSession(parentSessionId: string): Promise<number>;
+}
+
+export interface SubAgentRun {
+  readonly callId: string;
+  readonly subSessionId: string;
+  readonly state: 'running' | 'completed' | 'failed' | 'cancelled';
+}
+
+const slots: { reset(): void }[] = [];
+
+/** `More` is what the agent bridge calls on the service beside the operation of the proxy. */
+function serviceSlot<Operation extends string, More = unknown>(keeps: 'first' | 'last' = 'first') {
+  type Service = ToolService<Operation> & Partial<More>;
+  const slot = createSlot<Service>(keeps);
+  slots.push(slot);
+  return {
+    /** Gives the service that is in force afterwards. */
+    register(service: Service): Service {
+      slot.register(service);
+      return slot.get() ?? service;
+    },
+    get: slot.get,
+  };
+}
+
+export const { register: registerSharedWorkspaceToolService, get: getSharedWorkspaceToolService } =
+  serviceSlot<'handleWorkspaceRead'>();
+export const { register: registerSharedCloudAgentToolService, get: getSharedCloudAgentToolService } =
+  serviceSlot<'handleCloudDelegate', CloudDelegation>();
+export const { register: registerSharedDocumentToolService, get: getSharedDocumentToolService } =
+  serviceSlot<'handleDocumentTool'>();
+export const { register: registerSharedDocumentReadingService, get: getSharedDocumentReadingService } =
+  serviceSlot<'handleDocumentReading'>();
+export const { register: registerSharedCaseSearchService, get: getSharedCaseSearchService } =
+  serviceSlot<'handleCaseSearch'>();
+export const { register: registerSharedLegalRetrievalService, get: getSharedLegalRetrievalService } =
+  serviceSlot<'handleLegalRetrieval', LegalRetrieval>();
+export const { register: registerSharedWebSearchService, get: getSharedWebSearchService } = serviceSlot<
+  'handleWebSearch',
+  PerTurnState
+>();
+export const { register: registerSharedKbSearchService, get: getSharedKbSearchService } = serviceSlot<
+  'handleKbSearch',
+  PerTurnState
+>();
+export const { register: registerSharedSkillToolService, get: getSharedSkillToolService } = serviceSlot<
+  'handleSkillLoad',
+  PerTurnState
+>();
+export const { register: registerSharedSpawnAgentToolService, get: getSharedSpawnAgentToolService } =
+  serviceSlot<'handleSpawnAgent', SubAgents>('last');
+
+/** For tests, which must not meet each other's services. */
+export function resetSharedToolServices(): void {
+  for (const slot of slots) slot.reset();
+}

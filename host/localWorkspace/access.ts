@@ -1,0 +1,75 @@
+// The bridge's way to the local workspace, which publishes its entry points here. Whatever is asked while its store
+// is not ready fails or answers null, and works on a later call.
+
+import { createSlot } from '../common/sharedSlot.ts';
+import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
+
+export interface LocalWorkspaceAccess {
+  readonly store: LinkedWorkspaceStore;
+  /** Fails while nobody is signed in. */
+  ownerScope(): string;
+  activeWorkspaceId(): string | null;
+}
+
+export interface LocalWorkspaceEntryPoints {
+  /** Null while the store is not ready. */
+  getDshLocalWorkspaceAccess(): LocalWorkspaceAccess | null;
+  notifyDshArtifactsWritten?(written: {
+    readonly workspaceId: string;
+    readonly names: readonly string[];
+  }): void;
+}
+
+export type ApprovalGrantStore = Pick<
+  LinkedWorkspaceStore,
+  'hasWorkspaceApprovalGrant' | 'upsertWorkspaceApprovalGrant'
+>;
+export type ApprovalWorkspaceContext = Pick<LocalWorkspaceAccess, 'ownerScope' | 'activeWorkspaceId'>;
+
+const entryPoints = createSlot<LocalWorkspaceEntryPoints>('last');
+export const registerLocalWorkspaceEntryPoints = entryPoints.register;
+
+/** Null while the local workspace is not ready. */
+export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
+  return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;
+}
+
+export async function createDefaultApprovalGrantStore(): Promise<ApprovalGrantStore | null> {
+  const workspace = entryPoints.get();
+  if (workspace === null) return null;
+  const store = () => {
+    const access = workspace.getDshLocalWorkspaceAccess();
+    if (access === null) throw new Error('workspace grant store unavailable');
+    return access.store;
+  };
+  return {
+    hasWorkspaceApprovalGrant: (input) => store().hasWorkspaceApprovalGrant(input),
+    upsertWorkspaceApprovalGrant: (input) => store().upsertWorkspaceApprovalGrant(input),
+  };
+}
+
+export async function createDefaultApprovalWorkspaceContext(): Promise<ApprovalWorkspaceContext | null> {
+  const workspace = entryPoints.get();
+  if (workspace === null) return null;
+  return {
+    ownerScope() {
+      const access = workspace.getDshLocalWorkspaceAccess();
+      if (access === null) throw new Error('workspace context unavailable');
+      return access.ownerScope();
+    },
+    activeWorkspaceId: () => workspace.getDshLocalWorkspaceAccess()?.activeWorkspaceId() ?? null,
+  };
+}
+
+/** Tells the local workspace that the agent wrote a file. Never fails. */
+export async function notifyLocalWorkspaceArtifactsWritten(written: {
+  readonly workspaceId: string;
+  readonly fileName: string;
+}): Promise<void> {
+  try {
+    const { workspaceId, fileName } = written;
+    entryPoints.get()?.notifyDshArtifactsWritten?.({ workspaceId, names: [fileName] });
+  } catch {
+    // The file is written all the same.
+  }
+}
