@@ -2,7 +2,7 @@
 // menu.
 import type { MenuItemConstructorOptions } from 'electron';
 import { APP_DISPLAY_NAME, resolveRunMode } from './common/application.ts';
-import type { HostPlatform } from './desktopHost.ts';
+import type { HostPlatform } from './common/platform.ts';
 
 const SEPARATOR: MenuItemConstructorOptions = { type: 'separator' };
 const ABOUT: MenuItemConstructorOptions = { label: `关于${APP_DISPLAY_NAME}`, role: 'about' };

@@ -1,6 +1,6 @@
 // The menu under the right mouse button, for text that can be edited or copied.
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from 'electron';
-import type { Shell } from './desktopHost.ts';
+import type { Shell } from './common/platform.ts';
 
 export type EditTarget = Pick<ContextMenuParams, 'isEditable' | 'selectionText' | 'editFlags'>;
 

@@ -1,25 +1,11 @@
 // The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
 // one serves the main window's page only.
-import type { IpcMain, IpcMainInvokeEvent } from 'electron';
-import { trustedWindow } from './common/callerCheck.ts';
+import { handleForMainPage } from './common/mainPageChannel.ts';
 import type { DesktopHost } from './desktopHost.ts';
-import { type MainWindowSource, mainWindowSource } from './shellState.ts';
+import { mainWindowSource } from './shellState.ts';
 import type { CloseBehavior } from './trayPreferences.ts';
 
 type CloseBehaviorAnswer = { supported: false } | { supported: true; closeBehavior: CloseBehavior };
-
-/** Answers the main window's page on one channel, and refuses everybody else. */
-export function handleForMainPage(
-  ipcMain: IpcMain,
-  { getMainWindow, getTrustedRendererOrigin }: MainWindowSource,
-  channel: string,
-  answer: (payload: unknown) => unknown,
-): void {
-  ipcMain.handle(channel, (event: IpcMainInvokeEvent, payload: unknown) => {
-    trustedWindow(event, getMainWindow(), getTrustedRendererOrigin());
-    return answer(payload);
-  });
-}
 
 export function registerIpc(host: DesktopHost): void {
   const { shell, state, subsystems } = host;

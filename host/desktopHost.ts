@@ -2,26 +2,9 @@
 // host. Made once, while the host's script loads.
 import type { BrowserWindow } from 'electron';
 import type { RunMode } from './common/application.ts';
-import type { Clock } from './common/clock.ts';
+import type { HostPlatform } from './common/platform.ts';
 import type { ShellState } from './shellState.ts';
 import type { Subsystems } from './subsystems.ts';
-
-/** The module that the desktop shell offers to its main process. */
-export type Shell = typeof import('electron');
-
-export type HostProcess = Pick<
-  NodeJS.Process,
-  'platform' | 'env' | 'argv' | 'execPath' | 'resourcesPath' | 'on' | 'stdout' | 'stderr'
->;
-
-/** What the entry script hands over. */
-export interface HostPlatform {
-  readonly shell: Shell;
-  readonly process: HostProcess;
-  /** The folder of the host's own script files. */
-  readonly scriptDir: string;
-  readonly clock: Clock;
-}
 
 export interface DesktopHost extends HostPlatform {
   readonly runMode: RunMode;

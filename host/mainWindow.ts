@@ -4,10 +4,11 @@ import path from 'node:path';
 import type { BrowserWindow } from 'electron';
 import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
 import { hasOrigin } from './common/callerCheck.ts';
+import { failureText } from './common/errorText.ts';
 import { isSafeExternalUrl } from './desktopChannels.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainPage, revealMainWindow } from './shellState.ts';
-import { failureText, StartupError } from './startup/failureReport.ts';
+import { StartupError } from './startup/failureReport.ts';
 import { resolveRendererDistDir } from './startup/rendererDist.ts';
 import { isFile } from './staticPath.ts';
 

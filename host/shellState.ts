@@ -2,6 +2,7 @@
 // that everyone who changes it can be found.
 import type { BrowserWindow } from 'electron';
 import { livePageOf } from './common/callerCheck.ts';
+import type { MainWindowSource } from './common/platform.ts';
 import type { TrayLifecycle } from './trayLifecycle.ts';
 
 export interface ShellState {
@@ -51,12 +52,6 @@ export function createShellState(mainProcessStartMs: number): ShellState {
       isQuittingApplication = true;
     },
   };
-}
-
-/** Read at every use, so that what was made before the window sees the one made after it. */
-export interface MainWindowSource {
-  getMainWindow(): BrowserWindow | null;
-  getTrustedRendererOrigin(): string;
 }
 
 export function mainWindowSource(state: ShellState): MainWindowSource {

@@ -6,13 +6,17 @@ import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts'
 import { installAppMenu } from './appMenu.ts';
 import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
 import { resolveRunMode } from './common/application.ts';
+import type { HostPlatform } from './common/platform.ts';
 import { attachEditContextMenu } from './contextMenu.ts';
-import type { HostPlatform } from './desktopHost.ts';
-import { startGrayscalePolicySync, stopGrayscalePolicySync } from './dsh/grayscalePolicy.ts';
+import {
+  invalidateGrayscalePolicyCache,
+  startGrayscalePolicySync,
+  stopGrayscalePolicySync,
+} from './dsh/grayscalePolicy.ts';
 import { promptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
-import { createLocalWorkspace } from './localWorkspace/ipc.ts';
+import { createLocalWorkspaceHost } from './localWorkspace/ipc.ts';
 import type { PackagedWorkerPaths } from './packagedResources.ts';
 import { registerSessionDownloadHandler } from './sessionDownload.ts';
 import {
@@ -44,7 +48,11 @@ export function createSubsystems(platform: HostPlatform) {
         : null,
     scriptDir: platform.scriptDir,
   });
-  const localWorkspace = createLocalWorkspace({ shell, clock: platform.clock, runtimeHost });
+  const localWorkspace = createLocalWorkspaceHost({
+    shell,
+    clock: platform.clock,
+    runtimeHost: { ...runtimeHost, invalidateGrayscalePolicyCache },
+  });
   return {
     // Window chrome, window state, zoom, context menu
     loadWindowBounds: () => loadWindowBounds(shell.app, shell.screen),

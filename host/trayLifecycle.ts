@@ -4,8 +4,9 @@ import path from 'node:path';
 import type { BrowserWindow, NativeImage, Notification, Tray } from 'electron';
 import { APP_DISPLAY_NAME } from './common/application.ts';
 import { errorText } from './common/errorText.ts';
-import type { HostPlatform } from './desktopHost.ts';
+import type { HostPlatform } from './common/platform.ts';
 import { createFileSink, type LogSink } from './dsh/boundedLog.ts';
+import type { PendingUserActionKind } from './dsh/ipcBridge/deps.ts';
 import { type CloseBehavior, createTrayPreferencesStore, type TrayPreferences } from './trayPreferences.ts';
 
 const LOG_TAG = 'dsh-tray';
@@ -22,8 +23,6 @@ const HIDDEN_TO_TRAY: Notice = {
   title: `${APP_DISPLAY_NAME} 已最小化到系统托盘`,
   body: '程序将在后台继续运行；点击托盘图标可恢复窗口，右键托盘图标可选择退出。',
 };
-
-export type PendingUserActionKind = 'approval' | 'question';
 
 const PENDING_ACTION_TITLE = `${APP_DISPLAY_NAME} 有操作等待你处理`;
 const PENDING_ACTION_BODY: Record<PendingUserActionKind, string> = {

@@ -6,10 +6,9 @@ import type { AppUpdater } from 'electron-updater';
 import { cutText } from '../src/services/dsh/text.ts';
 import { livePageOf } from './common/callerCheck.ts';
 import { errorText } from './common/errorText.ts';
-import { handleForMainPage } from './desktopChannels.ts';
-import type { HostPlatform } from './desktopHost.ts';
+import { handleForMainPage } from './common/mainPageChannel.ts';
+import type { HostPlatform, MainWindowSource } from './common/platform.ts';
 import { sanitizeLogText } from './dsh/logSanitizer.ts';
-import type { MainWindowSource } from './shellState.ts';
 import {
   createDesktopUpdaterController,
   type DesktopUpdaterController,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import type { BrowserWindow, HandlerDetails } from 'electron';
-import type { Shell } from '../desktopHost.ts';
+import type { Shell } from '../common/platform.ts';
 import { type BrowserGuestLease, createBrowserGuestHost } from './browserGuests.ts';
 
 const UI = 'tqxapp://bundle';

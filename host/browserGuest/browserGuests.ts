@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
 import { trustedWindow } from '../common/callerCheck.ts';
-import type { Shell } from '../desktopHost.ts';
+import type { Shell } from '../common/platform.ts';
 import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
 import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
 

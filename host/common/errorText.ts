@@ -5,6 +5,11 @@ export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** The whole text of a failure: an error's stack where it has one, else its message. */
+export function failureText(failure: unknown): string {
+  return failure instanceof Error ? failure.stack || failure.message : String(failure);
+}
+
 export function toError(error: unknown): Error {
   return error instanceof Error ? error : new Error(String(error));
 }

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
+import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import { testToken } from '../common/testToken.ts';
 import {
   getGrayscalePolicySnapshot,
   invalidateGrayscalePolicyCache,
   noteGrayscalePolicyVoktToken,
-  resolveVoktTokenUserId,
   startGrayscalePolicySync,
   stopGrayscalePolicySync,
 } from './grayscalePolicy.ts';

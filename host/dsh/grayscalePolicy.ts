@@ -1,9 +1,12 @@
 // The backend's rollout policy for the local agent, fetched with the user's token, kept for a bounded time and
 // handed to the page, which decides by it. A policy serves only the user for whom it was resolved.
 import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
-import { isFilled, isRecord, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
+import { isFilled, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
+import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import type { BoundedLogger } from './boundedLog.ts';
+
+export { resolveVoktTokenUserId };
 
 export const GRAYSCALE_POLICY_PATH = '/morvelin/api/cloud-agent/policy';
 export const DEFAULT_GRAYSCALE_POLICY_REFRESH_INTERVAL_MS = 300_000;
@@ -51,22 +54,6 @@ interface RunningSync {
 }
 
 let sync: RunningSync | null = null;
-
-/**
- * The user id that a backend token names. The signature is not examined: the id only binds caches to an identity
- * and grants nothing.
- */
-export function resolveVoktTokenUserId(token: string): string | null {
-  const parts = token.split('.');
-  if (parts.length !== 3) return null;
-  try {
-    const payload: unknown = JSON.parse(Buffer.from(parts[1], 'base64url').toString('utf8'));
-    if (!isRecord(payload)) return null;
-    return String(payload.userId ?? payload.user_id ?? payload.sub ?? '').trim() || null;
-  } catch {
-    return null;
-  }
-}
 
 export function startGrayscalePolicySync(deps: GrayscalePolicySyncDeps): void {
   stopGrayscalePolicySync();

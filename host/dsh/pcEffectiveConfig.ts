@@ -5,11 +5,11 @@ import { existsSync } from 'node:fs';
 import { filledText } from '../../src/services/dsh/recordShape.ts';
 import { isRecord, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
+import { resolveVoktTokenUserId } from '../common/backendToken.ts';
 import { readJsonDocument, writeFileWhole } from '../common/smallDocument.ts';
 import { type PackagedResourcePaths, resolveToolsSourceDir } from '../packagedResources.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import type { PreExecuteGuardState } from './engineProfile/engineProfile.ts';
-import { resolveVoktTokenUserId } from './grayscalePolicy.ts';
 import type { Environment, RuntimeConfig, ToolFaceState } from './runtimeConfig.ts';
 import { TOOL_FACES, type ToolFace, type ToolSwitch } from './tools/toolFaces.ts';
 

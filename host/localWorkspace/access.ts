@@ -1,4 +1,4 @@
-// The bridge's way to the local workspace, which publishes its entry points here. Whatever is asked while its store
+// The one way from the rest of the host to the user's case files: the local workspace publishes its entry points here. Whatever is asked while its store
 // is not ready fails or answers null, and works on a later call.
 
 import { createSlot } from '../common/sharedSlot.ts';

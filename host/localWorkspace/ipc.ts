@@ -2,7 +2,7 @@
 import type { IpcMain } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
 import { livePageOf, refuseCaller } from '../common/callerCheck.ts';
-import type { MainWindowSource } from '../shellState.ts';
+import type { MainWindowSource } from '../common/platform.ts';
 import {
   type LocalWorkspaceAccess,
   type LocalWorkspaceEntryPoints,
@@ -77,7 +77,7 @@ function createStoreChannels({ requireOwnerScope, requireStore }: LocalWorkspace
 }
 
 /** Made once a run; it touches nothing before `initLocalWorkspace`. */
-export function createLocalWorkspace(deps: LocalWorkspaceDeps) {
+export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   let service: LocalWorkspaceService | null = null;
   const entryPoints: LocalWorkspaceEntryPoints = {
     getDshLocalWorkspaceAccess: (): LocalWorkspaceAccess | null => service?.access() ?? null,

@@ -12,7 +12,7 @@ import {
   createHollarvineDesktopObject,
   type LOCAL_WORKSPACE_METHODS,
 } from '../pageBridge/hollarvineDesktop.ts';
-import { createLocalWorkspace } from './ipc.ts';
+import { createLocalWorkspaceHost } from './ipc.ts';
 import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
 import type { SyncParts } from './service/syncParts.ts';
 import { testKeyProtector } from './testStore.ts';
@@ -56,7 +56,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
   const mainWindow = { isDestroyed: () => false, webContents: page as unknown as WebContents };
   const caller = { sender: page, senderFrame: mainFrame };
 
-  const workspace = createLocalWorkspace({
+  const workspace = createLocalWorkspaceHost({
     shell: {
       app: { isPackaged: false, getPath: (name: keyof typeof folders) => folders[name] },
       safeStorage: testKeyProtector,
@@ -73,6 +73,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     } as unknown as LocalWorkspaceDeps['shell'],
     clock: run.clock ?? createTestClock(),
     runtimeHost: {
+      invalidateGrayscalePolicyCache: () => {},
       endDshSession: noting('endDshSession'),
       invalidateDshPcEffectiveConfigForIdentityChange: (userId) => void asked.push(['invalidate', userId]),
     },

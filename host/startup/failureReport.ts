@@ -4,6 +4,7 @@
 import { appendFileSync } from 'node:fs';
 import path from 'node:path';
 import { APP_DISPLAY_NAME } from '../common/application.ts';
+import { failureText } from '../common/errorText.ts';
 import { sanitizeLogText } from '../dsh/logSanitizer.ts';
 
 export interface FailureReportDeps {
@@ -18,11 +19,6 @@ export class StartupError extends Error {
     super(message);
     this.stack = '';
   }
-}
-
-/** The whole text of a failure: an error's stack where it has one, else its message. */
-export function failureText(failure: unknown): string {
-  return failure instanceof Error ? failure.stack || failure.message : String(failure);
 }
 
 export function createFailureReport(deps: FailureReportDeps): (failure: unknown) => void {

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { type Clock, realClock } from '../common/clock.ts';
-import type { HostPlatform, HostProcess } from '../desktopHost.ts';
+import type { HostPlatform, HostProcess } from '../common/platform.ts';
 import { createSubsystems, type Subsystems } from '../subsystems.ts';
 import { startApplication } from './startApplication.ts';
 

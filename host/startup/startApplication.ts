@@ -4,8 +4,9 @@
 import { mkdirSync } from 'node:fs';
 import { registerPrivilegedAppScheme } from '../appProtocol.ts';
 import { APP_DISPLAY_NAME, type RunMode, resolveRunMode } from '../common/application.ts';
+import type { HostPlatform } from '../common/platform.ts';
 import { registerIpc } from '../desktopChannels.ts';
-import type { DesktopHost, HostPlatform } from '../desktopHost.ts';
+import type { DesktopHost } from '../desktopHost.ts';
 import { createExitCoordinator } from '../dsh/exitCoordinator.ts';
 import { installMainProcessConsoleSanitizer } from '../dsh/mainConsoleSanitizer.ts';
 import { type PackagedResourcePaths, resolvePackagedResourcePaths } from '../packagedResources.ts';

@@ -2,10 +2,10 @@
 // sign that the model answers calls it off.
 import { isRecord } from '../../../src/services/dsh/text.ts';
 import type { TimerHandle } from '../../common/clock.ts';
-import type { PipelineLogger } from './subscriptionPipeline.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
 
 export interface GatewayRetryWatchdogDeps {
-  readonly logger: PipelineLogger;
+  readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
   /** Added to the delay that the engine announces before its last try. */
   readonly graceMs: number;
   readonly setTimer: (delayMs: number, handler: () => void) => TimerHandle;

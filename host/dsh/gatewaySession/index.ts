@@ -1,6 +1,6 @@
 // The one owner of the model credential: the user's backend token comes in, a credential is obtained for it, kept
 // alive, brought to the engine, and given back when the user or the engine has gone.
-import { resolveVoktTokenUserId } from '../grayscalePolicy.ts';
+import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
 import { createGatewayBootstrap, type GatewayBootstrap } from './bootstrap.ts';
 import {
   DEFAULT_DELIVERY_IDLE_WAIT_MS,

@@ -4,7 +4,6 @@ import type { DshBridgeChannel, DshBridgeResult } from '../../../src/services/ds
 import type { Caller, CallerPage } from '../../common/callerCheck.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { ApprovalGrantStore, ApprovalWorkspaceContext } from '../../localWorkspace/access.ts';
-import type { PendingUserActionKind } from '../../trayLifecycle.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { GatewaySessionManager } from '../gatewaySession/index.ts';
 import type { AccessModeScope } from '../permissionBroker/index.ts';
@@ -13,6 +12,9 @@ import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { SidecarClient } from '../sidecarClient.ts';
 import type { SidecarManager } from '../sidecarManager.ts';
 import type { DshTurnContextRegistry } from '../turnContext/turnContext.ts';
+
+/** What the user is asked for while he may not be looking. */
+export type PendingUserActionKind = 'approval' | 'question';
 
 /** The running engine's commands. An older engine cannot select models. */
 export type EngineClient = Pick<

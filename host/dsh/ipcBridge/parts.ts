@@ -1,14 +1,14 @@
 // Places for what the bridge works with but doesn't build itself. Each may be empty: then the channels that need it
 // answer that it is unavailable, and the steps that would use it pass. They are filled by the second argument of
 // `createDshIpcBridge`.
-import type { DshBridgeErrorCode, DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ResourceRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { DshPromptDesensitizationSettings } from '../bridgeContract.ts';
 import type {
   PresentedDeliverables,
   SubscriptionEventPipeline,
 } from '../eventProjection/subscriptionPipeline.ts';
-import type { AttachedFile } from '../resourceContext/index.ts';
+import type { PromptFileResolution } from '../resourceContext/attachedFiles.ts';
 import type { DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
 import type { Bridge } from './bridge.ts';
 
@@ -28,26 +28,6 @@ export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
 export interface PromptFiles {
   resolve(refs: readonly ResourceRef[]): Promise<PromptFileResolution>;
 }
-
-export interface DroppedFile {
-  readonly displayName: string;
-  /** Why the file was left out, in Chinese. */
-  readonly message: string;
-}
-
-export type PromptFileResolution =
-  | {
-      readonly ok: true;
-      readonly files: readonly AttachedFile[];
-      readonly droppedFiles: readonly DroppedFile[];
-    }
-  | {
-      readonly ok: false;
-      readonly code: DshBridgeErrorCode;
-      readonly message: string;
-      /** Counted from 0. */
-      readonly fileIndex: number;
-    };
 
 /** What the engine may do only after the user was asked, and the tool services that ask the same way. */
 export interface UserDecisions {

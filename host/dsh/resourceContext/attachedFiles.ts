@@ -1,5 +1,6 @@
 // Turns the files attached to one prompt into what the rest of the host needs of them: the marker lines that
 // the engine stores, the sealed text that only the model may read, and facts for the log.
+import type { DshBridgeErrorCode } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
 import {
   sanitizeDisplayName,
@@ -25,6 +26,26 @@ export interface AttachedFile {
   readonly truncated: boolean;
   readonly byteLength: number;
 }
+
+export interface DroppedFile {
+  readonly displayName: string;
+  /** Why the file was left out, in Chinese. */
+  readonly message: string;
+}
+
+export type PromptFileResolution =
+  | {
+      readonly ok: true;
+      readonly files: readonly AttachedFile[];
+      readonly droppedFiles: readonly DroppedFile[];
+    }
+  | {
+      readonly ok: false;
+      readonly code: DshBridgeErrorCode;
+      readonly message: string;
+      /** Counted from 0. */
+      readonly fileIndex: number;
+    };
 
 export interface SensitiveModelContext {
   readonly kind: 'dsh-sensitive-model-context';

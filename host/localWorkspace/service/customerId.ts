@@ -1,6 +1,6 @@
 // Who a backend token belongs to. The signature is not examined: the host has no key for it, and has to know its user
 // while the machine is offline.
-import { resolveVoktTokenUserId } from '../../dsh/grayscalePolicy.ts';
+import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
 
 /** The user id that the token names; fails with the reason where it names none. */
 export function requireCustomerId(token: string): string {

@@ -2,8 +2,7 @@
 import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { livePageOf } from '../../common/callerCheck.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { Shell } from '../../desktopHost.ts';
-import type { MainWindowSource } from '../../shellState.ts';
+import type { MainWindowSource, Shell } from '../../common/platform.ts';
 
 export type Desktop = ReturnType<typeof createDesktop>;
 

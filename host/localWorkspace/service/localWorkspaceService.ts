@@ -3,11 +3,8 @@
 import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
 import { type Clock, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { Shell } from '../../desktopHost.ts';
-import { invalidateGrayscalePolicyCache } from '../../dsh/grayscalePolicy.ts';
-import type { DshRuntimeHost } from '../../dsh/sidecarBootstrap.ts';
+import type { MainWindowSource, Shell } from '../../common/platform.ts';
 import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
-import type { MainWindowSource } from '../../shellState.ts';
 import type { LocalWorkspaceAccess } from '../access.ts';
 import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
@@ -25,12 +22,16 @@ const MAX_REVOCATION_WAIT_MS = 1500;
 export interface LocalWorkspaceDeps {
   readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
   readonly clock: Clock;
-  /** What else belongs to the signed-in user. */
-  readonly runtimeHost: Pick<
-    DshRuntimeHost,
-    'endDshSession' | 'invalidateDshPcEffectiveConfigForIdentityChange'
-  >;
+  readonly runtimeHost: UserRuntime;
   readonly syncParts?: Partial<SyncParts>;
+}
+
+/** What the agent's side holds for the signed-in user, and gives up when that changes. */
+export interface UserRuntime {
+  invalidateGrayscalePolicyCache(): void;
+  invalidateDshPcEffectiveConfigForIdentityChange(nextCustomerId?: string): void;
+  /** Resolves once the former user's session has ended. */
+  endDshSession(nextToken?: string): Promise<unknown>;
 }
 
 export type LocalWorkspaceService = ReturnType<typeof createLocalWorkspaceService>;
@@ -128,7 +129,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
 
   /** Nothing that the agent's runtime got for one user may serve the next one. */
   function endRuntimeIdentity(next?: { readonly token: string; readonly customerId: string }): void {
-    invalidateGrayscalePolicyCache();
+    runtimeHost.invalidateGrayscalePolicyCache();
     runtimeHost.invalidateDshPcEffectiveConfigForIdentityChange(next?.customerId);
     runtimeHost.endDshSession(next?.token).catch((error) => {
       console.warn(`[local-workspace] the agent's session did not end cleanly: ${errorText(error)}`);

@@ -2,10 +2,9 @@
 import { appendFileSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, toOneLine } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../common/errorText.ts';
+import { errorText, failureText } from '../../common/errorText.ts';
 import { sanitizeLogText } from '../../dsh/logSanitizer.ts';
 import { ResourceCacheStore } from '../../resourceCacheStore.ts';
-import { failureText } from '../../startup/failureReport.ts';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { KeyProtector } from '../local-agent-crypto.ts';
 

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { registerSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
-import type { PromptFileResolution, PromptFiles } from '../parts.ts';
+import type { PromptFiles } from '../parts.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
 afterEach(resetSharedToolServices);

@@ -8,12 +8,12 @@ import {
 } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { cutText } from '../../../../src/services/dsh/text.ts';
 import { createDefaultApprovalWorkspaceContext } from '../../../localWorkspace/access.ts';
+import type { DroppedFile, PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, waitFor } from '../engineCalls.ts';
 import { failRunningTurns } from '../following/subscription.ts';
-import type { DroppedFile, PromptFileResolution } from '../parts.ts';
 import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { isHandingOver, PromptHandover } from './promptHandover.ts';

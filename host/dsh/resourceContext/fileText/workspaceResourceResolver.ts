@@ -12,8 +12,7 @@ import {
   WORKSPACE_TURN_MAX_FILES,
   WORKSPACE_TURN_MAX_TOTAL_BYTES,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import type { DroppedFile, PromptFileResolution } from '../../ipcBridge/parts.ts';
-import type { AttachedFile } from '../attachedFiles.ts';
+import type { AttachedFile, DroppedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
