@@ -1,16 +1,21 @@
 // The one main window: it is made hidden, shows the web UI and nothing else, and is revealed once there is
 // something to see. Links that lead elsewhere go to the system's browser.
+
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
+import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
 import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
 import { hasOrigin } from './common/callerCheck.ts';
 import { failureText } from './common/errorText.ts';
+import { attachEditContextMenu } from './contextMenu.ts';
 import { isSafeExternalUrl } from './desktopChannels.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainPage, revealMainWindow } from './shellState.ts';
 import { StartupError } from './startup/failureReport.ts';
 import { resolveRendererDistDir } from './startup/rendererDist.ts';
 import { isFile } from './staticPath.ts';
+import { keepNativeWindowTitleBlank, publishWindowChrome, windowChromeOptions } from './windowChrome.ts';
+import { loadWindowBounds, windowStateFilePath, writeWindowStateFromFile } from './windowState.ts';
 
 /** A page that never says it is ready is shown after this time all the same. */
 const REVEAL_AFTER_MS = 2500;
@@ -47,14 +52,14 @@ export function startPageUrl(origin: string): string {
   return /^https?:/.test(origin) ? `${origin}/` : APP_START_URL;
 }
 
-function openHiddenWindow({ shell, state, subsystems, process, scriptDir }: DesktopHost): BrowserWindow {
-  const { bounds, minimumSize, maximized } = subsystems.loadWindowBounds();
+function openHiddenWindow({ shell, state, process, scriptDir }: DesktopHost): BrowserWindow {
+  const { bounds, minimumSize, maximized } = loadWindowBounds(shell.app, shell.screen);
   const window = new shell.BrowserWindow({
     ...bounds,
     minWidth: minimumSize.width,
     minHeight: minimumSize.height,
     show: false,
-    ...subsystems.windowChromeOptions(process.platform),
+    ...windowChromeOptions(process.platform),
     webPreferences: {
       preload: path.join(scriptDir, 'preload.cjs'),
       contextIsolation: true,
@@ -72,10 +77,10 @@ function openHiddenWindow({ shell, state, subsystems, process, scriptDir }: Desk
   return window;
 }
 
-function handleWindowEnd({ shell, state, subsystems }: DesktopHost, window: BrowserWindow): void {
+function handleWindowEnd({ shell, state }: DesktopHost, window: BrowserWindow): void {
   window.on('close', (event) => {
     if (mainPage(state) === null) return;
-    subsystems.writeWindowStateFromFile(window, subsystems.windowStateFilePath());
+    writeWindowStateFromFile(window, windowStateFilePath(shell.app));
     if (state.trayLifecycle?.handleWindowClose(event, state.isQuittingApplication)) window.hide();
   });
   window.on('session-end', () => {
@@ -104,17 +109,17 @@ async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<
 
 /** Keeps the window's page on the UI and its zoom and chrome in step with the window's size. */
 export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): void {
-  const { state, subsystems, process } = host;
+  const { shell, state, process } = host;
   const page = window.webContents;
   // Some web services turn the shell's own product token away.
   page.setUserAgent(page.getUserAgent().replaceAll(/ Electron\/\S+/g, ''));
-  subsystems.keepNativeWindowTitleBlank(window);
+  keepNativeWindowTitleBlank(window);
 
   function adaptZoom(): void {
     const [width, height] = window.getContentSize() as [number, number];
-    const zoom = subsystems.resolveAdaptiveZoom(width, height);
-    if (subsystems.shouldApplyAdaptiveZoom(page.getZoomFactor(), zoom)) page.setZoomFactor(zoom);
-    subsystems.publishWindowChrome(window, process.platform);
+    const zoom = resolveAdaptiveZoom(width, height);
+    if (shouldApplyAdaptiveZoom(page.getZoomFactor(), zoom)) page.setZoomFactor(zoom);
+    publishWindowChrome(window, process.platform);
   }
   adaptZoom();
   window.on('resize', adaptZoom);
@@ -136,7 +141,7 @@ export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): vo
   page.on('will-navigate', guardNavigation);
   page.on('will-redirect', guardNavigation);
 
-  subsystems.attachEditContextMenu(window);
+  attachEditContextMenu(window, shell.Menu, process.platform === 'darwin');
 }
 
 function openInBrowser({ shell }: DesktopHost, url: string): void {

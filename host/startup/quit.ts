@@ -1,11 +1,12 @@
 // Every quit is held back until the host has put its things in order; the exit coordinator then ends the process.
 import type { DesktopHost } from '../desktopHost.ts';
 import type { ExitCoordinator, ExitTask } from '../dsh/exitCoordinator.ts';
+import { windowStateFilePath, writeWindowStateFromFile } from '../windowState.ts';
 
 const DOCUMENT_WORKER_STOP_MS = 4000;
 
 export function holdBackQuit(
-  { state, subsystems }: DesktopHost,
+  { shell, state, subsystems }: DesktopHost,
   coordinator: ExitCoordinator,
   event: { preventDefault(): void },
 ): void {
@@ -13,7 +14,7 @@ export function holdBackQuit(
   event.preventDefault();
   // The process will end without closing the window, which would have saved its place.
   if (state.mainWindow) {
-    subsystems.writeWindowStateFromFile(state.mainWindow, subsystems.windowStateFilePath());
+    writeWindowStateFromFile(state.mainWindow, windowStateFilePath(shell.app));
   }
   const tasks: ExitTask[] = [
     { name: 'dsh-sidecar', run: () => subsystems.shutdownDshSidecar(), timeoutMs: 8000 },

@@ -12,7 +12,6 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
   let deps!: BridgeDeps;
   let tools: Record<string, boolean> | null = null;
   let owner: string | null = null;
-  let isHidden = false;
   const notices: string[] = [];
   const tray = { isAlive: () => true, notePendingUserAction: (kind: string) => notices.push(kind) };
 
@@ -22,7 +21,6 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
         deps = given;
       },
       createTrayLifecycle: () => tray as unknown as TrayLifecycle,
-      isWindowInvisibleToUser: () => isHidden,
       getDshPcEffectiveConfigSnapshot: () =>
         tools && { pc_enabled: true, tools: { ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, ...tools } },
       getDshLocalWorkspaceAccess: () => ({
@@ -49,7 +47,7 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
   assert.equal(deps.getAccessModeScope().ownerScope, owner);
 
   deps.onPendingUserAction('approval');
-  isHidden = true;
+  host.windows[0]!.minimized = true;
   deps.onPendingUserAction('question');
   assert.deepEqual(notices, ['question']);
 });

@@ -2,11 +2,14 @@
 // which they rely, and the main window is opened. Only the session's settings are waited for.
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
+import { installAppMenu } from '../appMenu.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
 import { type PackagedResourcePaths, resolvePackagedWorkerLaunch } from '../packagedResources.ts';
+import { registerSessionDownloadHandler } from '../sessionDownload.ts';
 import { mainPage, mainWindowSource } from '../shellState.ts';
 import type { BridgeDeps } from '../subsystems.ts';
+import { isWindowInvisibleToUser } from '../trayLifecycle.ts';
 import { configureSession } from './defaultSession.ts';
 import type { WindowStarter } from './windowStarter.ts';
 
@@ -41,8 +44,10 @@ export async function runReadyStep(
   });
   void subsystems.initDesktopUpdater(mainWindow);
   await configureSession(host, shell.session.defaultSession);
-  subsystems.registerSessionDownloadHandler(shell.session.defaultSession, mainWindow.getMainWindow);
-  subsystems.installAppMenu();
+  registerSessionDownloadHandler(shell.session.defaultSession, mainWindow.getMainWindow, () =>
+    shell.app.getPath('downloads'),
+  );
+  installAppMenu(host);
   windowStarter.startWindow();
 }
 
@@ -86,7 +91,7 @@ function agentBridgeDeps(
     createSessionReadinessPollMs: ENGINE_START_POLL_MS,
     onPendingUserAction(kind) {
       const tray = state.trayLifecycle;
-      if (tray?.isAlive() && subsystems.isWindowInvisibleToUser(state.mainWindow)) {
+      if (tray?.isAlive() && isWindowInvisibleToUser(state.mainWindow)) {
         tray.notePendingUserAction(kind);
       }
     },

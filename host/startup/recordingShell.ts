@@ -82,6 +82,7 @@ export function startRecorded(run: RecordedRun = {}) {
       permission.check = handler;
     },
   });
+  defaultSession.on('newListener', (event) => event === 'will-download' && note('downloads'));
   const permission = {
     request: (_page: unknown, _name: string, _decide: (granted: boolean) => void, _details: object) => {},
     check: (_page: unknown, _name: string, _origin: string): boolean => false,
@@ -103,7 +104,7 @@ export function startRecorded(run: RecordedRun = {}) {
     shell: { openExternal: async (url: string) => note('browser', url) },
     screen: { getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1920, height: 1040 } }) },
     nativeImage: { createFromPath: () => createIcon((run.icon ?? 'file') === 'file') },
-    Menu: { buildFromTemplate: (entries: MenuEntry[]) => entries, setApplicationMenu: () => {} },
+    Menu: { buildFromTemplate: (entries: MenuEntry[]) => entries, setApplicationMenu: () => note('menu') },
     Tray: class extends EventEmitter {
       setToolTip() {}
       setContextMenu(entries: MenuEntry[]) {

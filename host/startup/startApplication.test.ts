@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, test } from 'node:test';
 import { type RecordedRun, settled, startRecorded } from './recordingShell.ts';
@@ -24,7 +24,7 @@ test('services are made in the order in which they rely on each other', async ()
   host.calls.length = 0;
   await host.becomeReady();
   const made = host.calls.filter((call) => !call.startsWith('resolve') && !call.startsWith('get'));
-  assert.deepEqual(made.slice(0, 12), [
+  assert.deepEqual(made.slice(0, 10), [
     'initLocalWorkspace',
     'initDshSidecar',
     'createDeviceAgentBridge',
@@ -32,10 +32,8 @@ test('services are made in the order in which they rely on each other', async ()
     'startGrayscalePolicySync',
     'initDesktopUpdater',
     'proxy system',
-    'registerSessionDownloadHandler',
-    'installAppMenu',
-    'loadWindowBounds',
-    'windowChromeOptions',
+    'downloads',
+    'menu',
     'window',
   ]);
 });
@@ -194,12 +192,11 @@ test('however often a quit is asked for, it is held back and the process ends on
   await host.becomeReady();
   host.calls.length = 0;
   host.windows[0]!.close();
+  assert.ok(existsSync(path.join(host.userData(), 'window-state.json')), 'the window keeps its place');
   host.app.emit('window-all-closed');
   host.app.quit();
   await settled();
   assert.deepEqual(host.calls, [
-    'windowStateFilePath',
-    'writeWindowStateFromFile',
     'quit',
     'quit held back',
     'quit',
