@@ -10,6 +10,7 @@ import { promptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
 import { createLocalWorkspaceHost } from './localWorkspace/ipc.ts';
+import { MirrorOutboxSender, MirrorOutboxStore } from './localWorkspace/mirror-outbox.ts';
 import type { PackagedWorkerPaths } from './packagedResources.ts';
 import { createTrayLifecycle, createTrayLogger, type TrayCallbacks } from './trayLifecycle.ts';
 import { createUpdaterStart } from './updater.ts';
@@ -33,6 +34,7 @@ export function createSubsystems(platform: HostPlatform) {
     shell,
     clock: platform.clock,
     runtimeHost: { ...runtimeHost, invalidateGrayscalePolicyCache },
+    syncParts: { MirrorOutboxStore, MirrorOutboxSender },
   });
   return {
     createWindowChromeHandlers,

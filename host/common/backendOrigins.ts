@@ -20,3 +20,10 @@ export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOri
     ? { web: STAND_IN_ORIGIN, businessApi: STAND_IN_ORIGIN }
     : RELEASE_ORIGINS;
 }
+
+/** Where the device, the conversations and their files are synchronised; the path of a call follows. */
+export function syncApiBaseUrl(env: NodeJS.ProcessEnv = process.env, origins = backendOrigins(env)): string {
+  return (env.MORVELIN_API_BASE_URL ?? '').trim() || `${origins.web}/morvelin/api`;
+}
+
+export const DEFAULT_BASE_URL = syncApiBaseUrl();

@@ -4,7 +4,7 @@
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { withoutTrailing } from '../../src/services/dsh/text.ts';
-import { type BackendOrigins, backendOrigins } from '../common/backendOrigins.ts';
+import { type BackendOrigins, backendOrigins, syncApiBaseUrl } from '../common/backendOrigins.ts';
 import { realClock } from '../common/clock.ts';
 import { trustSystemRoots } from '../common/trustedRoots.ts';
 import {
@@ -94,11 +94,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   const createDeviceBridge = (options: {
     readonly stateDir: string;
     readonly log?: (message: string) => void;
-  }) =>
-    createDeviceAgentBridge({
-      ...options,
-      baseUrl: setting('MORVELIN_API_BASE_URL') || `${origins.web}/morvelin/api`,
-    });
+  }) => createDeviceAgentBridge({ ...options, baseUrl: syncApiBaseUrl(env, origins) });
 
   /** One instance, made once the user's data folder is settled. */
   const pcTools = () => {

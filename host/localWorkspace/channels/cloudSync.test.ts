@@ -3,12 +3,8 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
-import type {
-  LocalDeviceAgentOptions,
-  MirrorInboxPullerOptions,
-  MirrorOutboxSenderOptions,
-  SyncParts,
-} from '../service/syncParts.ts';
+import type { OutboxSenderOptions } from '../mirror-outbox/outbox-sender.ts';
+import type { LocalDeviceAgentOptions, MirrorInboxPullerOptions, SyncParts } from '../service/syncParts.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };
@@ -242,7 +238,7 @@ test('while nobody is signed in, each store answers as if it had nothing', async
 test('what one loop learns reaches the others and the page, for the user whom it concerns', async (t) => {
   const { syncParts, calls, made } = recordingParts();
   const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
-  const sender = made['MirrorOutboxSender'] as MirrorOutboxSenderOptions;
+  const sender = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   const puller = made['MirrorInboxPuller'] as MirrorInboxPullerOptions;
   const agent = made['LocalDeviceAgent'] as LocalDeviceAgentOptions;
   const receipt = { taskId: 'task', payload: { status: 'done' }, attempts: 1 };
@@ -299,7 +295,7 @@ test('a loop reads null only for a workspace that the owner does not have', asyn
   const { syncParts, made } = recordingParts();
   const { signIn, workspace } = startLocalWorkspace(t, { syncParts });
   await signIn('1');
-  const { findWorkspace } = made['MirrorOutboxSender'] as MirrorOutboxSenderOptions;
+  const { findWorkspace } = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   const { store } = workspace.getDshLocalWorkspaceAccess()!;
   const { id } = store.listWorkspaces(OWNER)[0]!;
   assert.equal(findWorkspace({ ...OWNER, workspaceId: id })?.id, id);
@@ -311,7 +307,7 @@ test('a loop reads null only for a workspace that the owner does not have', asyn
   const unopened = recordingParts();
   const prepare = (userData: string) => writeFileSync(path.join(userData, 'local-agent'), '');
   startLocalWorkspace(t, { syncParts: unopened.syncParts, prepare });
-  const withoutStore = unopened.made['MirrorOutboxSender'] as MirrorOutboxSenderOptions;
+  const withoutStore = unopened.made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   assert.throws(() => withoutStore.findWorkspace({ ...OWNER, workspaceId: id }), {
     message: 'local workspace store unavailable',
   });

@@ -2,8 +2,8 @@
 // available while a store is missing or nobody is signed in.
 import { isRecord, isWholeNumber, textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
+import type { MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import type { MirrorOutboxStore } from '../service/syncParts.ts';
 import { attempt, type Channels, createAsk, type PageRequest, textFields, trimmedText } from './channel.ts';
 
 const SHOWN_TERMINAL_ROWS = 50;

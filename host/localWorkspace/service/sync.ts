@@ -2,6 +2,7 @@
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
 import { errorText } from '../../common/errorText.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import type { Desktop } from './desktop.ts';
 import type {
@@ -9,8 +10,6 @@ import type {
   LocalDeviceAgent,
   MirrorInboxPuller,
   MirrorInboxStore,
-  MirrorOutboxSender,
-  MirrorOutboxStore,
   SyncParts,
   SyncStore,
   SyncStoreOptions,

@@ -1,12 +1,13 @@
 // What the local workspace needs of the parts that tie it to the user's cloud account. Each may be missing; whatever
 // needs it then answers that it is not available.
 import type { KeyProtector } from '../local-agent-crypto.ts';
+import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { OwnerRequest, PublicWorkspace, WorkspaceRequest } from '../store/records.ts';
 
 /** Where each part is plugged in: the classes under their own names. */
 export interface SyncParts {
-  readonly MirrorOutboxStore: new (options: SyncStoreOptions) => MirrorOutboxStore;
-  readonly MirrorOutboxSender: new (options: MirrorOutboxSenderOptions) => MirrorOutboxSender;
+  readonly MirrorOutboxStore: typeof MirrorOutboxStore;
+  readonly MirrorOutboxSender: typeof MirrorOutboxSender;
   readonly MirrorInboxStore: new (options: SyncStoreOptions) => MirrorInboxStore;
   readonly MirrorInboxPuller: new (options: MirrorInboxPullerOptions) => MirrorInboxPuller;
   readonly WorkspaceFileMirrorStore: new (options: SyncStoreOptions) => WorkspaceFileMirrorStore;
@@ -37,41 +38,10 @@ type InLocalConversation = { readonly dshcConversationId: string };
 type InCloudConversation = { readonly serverConversationId: string };
 type InWorkspace = { readonly localWorkspaceId: string };
 
-export interface DeletionMark extends InLocalConversation {
-  readonly cloudDeletedAtMs: number | null;
-  readonly cloudMirrorConversationId: string;
-  /** The last turn that the deleted cloud conversation held. */
-  readonly cloudDeletedThroughTurnSeq: number | null;
-  readonly localDeletedAtMs: number | null;
-}
-
 export interface TaskReceipt {
   readonly taskId: string;
   readonly payload: unknown;
   readonly attempts: number;
-}
-
-/** Finished turns of local conversations that wait for the cloud. */
-export interface MirrorOutboxStore extends SyncStore {
-  /** Checks the entry, which comes from the page. */
-  enqueueTurn(turn: Owned<{ readonly entry: object }>): {
-    readonly outcome: string;
-    readonly id?: number | null;
-  };
-  enqueueTaskReceipt(receipt: Owned<TaskReceipt>): unknown;
-  removeTaskReceipts(request: Owned<{ readonly taskId: string }>): number;
-  watchConversation(
-    conversation: Owned<
-      InLocalConversation & InCloudConversation & InWorkspace & { serverWorkspaceId: string; taskId: string }
-    >,
-  ): unknown;
-  listWatchedConversations(request: Owned): unknown[];
-  listTurnDigestsByConversation(request: Owned<InLocalConversation>): unknown[];
-  listTerminalRowDigests(request: Owned<{ readonly limit: number }>): unknown[];
-  cancelPendingRowsByConversation(request: Owned<InLocalConversation>): number;
-  cancelPendingRowsByWorkspace(request: Owned<InWorkspace>): number;
-  upsertDeletionMark(mark: Owned<DeletionMark>): unknown;
-  listDeletionMarks(request: Owned): unknown[];
 }
 
 /** Cloud conversations that are followed, with their cached messages. */
@@ -122,14 +92,6 @@ interface SyncLoopOptions<Store> {
   readonly findWorkspace: FindWorkspace;
   /** The cloud conversation is gone. */
   readonly onConversationDeleted: (notice: object) => void;
-}
-
-export interface MirrorOutboxSenderOptions extends SyncLoopOptions<MirrorOutboxStore> {
-  readonly onConversationRecreated: (notice: object) => void;
-}
-
-export interface MirrorOutboxSender extends SyncLoop {
-  nudge(): void;
 }
 
 export interface MirrorInboxPullerOptions extends SyncLoopOptions<MirrorInboxStore> {

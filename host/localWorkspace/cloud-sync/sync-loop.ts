@@ -1,0 +1,165 @@
+// What the loops between a local store and the cloud have in common: a timer and wakes that start sweeps, one sweep at
+// a time, the identity under which they run, and the pauses without one or with one that the cloud refuses.
+
+import type { Clock, TimerHandle } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { SyncIdentity } from '../service/syncParts.ts';
+
+export type SyncLoopState = 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
+
+const PAUSE_REASONS: Partial<Record<SyncLoopState, string>> = {
+  paused_auth: 'auth_invalid',
+  paused_no_identity: 'no_identity',
+};
+
+/** A sweep serves the user with whom it began. */
+export interface Sweep {
+  readonly ownerScope: string;
+  /** Null once the sweep has to end: the loop stopped or paused, or somebody else is signed in. */
+  token(): string | null;
+}
+
+export interface SyncLoopOptions<Wish> {
+  /** As log lines call it. */
+  readonly name: string;
+  /** What `lastError` says after a sweep that broke off. */
+  readonly failureCode: string;
+  readonly intervalMs: number;
+  /** After this time a refused token is tried again; without it, only a new one ends the pause. */
+  readonly authReprobeMs?: number;
+  readonly clock: Clock;
+  readonly log: (message: string) => void;
+  /** Answers how much it has moved. */
+  readonly sweep: (sweep: Sweep, wish: Wish | undefined) => Promise<number>;
+}
+
+export type SweepResult =
+  | { readonly count: number; readonly skipped?: undefined }
+  | { readonly count: 0; readonly skipped: 'stopped' | 'no_identity' | 'auth_paused' };
+
+export class SyncLoop<Wish = never> {
+  state: SyncLoopState = 'stopped';
+  /** Never cleared. */
+  lastError = '';
+  identity: SyncIdentity | null = null;
+  readonly #options: SyncLoopOptions<Wish>;
+  #timer: TimerHandle | null = null;
+  #isSweeping = false;
+  #identityChanged = false;
+  #authPausedAtMs = 0;
+
+  constructor(options: SyncLoopOptions<Wish>) {
+    this.#options = options;
+  }
+
+  get pauseReason(): string {
+    return PAUSE_REASONS[this.state] ?? '';
+  }
+
+  start(): void {
+    if (this.#timer !== null) return;
+    this.#rest();
+    this.#armTimer();
+    this.wake();
+  }
+
+  /** A running sweep ends at its next step. */
+  stop(): void {
+    this.#options.clock.clearTimeout(this.#timer);
+    this.#timer = null;
+    this.state = 'stopped';
+  }
+
+  setIdentity(identity: SyncIdentity): void {
+    const { token, ownerScope } = identity;
+    if (!token || !ownerScope) {
+      this.clearIdentity();
+      return;
+    }
+    const isSame = this.identity?.token === token && this.identity.ownerScope === ownerScope;
+    this.identity = { token, ownerScope };
+    if (isSame) return;
+    this.#identityChanged = true;
+    if (this.state === 'stopped') return;
+    this.state = 'idle';
+    this.wake();
+  }
+
+  clearIdentity(): void {
+    this.identity = null;
+    if (this.state !== 'stopped') this.state = 'paused_no_identity';
+  }
+
+  /** Has a sweep follow at once. One that runs already looks for new work by itself. */
+  wake(wish?: Wish): void {
+    if (this.state !== 'stopped') this.#options.clock.setTimeout(() => void this.#tick(wish), 0);
+  }
+
+  /** Pauses the loop unless the token has been replaced since. Tells whether it did. */
+  pauseForRefusedToken(token: string, reason: string): boolean {
+    if (this.state === 'stopped' || this.identity?.token !== token) return false;
+    this.state = 'paused_auth';
+    this.lastError = reason;
+    this.#authPausedAtMs = this.#options.clock.now();
+    return true;
+  }
+
+  async sweepOnce(wish?: Wish): Promise<SweepResult> {
+    if (this.state === 'stopped') return { count: 0, skipped: 'stopped' };
+    const { identity } = this;
+    if (identity === null) {
+      this.state = 'paused_no_identity';
+      return { count: 0, skipped: 'no_identity' };
+    }
+    if (this.state === 'paused_auth') {
+      const { authReprobeMs = Number.POSITIVE_INFINITY, clock } = this.#options;
+      if (clock.now() - this.#authPausedAtMs < authReprobeMs) return { count: 0, skipped: 'auth_paused' };
+      this.state = 'idle';
+    }
+    this.#isSweeping = true;
+    this.#identityChanged = false;
+    try {
+      const count = await this.#options.sweep(this.#sweepFor(identity.ownerScope), wish);
+      if (!this.#isHalted()) this.#rest();
+      return { count };
+    } finally {
+      this.#isSweeping = false;
+      // The wake of the new identity fell into this sweep.
+      if (this.#identityChanged) this.wake();
+    }
+  }
+
+  #sweepFor(ownerScope: string): Sweep {
+    return {
+      ownerScope,
+      token: () =>
+        !this.#isHalted() && this.identity?.ownerScope === ownerScope ? this.identity.token : null,
+    };
+  }
+
+  #isHalted(): boolean {
+    return this.state === 'stopped' || this.state in PAUSE_REASONS;
+  }
+
+  #rest(): void {
+    this.state = this.identity ? 'idle' : 'paused_no_identity';
+  }
+
+  #armTimer(): void {
+    const { clock, intervalMs } = this.#options;
+    this.#timer = clock.setTimeout(() => {
+      void this.#tick();
+      this.#armTimer();
+    }, intervalMs);
+  }
+
+  async #tick(wish?: Wish): Promise<void> {
+    if (this.state === 'stopped' || this.#isSweeping) return;
+    try {
+      await this.sweepOnce(wish);
+    } catch (error) {
+      this.lastError = this.#options.failureCode;
+      this.#options.log(`${this.#options.name} sweep failed: ${errorText(error)}`);
+    }
+  }
+}

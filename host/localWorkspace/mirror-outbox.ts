@@ -1,0 +1,14 @@
+// Finished turns of local conversations on their way into the user's cloud account: the durable queue, and the loop
+// that works it off.
+export { DEFAULT_BASE_URL } from '../common/backendOrigins.ts';
+export { TASK_RECEIPT_OPERATION_ID_PREFIX } from './mirror-outbox/enqueue.ts';
+export { MirrorOutboxSender } from './mirror-outbox/outbox-sender.ts';
+export { MirrorOutboxStore } from './mirror-outbox/outbox-store.ts';
+export { parseRecordedTurnAck } from './mirror-outbox/recorded-turn-ack.ts';
+export { OUTBOX_RETRY_DELAYS_MS, outboxRetryDelayMs } from './mirror-outbox/rows.ts';
+export { DEFAULT_MIRROR_AGENT_ID } from './mirror-outbox/turn-delivery.ts';
+export {
+  buildMirrorOperationId,
+  computeContentDigest,
+  MIRROR_OPERATION_ID_PREFIX,
+} from './mirror-outbox/turn-entry.ts';

@@ -1,0 +1,115 @@
+// What is known of deleted conversations: here, or their copy in the cloud up to some turn. Nothing of them may be sent
+// after that, so a mark only ever grows. Waiting turns of what was deleted are cancelled here, too.
+import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import type { OwnerRequest } from '../store/records.ts';
+
+export interface StoredDeletionMark {
+  readonly dshcConversationId: string;
+  readonly cloudMirrorConversationId: string;
+  readonly cloudDeletedAtMs: number | null;
+  /** The last turn that the deletion in the cloud covers; null covers all. */
+  readonly cloudDeletedThroughTurnSeq: number | null;
+  readonly localDeletedAtMs: number | null;
+  readonly updatedAtMs: number;
+}
+
+type MarkRequest = OwnerRequest & { readonly dshcConversationId: string };
+
+const MARK_COLUMNS = `dshc_conversation_id AS dshcConversationId,
+  cloud_mirror_conversation_id AS cloudMirrorConversationId, cloud_deleted_at_ms AS cloudDeletedAtMs,
+  cloud_deleted_through_turn_seq AS cloudDeletedThroughTurnSeq, local_deleted_at_ms AS localDeletedAtMs,
+  updated_at_ms AS updatedAtMs`;
+
+export function upsertDeletionMark(
+  store: SyncDatabase,
+  mark: MarkRequest & Partial<Omit<StoredDeletionMark, 'dshcConversationId' | 'updatedAtMs'>>,
+): true {
+  const database = store.current;
+  const dshcConversationId = textOrEmpty(mark.dshcConversationId).trim();
+  if (dshcConversationId === '') throw new Error('OUTBOX_DELETION_MARK_INVALID');
+  const { ownerScope } = mark;
+  const stored = getDeletionMark(store, { ownerScope, dshcConversationId });
+  const watermark = mark.cloudDeletedThroughTurnSeq;
+  database.run(
+    `INSERT OR REPLACE INTO outbox_deletion_marks (owner_scope_hash, dshc_conversation_id,
+       cloud_mirror_conversation_id, cloud_deleted_at_ms, cloud_deleted_through_turn_seq, local_deleted_at_ms,
+       updated_at_ms)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    hashIdentity(ownerScope),
+    dshcConversationId,
+    textOrEmpty(mark.cloudMirrorConversationId).trim() || (stored?.cloudMirrorConversationId ?? ''),
+    larger(stored?.cloudDeletedAtMs, timeOrNull(mark.cloudDeletedAtMs)),
+    larger(stored?.cloudDeletedThroughTurnSeq, isWholeNumber(watermark, 0) ? watermark : null),
+    larger(stored?.localDeletedAtMs, timeOrNull(mark.localDeletedAtMs)),
+    Date.now(),
+  );
+  return true;
+}
+
+export function getDeletionMark(
+  store: SyncDatabase,
+  { ownerScope, dshcConversationId }: MarkRequest,
+): StoredDeletionMark | null {
+  const row = store.current.get<StoredDeletionMark>(
+    `SELECT ${MARK_COLUMNS} FROM outbox_deletion_marks WHERE owner_scope_hash = ? AND dshc_conversation_id = ?`,
+    hashIdentity(ownerScope),
+    textOrEmpty(dshcConversationId).trim(),
+  );
+  return row ? { ...row } : null;
+}
+
+export function listDeletionMarks(store: SyncDatabase, { ownerScope }: OwnerRequest): StoredDeletionMark[] {
+  const rows = store.current.all<StoredDeletionMark>(
+    `SELECT ${MARK_COLUMNS} FROM outbox_deletion_marks WHERE owner_scope_hash = ? ORDER BY updated_at_ms DESC`,
+    hashIdentity(ownerScope),
+  );
+  return rows.map((row) => ({ ...row }));
+}
+
+export function cancelPendingRowsByConversation(
+  store: SyncDatabase,
+  request: MarkRequest & { readonly errorCode?: string },
+): number {
+  const { ownerScope, dshcConversationId, errorCode = 'LOCAL_CONVERSATION_DELETED' } = request;
+  return cancelPendingTurns(store, ownerScope, 'dshc_conversation_id', dshcConversationId, errorCode);
+}
+
+export function cancelPendingRowsByWorkspace(
+  store: SyncDatabase,
+  request: OwnerRequest & { readonly localWorkspaceId: string; readonly errorCode?: string },
+): number {
+  const { ownerScope, localWorkspaceId, errorCode = 'WORKSPACE_GONE' } = request;
+  return cancelPendingTurns(store, ownerScope, 'local_workspace_id', localWorkspaceId, errorCode);
+}
+
+function cancelPendingTurns(
+  store: SyncDatabase,
+  ownerScope: string,
+  column: 'dshc_conversation_id' | 'local_workspace_id',
+  givenId: string,
+  errorCode: string,
+): number {
+  const database = store.current;
+  const id = textOrEmpty(givenId).trim();
+  if (id === '') return 0;
+  return database.run(
+    `UPDATE outbox_entries SET send_status = 'terminal_skipped', last_error_code = ?, updated_at_ms = ?
+     WHERE owner_scope_hash = ? AND kind = 'mirror_turn' AND send_status = 'pending' AND ${column} = ?`,
+    errorCode,
+    Date.now(),
+    hashIdentity(ownerScope),
+    id,
+  );
+}
+
+function timeOrNull(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? Math.floor(value) : null;
+}
+
+/** Null where neither is a number from 0 on. */
+function larger(stored: number | null | undefined, given: number | null): number | null {
+  const largest = Math.max(stored ?? -1, given ?? -1);
+  return largest >= 0 ? largest : null;
+}

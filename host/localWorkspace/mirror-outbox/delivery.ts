@@ -1,0 +1,84 @@
+// What delivering a turn and delivering a task's report have in common: what they work with, and what becomes of a row
+// whose delivery failed.
+import type { CloudReply } from '../cloud-sync/cloud-call.ts';
+import type { Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
+import type { FindWorkspace } from '../service/syncParts.ts';
+import type { MirrorOutboxStore } from './outbox-store.ts';
+import { type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
+
+export interface Delivery {
+  readonly store: MirrorOutboxStore;
+  readonly findWorkspace: FindWorkspace;
+  readonly now: () => number;
+  readonly log: (message: string) => void;
+  /** Takes the line about a row that is given up. */
+  readonly trace: (line: string) => void;
+  /** Null when the sweep has to end: then nothing was sent. */
+  readonly post: (sweep: Sweep, path: string, body: unknown) => Promise<AnsweredPost | null>;
+  readonly notifyRecreated: (notice: object) => void;
+  readonly notifyDeleted: (notice: object) => void;
+  readonly countSent: () => void;
+  readonly loop: SyncLoop;
+  /** Rows whose 403 has paused the loop once. The next one concerns them alone. */
+  readonly forbiddenRows: Set<number>;
+}
+
+export interface AnsweredPost extends CloudReply {
+  /** The token with which it was asked. */
+  readonly token: string;
+}
+
+/**
+ * Whether the answer that came still concerns the row. Meanwhile the turn may have been cancelled, or replaced by a newer
+ * version, which an answer to the old one must not close.
+ */
+export function isStillCurrent({ store }: Delivery, row: MirrorOutboxRow): boolean {
+  const stored = store.getRow(row.id);
+  return stored?.sendStatus === 'pending' && stored.resultVersion === row.resultVersion;
+}
+
+/** What a 401 or 403 means: usually that the token is no good, and so nothing else can be sent with it either. */
+export function handleRefusedToken(
+  delivery: Delivery,
+  row: MirrorOutboxRow,
+  { status, token }: AnsweredPost,
+  subject: string,
+): void {
+  const { loop, forbiddenRows, log } = delivery;
+  if (status === 403 && forbiddenRows.has(row.id)) {
+    // Otherwise one conversation that the user may not write to would hold up all the others.
+    retryLater(delivery, row, { status, code: 'FORBIDDEN', neverExhausts: true });
+    return;
+  }
+  const reason = `${subject} ${status}`;
+  if (!loop.pauseForRefusedToken(token, reason)) return;
+  if (status === 403) forbiddenRows.add(row.id);
+  log(`mirror outbox paused: ${reason} (auth invalid; will resume on new identity or slow reprobe)`);
+}
+
+export function retryLater(
+  { store, now, log, trace }: Delivery,
+  row: MirrorOutboxRow,
+  failure: { readonly status: number; readonly code: string; readonly neverExhausts?: boolean },
+): void {
+  const { status, code, neverExhausts = false } = failure;
+  const { exhausted } = store.scheduleRetry({ id: row.id, now: now(), neverExhausts });
+  if (!exhausted) {
+    log(`mirror outbox row retry scheduled: operation_id=${row.operationId} status=${status}`);
+    return;
+  }
+  trace(
+    `[mirror-outbox] 发送退避耗尽（${OUTBOX_RETRY_DELAYS_MS.length} 次）：终态未同步到服务端，kind=${row.kind} ` +
+      `operation_id=${row.operationId} task_id=${row.taskId} turn_id=${row.turnId} last_status=${status} code=${code}`,
+  );
+}
+
+/** A request that got no answer says nothing about the row: it waits for as long as the network is away. */
+export function retryAfter(
+  delivery: Delivery,
+  row: MirrorOutboxRow,
+  { status }: CloudReply,
+  code: string,
+): void {
+  retryLater(delivery, row, { status, code, neverExhausts: status === 0 });
+}

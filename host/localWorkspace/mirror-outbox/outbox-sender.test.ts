@@ -1,0 +1,385 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createTestClock } from '../../common/testClock.ts';
+import { temporaryFolder } from '../../common/testFolder.ts';
+import { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
+import type { PublicWorkspace } from '../store/records.ts';
+import { testKeyProtector } from '../testStore.ts';
+import { turnEntry } from './testTurn.ts';
+
+const ANNA = { token: 'anna-1', ownerScope: 'vokt-customer:anna' };
+const BEN = { token: 'ben-1', ownerScope: 'vokt-customer:ben' };
+const CREATE = '/bank/agents/00000000-0000-0000-0000-000000000001/conversations';
+
+interface Request {
+  readonly token: string;
+  readonly path: string;
+  readonly body: Record<string, unknown>;
+}
+
+type Reply = readonly [status: number, body?: object | string];
+
+/** A sender on a real store. The cloud makes conversations "c1", "c2" … and accepts every turn unless told otherwise. */
+function startSender(t: TestContext, options: { readonly shared?: boolean; readonly boundTo?: string } = {}) {
+  const clock = createTestClock(Date.now());
+  const store = new MirrorOutboxStore({ baseDir: temporaryFolder(t), keyProtector: testKeyProtector });
+  store.initialize();
+  t.after(() => store.close());
+  const requests: Request[] = [];
+  const notices: Record<string, unknown>[] = [];
+  const traces: string[] = [];
+  const cloud = {
+    workspace: {
+      shared: options.shared ?? true,
+      conversation_workspace_id: options.boundTo,
+    } as PublicWorkspace | null,
+    /** Answers instead of the usual, asked for each request; undefined leaves it to the usual. */
+    reply: (_request: Request): Reply | Promise<Reply> | undefined => undefined,
+  };
+  let conversations = 0;
+  const usual = ({ path }: Request): Reply => {
+    if (path !== CREATE) return [200, { data: { ack: 'accepted', assistant_message_id: 'm' } }];
+    conversations += 1;
+    return [200, { data: { conversation_id: `c${conversations}` } }];
+  };
+  const sender = new MirrorOutboxSender({
+    store,
+    baseUrl: 'https://cloud.test/',
+    findWorkspace: () => cloud.workspace,
+    now: clock.now,
+    setTimerImpl: clock.setTimeout,
+    clearTimerImpl: clock.clearTimeout,
+    trace: (line) => traces.push(line),
+    onConversationRecreated: (notice) => notices.push({ recreated: true, ...notice }),
+    onConversationDeleted: (notice) => notices.push({ deleted: true, ...notice }),
+    async fetchImpl(url, { headers, body }) {
+      const request = {
+        token: (headers['vokt-Auth'] ?? '').replace('bearer ', ''),
+        path: url.replace('https://cloud.test', ''),
+        body: JSON.parse(String(body)),
+      };
+      requests.push(request);
+      const [status, reply = ''] = (await cloud.reply(request)) ?? usual(request);
+      return { status, text: async () => (typeof reply === 'string' ? reply : JSON.stringify(reply)) };
+    },
+  });
+  t.after(() => sender.stop());
+  return {
+    clock,
+    store,
+    sender,
+    cloud,
+    requests,
+    notices,
+    traces,
+    enqueue: (turnId: string, given: object = {}, { ownerScope } = ANNA) =>
+      store.enqueueTurn({
+        ownerScope,
+        entry: turnEntry({ turnId, turnSeq: Number(turnId.slice(1)), ...given }),
+      }),
+    sentTurns: () =>
+      requests.flatMap(({ body }) => (body.request_id ? [String(body.request_id).slice(11)] : [])),
+    endOf(id: number) {
+      const { sendStatus, lastErrorCode, lastAck } = store.getRow(id)!;
+      return `${sendStatus} ${lastErrorCode || lastAck}`.trim();
+    },
+  };
+}
+
+test('the turns of a conversation go into one copy that the first of them makes', async (t) => {
+  const { sender, clock, enqueue, requests, notices, endOf } = startSender(t, { boundTo: 'ws-cloud' });
+  sender.start();
+  assert.equal(sender.state, 'paused_no_identity');
+  for (const turn of ['t1', 't2', 't3', 't4', 't5', 't6', 't7'])
+    enqueue(turn, { title: ` ${'案'.repeat(120)}` });
+  await clock.advance(0);
+  assert.equal(requests.length, 0);
+
+  sender.setIdentity(ANNA);
+  await clock.advance(0);
+  const [create, first] = requests;
+  assert.deepEqual(create, {
+    token: ANNA.token,
+    path: CREATE,
+    body: { title: '案'.repeat(100), conversation_workspace_id: 'ws-cloud' },
+  });
+  assert.equal(
+    first!.path,
+    '/bank/agents/conversations/c1/recorded-turns?conversation_workspace_id=ws-cloud',
+  );
+  assert.deepEqual(Object.keys(first!.body), [
+    'user_content',
+    'assistant_content',
+    'document_artifacts',
+    'request_id',
+    'result_version',
+    'content_digest',
+    'title',
+  ]);
+  assert.equal(requests.length, 8, 'one conversation for seven turns');
+  assert.ok(requests.slice(1).every(({ path }) => path.includes('/c1/')));
+  assert.equal(endOf(7), 'synced accepted');
+  const { ownerScope } = ANNA;
+  assert.deepEqual(notices, [
+    {
+      recreated: true,
+      ownerScope,
+      dshcConversationId: 'dshs_a',
+      localWorkspaceId: 'lws_1',
+      serverWorkspaceId: 'ws-cloud',
+      previousServerConversationId: '',
+      serverConversationId: 'c1',
+    },
+  ]);
+  const { state, sentCount, counts } = sender.getStatus();
+  assert.deepEqual([state, sentCount, counts?.synced], ['idle', 7, 7]);
+});
+
+test('what the cloud answers decides what becomes of a turn', async (t) => {
+  const { store, sender, cloud, enqueue, endOf } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  const cases: [Reply, string][] = [
+    [[200], 'synced accepted'],
+    [[200, { data: { ack: 'duplicate' } }], 'synced duplicate'],
+    [[409, { data: { ack: 'stale_version', server_result_version: 3 } }], 'synced stale_version:3'],
+    [
+      [200, { data: { ack: 'content_conflict', server_content_digest: 'd' } }],
+      'conflicted content_conflict:d',
+    ],
+    [[409, { success: false }], 'pending'],
+    [[200, { success: false }], 'pending'],
+    [[200, '<!doctype html><title>Not found</title>'], 'pending'],
+    [[503], 'pending'],
+    [[422], 'terminal_error HTTP_422'],
+    [[410], 'terminal_error WORKSPACE_DELETED'],
+  ];
+  for (const [index, [reply, expected]] of cases.entries()) {
+    cloud.reply = () => reply;
+    const { id } = enqueue(`t${index + 1}`, { serverConversationId: 'c' });
+    await sender.sweepOnce();
+    assert.equal(endOf(id!), expected, JSON.stringify(reply));
+    store.cancelPendingRowsByConversation({ ...ANNA, dshcConversationId: 'dshs_a' });
+  }
+});
+
+test('what must not leave the PC is skipped without a request', async (t) => {
+  const { store, sender, cloud, enqueue, endOf, sentTurns, requests } = startSender(t, { shared: false });
+  sender.start();
+  sender.setIdentity(ANNA);
+  enqueue('t1');
+  await sender.sweepOnce();
+  cloud.workspace = null;
+  enqueue('t2');
+  await sender.sweepOnce();
+  cloud.workspace = {} as PublicWorkspace;
+  store.upsertDeletionMark({
+    ...ANNA,
+    dshcConversationId: 'dshs_a',
+    cloudDeletedAtMs: 1,
+    cloudDeletedThroughTurnSeq: 7,
+  });
+  for (const turn of ['t7', 't8']) enqueue(turn);
+  enqueue('t9', { turnSeq: undefined });
+  await sender.sweepOnce();
+  store.upsertDeletionMark({ ...ANNA, dshcConversationId: 'dshs_a', localDeletedAtMs: 2 });
+  enqueue('t10');
+  await sender.sweepOnce();
+  assert.deepEqual([1, 2, 3, 4, 5, 6].map(endOf), [
+    'terminal_skipped SYNC_DISABLED',
+    'terminal_skipped WORKSPACE_GONE',
+    'terminal_skipped CONVERSATION_DELETED',
+    'synced accepted',
+    'terminal_skipped CONVERSATION_DELETED',
+    'terminal_skipped LOCAL_CONVERSATION_DELETED',
+  ]);
+  assert.deepEqual(sentTurns(), ['t8']);
+  assert.equal(requests.length, 2);
+});
+
+test('a conversation that is gone is made anew once; a deleted one stays deleted', async (t) => {
+  const { store, sender, cloud, enqueue, endOf, requests, notices } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  cloud.reply = ({ path }) => (path.includes('/old/') ? [404, { error_code: 'gone' }] : undefined);
+  enqueue('t1', { serverConversationId: 'old' });
+  await sender.sweepOnce();
+  assert.equal(endOf(1), 'synced accepted');
+  assert.deepEqual(
+    notices.map(({ previousServerConversationId, serverConversationId }) => [
+      previousServerConversationId,
+      serverConversationId,
+    ]),
+    [['old', 'c1']],
+  );
+
+  cloud.reply = ({ path }) => (path === CREATE ? undefined : [404]);
+  enqueue('t2', { serverConversationId: 'old' });
+  enqueue('t3', { dshcConversationId: 'dshs_new' });
+  await sender.sweepOnce();
+  assert.deepEqual([endOf(2), endOf(3)], Array(2).fill('terminal_error CONVERSATION_GONE_TWICE'));
+  assert.equal(
+    requests.filter(({ path }) => path === CREATE).length,
+    3,
+    'one made for the third turn itself',
+  );
+
+  requests.length = 0;
+  cloud.reply = () => [404, { error_code: 'conversation_deleted' }];
+  for (const turn of ['t4', 't5']) enqueue(turn, { serverConversationId: 'c1' });
+  await sender.sweepOnce();
+  assert.deepEqual([endOf(4), endOf(5)], Array(2).fill('terminal_skipped CONVERSATION_DELETED'));
+  assert.equal(requests.length, 1);
+  assert.deepEqual([notices.at(-1)!.deleted, notices.at(-1)!.serverConversationId], [true, 'c1']);
+  assert.equal(
+    store.getDeletionMark({ ...ANNA, dshcConversationId: 'dshs_a' })!.cloudDeletedThroughTurnSeq,
+    null,
+  );
+});
+
+test('nothing is lost while the network is away for an hour', async (t) => {
+  const { sender, clock, cloud, enqueue, endOf, sentTurns, traces } = startSender(t);
+  let isAway = true;
+  cloud.reply = () => {
+    if (isAway) throw new TypeError('fetch failed');
+    return undefined;
+  };
+  sender.start();
+  sender.setIdentity(ANNA);
+  for (const turn of ['t1', 't2']) enqueue(turn);
+  await clock.advance(60 * 60_000);
+  assert.deepEqual(sentTurns(), []);
+  isAway = false;
+  await clock.advance(5 * 60_000 + 15_000);
+  assert.deepEqual(sentTurns(), ['t1', 't2']);
+  assert.deepEqual([endOf(1), endOf(2), traces], ['synced accepted', 'synced accepted', []]);
+});
+
+test('a turn that the cloud fails seven times is given up, with a trace of ids only', async (t) => {
+  const { sender, clock, cloud, enqueue, endOf, sentTurns, traces } = startSender(t);
+  cloud.reply = () => [503];
+  sender.start();
+  sender.setIdentity(ANNA);
+  enqueue('t1', { serverConversationId: 'c' });
+  await clock.advance(15 * 60_000);
+  assert.equal(sentTurns().length, 7);
+  assert.equal(endOf(1), 'exhausted');
+  assert.deepEqual(traces, [
+    '[mirror-outbox] 发送退避耗尽（6 次）：终态未同步到服务端，kind=mirror_turn operation_id=dsh-mirror-t1 task_id= turn_id=t1 last_status=503 code=RECORD_FAILED',
+  ]);
+});
+
+test('a refused token stops everything until there is a new one, a forbidden conversation only itself', async (t) => {
+  const { sender, clock, cloud, enqueue, endOf, sentTurns } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  for (const turn of ['t1', 't2', 't3']) enqueue(turn, { serverConversationId: turn });
+  cloud.reply = ({ token }) => (token === ANNA.token ? [401] : undefined);
+  await clock.advance(60_000);
+  assert.deepEqual(sentTurns(), ['t1']);
+  const { state, pauseReason, lastError } = sender.getStatus();
+  assert.deepEqual([state, pauseReason, lastError], ['paused_auth', 'auth_invalid', 'mirror turn 401']);
+  sender.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.equal(sentTurns().length, 1, 'the same token changes nothing');
+
+  cloud.reply = ({ path }) => (path.includes('/t1/') || path.includes('/t2/') ? [403] : undefined);
+  sender.setIdentity({ ...ANNA, token: 'anna-2' });
+  await clock.advance(11 * 60_000);
+  assert.deepEqual([endOf(1), endOf(2), endOf(3)], ['pending', 'pending', 'synced accepted']);
+});
+
+test('whoever signs in during a request gets nothing of the one before', async (t) => {
+  const { sender, clock, cloud, enqueue, endOf, requests } = startSender(t);
+  const answered = Promise.withResolvers<Reply>();
+  sender.start();
+  sender.setIdentity(ANNA);
+  for (const turn of ['t1', 't2']) enqueue(turn, { serverConversationId: 'a' });
+  enqueue('t1', { serverConversationId: 'b' }, BEN);
+  cloud.reply = ({ token }) => (token === ANNA.token ? answered.promise : undefined);
+  await clock.advance(0);
+  sender.setIdentity(BEN);
+  await clock.advance(0);
+  cloud.reply = () => undefined;
+  answered.resolve([200, { data: { ack: 'accepted' } }]);
+  await clock.advance(0);
+  assert.deepEqual([1, 2, 3].map(endOf), ['synced accepted', 'pending', 'synced accepted']);
+  assert.deepEqual(
+    requests.map(({ token, path }) => [token, path.split('/')[4]]),
+    [
+      [ANNA.token, 'a'],
+      [BEN.token, 'b'],
+    ],
+  );
+  sender.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.equal(endOf(2), 'synced accepted');
+});
+
+test('the answer to an old version does not close the new one, and a cancelled turn goes nowhere', async (t) => {
+  const { store, sender, clock, cloud, enqueue, endOf, requests } = startSender(t);
+  const created = Promise.withResolvers<Reply>();
+  sender.start();
+  sender.setIdentity(ANNA);
+  enqueue('t1', { serverConversationId: 'a' });
+  cloud.reply = () => {
+    cloud.reply = () => undefined;
+    enqueue('t1', { resultVersion: 2, answer: '改过的回答', serverConversationId: 'a' });
+    return [200];
+  };
+  await clock.advance(15_000);
+  assert.deepEqual(
+    requests.map(({ body }) => body.result_version),
+    [1, 2],
+  );
+  assert.equal(endOf(1), 'synced accepted');
+
+  cloud.reply = () => created.promise;
+  enqueue('t2', { dshcConversationId: 'dshs_b' });
+  enqueue('t3', { dshcConversationId: 'dshs_b' });
+  sender.nudge();
+  await clock.advance(0);
+  store.cancelPendingRowsByConversation({ ...ANNA, dshcConversationId: 'dshs_b' });
+  created.resolve([200, { data: { conversation_id: 'c9' } }]);
+  await clock.advance(60_000);
+  assert.equal(requests.length, 3, 'the conversation was made, and nothing sent into it');
+});
+
+test('a report on a task is delivered as it was written', async (t) => {
+  const { store, sender, cloud, endOf, requests } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  const cases: [Reply, string][] = [
+    [[200], 'synced receipt_delivered'],
+    [[409], 'synced receipt_already_terminal'],
+    [[410], 'terminal_skipped TASK_GONE'],
+    [[400], 'terminal_error RECEIPT_REJECTED'],
+    [[500], 'pending'],
+  ];
+  for (const [index, [reply, expected]] of cases.entries()) {
+    cloud.reply = () => reply;
+    const payload = { claim_token: 'c', assistant_message: '完成' };
+    const { id } = store.enqueueTaskReceipt({ ...ANNA, taskId: `任务${index}`, payload });
+    await sender.sweepOnce();
+    assert.equal(endOf(id!), expected);
+    assert.deepEqual(requests.at(-1), {
+      token: ANNA.token,
+      path: `/local-workspace-tasks/${encodeURIComponent(`任务${index}`)}/complete`,
+      body: payload,
+    });
+  }
+});
+
+test('a stop ends the sweep at its next row', async (t) => {
+  const { sender, clock, cloud, enqueue, endOf } = startSender(t);
+  cloud.reply = () => {
+    sender.stop();
+    return undefined;
+  };
+  sender.start();
+  sender.setIdentity(ANNA);
+  for (const turn of ['t1', 't2']) enqueue(turn, { serverConversationId: 'a' });
+  await clock.advance(60_000);
+  assert.deepEqual([endOf(1), endOf(2), sender.state], ['synced accepted', 'pending', 'stopped']);
+  assert.deepEqual(await sender.sweepOnce(), { processed: 0, skipped: 'stopped' });
+});

@@ -1,0 +1,232 @@
+// What happens to rows that are queued: which are due, how their delivery ended, where they are addressed to, and when
+// they are forgotten.
+import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import type { SealedDatabase } from '../sealed-database.ts';
+import { clampLimit } from '../store/input.ts';
+import type { OwnerRequest } from '../store/records.ts';
+import {
+  type MirrorOutboxRow,
+  OUTBOX_RETRY_DELAYS_MS,
+  outboxRetryDelayMs,
+  publicRow,
+  SEND_STATUSES,
+  type StoredRow,
+  type TerminalSendStatus,
+} from './rows.ts';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const PRUNABLE_RETENTION_MS = 7 * DAY_MS;
+const NOTES_RETENTION_MS = 90 * DAY_MS;
+const DEFAULT_BATCH = 5;
+const DIGEST_SHOWN = 16;
+
+/** Pending rows whose time has come, in the order in which they were queued. */
+export function listDueRows(
+  store: SyncDatabase,
+  { ownerScope, limit, now = Date.now() }: OwnerRequest & { readonly limit?: number; readonly now?: number },
+): MirrorOutboxRow[] {
+  const database = store.current;
+  const maximum = limit === undefined ? DEFAULT_BATCH : clampLimit(limit, 1);
+  for (;;) {
+    const rows = database.all<StoredRow>(
+      `SELECT * FROM outbox_entries
+       WHERE send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms <= ? ORDER BY id LIMIT ?`,
+      hashIdentity(ownerScope),
+      Math.floor(now),
+      maximum,
+    );
+    const readable = rows.flatMap((row) => openedOrSetAside(store, row));
+    if (readable.length > 0 || rows.length === 0) return readable;
+  }
+}
+
+/** A row whose text can't be opened any more would keep all those behind it from being sent. */
+function openedOrSetAside(store: SyncDatabase, row: StoredRow): MirrorOutboxRow[] {
+  try {
+    return [publicRow(row, store.current)];
+  } catch {
+    markTerminal(store, { id: row.id, sendStatus: 'terminal_error', errorCode: 'ROW_UNREADABLE' });
+    return [];
+  }
+}
+
+/** Of any owner, in any state. */
+export function getRow(store: SyncDatabase, id: number): MirrorOutboxRow | null {
+  const database = store.current;
+  const row = database.get<StoredRow>('SELECT * FROM outbox_entries WHERE id = ?', id);
+  return row ? publicRow(row, database) : null;
+}
+
+export function markSynced(
+  store: SyncDatabase,
+  {
+    id,
+    assistantMessageId = '',
+    note = '',
+  }: { readonly id: number; readonly assistantMessageId?: string; readonly note?: string },
+): void {
+  const database = store.current;
+  database.transaction(() => {
+    const row = database.get<{ owner_scope_hash: string }>(
+      `UPDATE outbox_entries SET send_status = 'synced', assistant_message_id = ?, last_ack = ?, updated_at_ms = ?
+       WHERE id = ? RETURNING owner_scope_hash`,
+      assistantMessageId,
+      note,
+      Date.now(),
+      id,
+    );
+    if (row && note.startsWith('stale_version')) countStaleReject(database, row.owner_scope_hash);
+  });
+}
+
+/** Outlives the rows that it counts. */
+function countStaleReject(database: SealedDatabase, owner: string): void {
+  database.run(
+    `INSERT INTO outbox_stats (owner_scope_hash, stale_rejects_total, updated_at_ms) VALUES (?, 1, ?)
+     ON CONFLICT DO UPDATE SET
+       stale_rejects_total = stale_rejects_total + 1, updated_at_ms = excluded.updated_at_ms`,
+    owner,
+    Date.now(),
+  );
+}
+
+export function markTerminal(
+  store: SyncDatabase,
+  {
+    id,
+    sendStatus,
+    errorCode = '',
+  }: { readonly id: number; readonly sendStatus: TerminalSendStatus; readonly errorCode?: string },
+): void {
+  if (!SEND_STATUSES.includes(sendStatus) || (sendStatus as string) === 'pending')
+    throw new Error('OUTBOX_STATUS_INVALID');
+  store.current.run(
+    'UPDATE outbox_entries SET send_status = ?, last_error_code = ?, updated_at_ms = ? WHERE id = ?',
+    sendStatus,
+    errorCode,
+    Date.now(),
+    id,
+  );
+}
+
+export function markConflicted(
+  store: SyncDatabase,
+  {
+    id,
+    assistantMessageId = '',
+    serverDigest = '',
+  }: { readonly id: number; readonly assistantMessageId?: string; readonly serverDigest?: string },
+): void {
+  store.current.run(
+    `UPDATE outbox_entries
+     SET send_status = 'conflicted', assistant_message_id = ?, last_error_code = ?, updated_at_ms = ? WHERE id = ?`,
+    assistantMessageId,
+    serverDigest === '' ? 'content_conflict' : `content_conflict:${serverDigest.slice(0, DIGEST_SHOWN)}`,
+    Date.now(),
+    id,
+  );
+}
+
+/** Puts the row off after a failure, or ends it after too many. A row that `neverExhausts` keeps the longest wait. */
+export function scheduleRetry(
+  store: SyncDatabase,
+  {
+    id,
+    now = Date.now(),
+    neverExhausts = false,
+  }: { readonly id: number; readonly now?: number; readonly neverExhausts?: boolean },
+): { exhausted: boolean; nextDelayMs: number | null } {
+  const database = store.current;
+  const row = database.get<{ attempts: number }>('SELECT attempts FROM outbox_entries WHERE id = ?', id);
+  if (!row) return { exhausted: false, nextDelayMs: null };
+  const lastDelay = OUTBOX_RETRY_DELAYS_MS.length - 1;
+  const isHeld = neverExhausts && row.attempts >= lastDelay;
+  const nextDelayMs = outboxRetryDelayMs(isHeld ? lastDelay : row.attempts);
+  const at = Math.floor(now);
+  if (nextDelayMs === null) {
+    database.run(
+      `UPDATE outbox_entries SET send_status = 'exhausted', updated_at_ms = ? WHERE id = ?`,
+      at,
+      id,
+    );
+    return { exhausted: true, nextDelayMs };
+  }
+  database.run(
+    'UPDATE outbox_entries SET attempts = ?, next_retry_at_ms = ?, updated_at_ms = ? WHERE id = ?',
+    isHeld ? row.attempts : row.attempts + 1,
+    at + nextDelayMs,
+    at,
+    id,
+  );
+  return { exhausted: false, nextDelayMs };
+}
+
+/** `serverWorkspaceId` null keeps the stored one; `markRecreated` says that the conversation was made for this row. */
+export function updateConversationTarget(
+  store: SyncDatabase,
+  target: {
+    readonly id: number;
+    readonly serverConversationId: string;
+    readonly serverWorkspaceId?: string | null;
+    readonly markRecreated?: boolean;
+  },
+): void {
+  const now = Date.now();
+  store.current.run(
+    `UPDATE outbox_entries SET server_conversation_id = ?, server_workspace_id = coalesce(?, server_workspace_id),
+       recreated_at_ms = coalesce(?, recreated_at_ms), updated_at_ms = ? WHERE id = ?`,
+    target.serverConversationId,
+    target.serverWorkspaceId ?? null,
+    target.markRecreated ? now : null,
+    now,
+    target.id,
+  );
+}
+
+/** Sends the waiting turns of a conversation to its new copy in the cloud, so that they make none of their own. */
+export function readdressPendingRows(
+  store: SyncDatabase,
+  request: OwnerRequest & {
+    readonly dshcConversationId: string;
+    readonly fromServerConversationId: string;
+    readonly toServerConversationId: string;
+    readonly serverWorkspaceId?: string | null;
+    /** Only turns above this one move. */
+    readonly minTurnSeq?: number | null;
+  },
+): number {
+  const database = store.current;
+  const conversation = textOrEmpty(request.dshcConversationId).trim();
+  const target = textOrEmpty(request.toServerConversationId).trim();
+  if (conversation === '' || target === '') return 0;
+  return database.run(
+    `UPDATE outbox_entries SET server_conversation_id = ?, server_workspace_id = coalesce(?, server_workspace_id),
+       recreated_at_ms = NULL, updated_at_ms = ?
+     WHERE owner_scope_hash = ? AND kind = 'mirror_turn' AND send_status = 'pending'
+       AND dshc_conversation_id = ? AND server_conversation_id = ? AND turn_seq > ?`,
+    target,
+    request.serverWorkspaceId ?? null,
+    Date.now(),
+    hashIdentity(request.ownerScope),
+    conversation,
+    textOrEmpty(request.fromServerConversationId).trim(),
+    isWholeNumber(request.minTurnSeq) ? request.minTurnSeq : 0,
+  );
+}
+
+/** Waiting rows and traces of failures don't expire. Answers how many rows went. */
+export function pruneExpiredRows(
+  store: SyncDatabase,
+  { now = Date.now() }: { readonly now?: number } = {},
+): number {
+  const database = store.current;
+  const removed = database.run(
+    `DELETE FROM outbox_entries WHERE send_status IN ('synced', 'terminal_skipped') AND updated_at_ms < ?`,
+    Math.floor(now - PRUNABLE_RETENTION_MS),
+  );
+  for (const table of ['outbox_watch', 'outbox_deletion_marks'])
+    database.run(`DELETE FROM ${table} WHERE updated_at_ms < ?`, Math.floor(now - NOTES_RETENTION_MS));
+  return removed;
+}

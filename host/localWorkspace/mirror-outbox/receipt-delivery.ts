@@ -1,0 +1,42 @@
+// Delivers again the report on a device task that did not get through when the task ended.
+import { isRecord } from '../../../src/services/dsh/text.ts';
+import type { Sweep } from '../cloud-sync/sync-loop.ts';
+import { type Delivery, handleRefusedToken, isStillCurrent, retryAfter } from './delivery.ts';
+import type { MirrorOutboxRow } from './rows.ts';
+
+export async function deliverReceipt(delivery: Delivery, sweep: Sweep, row: MirrorOutboxRow): Promise<void> {
+  const { store, log, countSent } = delivery;
+  const { id, taskId } = row;
+  if (!isRecord(row.payload)) {
+    store.markTerminal({ id, sendStatus: 'terminal_error', errorCode: 'RECEIPT_PAYLOAD_CORRUPT' });
+    return;
+  }
+  const path = `/local-workspace-tasks/${encodeURIComponent(taskId)}/complete`;
+  const reply = await delivery.post(sweep, path, row.payload);
+  if (reply === null || !isStillCurrent(delivery, row)) return;
+  if (reply.ok) {
+    store.markSynced({ id, note: 'receipt_delivered' });
+    countSent();
+    log(`mirror outbox task receipt delivered: task_id=${taskId}`);
+    return;
+  }
+  switch (reply.status) {
+    case 409:
+      store.markSynced({ id, note: 'receipt_already_terminal' });
+      return;
+    case 404:
+    case 410:
+      store.markTerminal({ id, sendStatus: 'terminal_skipped', errorCode: 'TASK_GONE' });
+      return;
+    case 401:
+    case 403:
+      handleRefusedToken(delivery, row, reply, 'task receipt');
+      return;
+    case 400:
+    case 422:
+      store.markTerminal({ id, sendStatus: 'terminal_error', errorCode: 'RECEIPT_REJECTED' });
+      return;
+    default:
+      retryAfter(delivery, row, reply, 'RECEIPT_RETRYABLE');
+  }
+}

@@ -1,0 +1,52 @@
+// What the cloud's answer to a recorded turn means. Newer services name the outcome; of older ones every successful
+// answer counts as accepted.
+import { isRecord, ownValue, textForm } from '../../../src/services/dsh/text.ts';
+
+const ACKS = {
+  accepted: 'accepted',
+  duplicate: 'duplicate',
+  stale_version: 'stale_version',
+  content_conflict: 'content_conflict',
+} as const;
+
+export interface RecordedTurnAck {
+  readonly state: keyof typeof ACKS | 'retryable_error';
+  /** "ack" where the answer named its outcome, "legacy" for a success without one, "none" for a failure. */
+  readonly mode?: 'ack' | 'legacy' | 'none';
+  /** The cloud's id of the mirrored answer; empty when the reply names none. */
+  readonly assistantMessageId: string;
+  /** What the cloud holds instead. */
+  readonly serverResultVersion?: number | null;
+  readonly serverContentDigest?: string;
+}
+
+export function parseRecordedTurnAck(reply: {
+  readonly status: number;
+  readonly payload: unknown;
+}): RecordedTurnAck {
+  const body = isRecord(reply.payload) ? reply.payload : {};
+  const data = isRecord(body.data) ? body.data : body;
+  const assistantMessageId = textForm(data.assistant_message_id).trim();
+  if (body.success === false) return { state: 'retryable_error', assistantMessageId };
+
+  const state = ownValue(ACKS, data.ack);
+  if (state !== undefined) {
+    const serverResultVersion = numberOrNull(data.server_result_version);
+    const serverContentDigest = textForm(data.server_content_digest).trim();
+    return {
+      state,
+      mode: 'ack',
+      assistantMessageId,
+      ...(state === 'stale_version' ? { serverResultVersion } : {}),
+      ...(state === 'content_conflict' ? { serverResultVersion, serverContentDigest } : {}),
+    };
+  }
+  if (reply.status < 200 || reply.status > 299)
+    return { state: 'retryable_error', mode: 'none', assistantMessageId };
+  return { state: data.replayed === true ? 'duplicate' : 'accepted', mode: 'legacy', assistantMessageId };
+}
+
+function numberOrNull(value: unknown): number | null {
+  const number = value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? number : null;
+}

@@ -1,0 +1,132 @@
+// A queued row as the sender reads it, the states that it goes through, and how long it waits between two tries.
+import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
+import type { SealedDatabase } from '../sealed-database.ts';
+
+export const SEND_STATUSES = [
+  'pending',
+  'synced',
+  'terminal_skipped',
+  'terminal_error',
+  'conflicted',
+  'exhausted',
+] as const;
+export type SendStatus = (typeof SEND_STATUSES)[number];
+export type TerminalSendStatus = Exclude<SendStatus, 'pending'>;
+
+/** Kept as traces of failures, up to a number for each owner. */
+export const TRACE_SEND_STATUSES = [
+  'conflicted',
+  'exhausted',
+  'terminal_error',
+] as const satisfies SendStatus[];
+
+export const OUTBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000, 60_000, 120_000, 300_000];
+
+/** The wait after the failure with this number, counted from 0; null when there have been too many. */
+export function outboxRetryDelayMs(attempt: unknown): number | null {
+  return isWholeNumber(attempt, 0) ? (OUTBOX_RETRY_DELAYS_MS[attempt] ?? null) : null;
+}
+
+export interface MirrorOutboxRow {
+  readonly id: number;
+  readonly kind: 'mirror_turn' | 'task_receipt';
+  readonly turnId: string;
+  readonly operationId: string;
+  readonly taskId: string;
+  readonly resultVersion: number;
+  readonly contentDigest: string;
+  readonly statusKind: string;
+  readonly localWorkspaceId: string;
+  readonly serverWorkspaceId: string;
+  readonly dshcConversationId: string;
+  readonly serverConversationId: string;
+  readonly question: string;
+  readonly answer: string;
+  readonly metadata: Readonly<Record<string, unknown>>;
+  /** The body of a task's report; null for a turn, and where it can't be read. */
+  readonly payload: unknown;
+  readonly sendStatus: SendStatus;
+  readonly attempts: number;
+  readonly nextRetryAtMs: number;
+  readonly lastErrorCode: string;
+  readonly lastAck: string;
+  readonly assistantMessageId: string;
+  /** Set once the conversation at the row's address was made for it: then it isn't made anew again. */
+  readonly recreatedAtMs: number | null;
+  readonly turnSeq: number | null;
+  readonly createdAtMs: number;
+  readonly updatedAtMs: number;
+}
+
+export interface StoredRow {
+  readonly id: number;
+  readonly owner_scope_hash: string;
+  readonly kind: MirrorOutboxRow['kind'];
+  readonly turn_id: string;
+  readonly operation_id: string;
+  readonly task_id: string;
+  readonly result_version: number;
+  readonly content_digest: string;
+  readonly status_kind: string;
+  readonly local_workspace_id: string;
+  readonly server_workspace_id: string;
+  readonly dshc_conversation_id: string;
+  readonly server_conversation_id: string;
+  readonly question_enc: Uint8Array;
+  readonly answer_enc: Uint8Array;
+  readonly metadata_enc: Uint8Array | null;
+  readonly payload_enc: Uint8Array | null;
+  readonly send_status: SendStatus;
+  readonly attempts: number;
+  readonly next_retry_at_ms: number;
+  readonly last_error_code: string | null;
+  readonly last_ack: string | null;
+  readonly assistant_message_id: string | null;
+  readonly recreated_at_ms: number | null;
+  readonly created_at_ms: number;
+  readonly updated_at_ms: number;
+  readonly turn_seq: number | null;
+}
+
+/** Fails where question or answer can't be opened. */
+export function publicRow(row: StoredRow, database: SealedDatabase): MirrorOutboxRow {
+  const metadata = readJson(row.metadata_enc, database);
+  return {
+    id: row.id,
+    kind: row.kind,
+    turnId: row.turn_id,
+    operationId: row.operation_id,
+    taskId: row.task_id,
+    resultVersion: row.result_version,
+    contentDigest: row.content_digest,
+    statusKind: row.status_kind,
+    localWorkspaceId: row.local_workspace_id,
+    serverWorkspaceId: row.server_workspace_id,
+    dshcConversationId: row.dshc_conversation_id,
+    serverConversationId: row.server_conversation_id,
+    question: database.unseal(row.question_enc),
+    answer: database.unseal(row.answer_enc),
+    metadata: isRecord(metadata) ? metadata : {},
+    payload: readJson(row.payload_enc, database) ?? null,
+    sendStatus: row.send_status,
+    attempts: row.attempts,
+    nextRetryAtMs: row.next_retry_at_ms,
+    lastErrorCode: row.last_error_code ?? '',
+    lastAck: row.last_ack ?? '',
+    assistantMessageId: row.assistant_message_id ?? '',
+    recreatedAtMs: row.recreated_at_ms,
+    turnSeq: row.turn_seq,
+    createdAtMs: row.created_at_ms,
+    updatedAtMs: row.updated_at_ms,
+  };
+}
+
+/** Undefined where there is nothing, or nothing that can be read. */
+function readJson(sealed: Uint8Array | null, database: SealedDatabase): unknown {
+  if (sealed === null) return undefined;
+  try {
+    return parseJson(database.unseal(sealed));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,157 @@
+// What can be asked about the outbox: the conversations that the page watches, how many rows wait or have ended, and
+// which versions of which turns are known. None of it opens a sealed text.
+import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import { clampLimit } from '../store/input.ts';
+import type { OwnerRequest } from '../store/records.ts';
+import { SEND_STATUSES, type SendStatus } from './rows.ts';
+import { isEntryId } from './turn-entry.ts';
+
+const DEFAULT_DIGESTS = 50;
+const MAX_DIGESTS = 200;
+
+export interface WatchedConversation {
+  readonly dshcConversationId: string;
+  readonly serverConversationId: string;
+  readonly serverWorkspaceId: string;
+  readonly localWorkspaceId: string;
+  readonly lastTaskId: string;
+  readonly updatedAtMs: number;
+}
+
+/** An empty task id keeps the one that the conversation had. */
+export function watchConversation(
+  store: SyncDatabase,
+  conversation: OwnerRequest &
+    Omit<WatchedConversation, 'lastTaskId' | 'updatedAtMs'> & { readonly taskId?: string },
+): true {
+  const database = store.current;
+  const dshcConversationId = textOrEmpty(conversation.dshcConversationId).trim();
+  const serverConversationId = textOrEmpty(conversation.serverConversationId).trim();
+  if (!isEntryId(dshcConversationId) || !isEntryId(serverConversationId))
+    throw new Error('OUTBOX_WATCH_INVALID');
+  database.run(
+    `INSERT INTO outbox_watch (owner_scope_hash, dshc_conversation_id, server_conversation_id, server_workspace_id,
+       local_workspace_id, last_task_id, updated_at_ms)
+     VALUES (?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET server_conversation_id = excluded.server_conversation_id,
+       server_workspace_id = excluded.server_workspace_id, local_workspace_id = excluded.local_workspace_id,
+       last_task_id = coalesce(nullif(excluded.last_task_id, ''), last_task_id),
+       updated_at_ms = excluded.updated_at_ms`,
+    hashIdentity(conversation.ownerScope),
+    dshcConversationId,
+    serverConversationId,
+    textOrEmpty(conversation.serverWorkspaceId).trim(),
+    textOrEmpty(conversation.localWorkspaceId).trim(),
+    textOrEmpty(conversation.taskId).trim(),
+    Date.now(),
+  );
+  return true;
+}
+
+export function listWatchedConversations(
+  store: SyncDatabase,
+  { ownerScope }: OwnerRequest,
+): WatchedConversation[] {
+  const rows = store.current.all<WatchedConversation>(
+    `SELECT dshc_conversation_id AS dshcConversationId, server_conversation_id AS serverConversationId,
+       server_workspace_id AS serverWorkspaceId, local_workspace_id AS localWorkspaceId,
+       last_task_id AS lastTaskId, updated_at_ms AS updatedAtMs
+     FROM outbox_watch WHERE owner_scope_hash = ? ORDER BY updated_at_ms DESC`,
+    hashIdentity(ownerScope),
+  );
+  return rows.map((row) => ({ ...row }));
+}
+
+export function getStatusCounts(
+  store: SyncDatabase,
+  { ownerScope }: OwnerRequest,
+): Record<SendStatus, number> {
+  const rows = store.current.all<{ status: SendStatus; count: number }>(
+    'SELECT send_status AS status, count(*) AS count FROM outbox_entries WHERE owner_scope_hash = ? GROUP BY 1',
+    hashIdentity(ownerScope),
+  );
+  const countOf = (status: SendStatus) => rows.find((row) => row.status === status)?.count ?? 0;
+  return Object.fromEntries(SEND_STATUSES.map((status) => [status, countOf(status)])) as Record<
+    SendStatus,
+    number
+  >;
+}
+
+export interface OutboxMetrics {
+  /** Null while nothing waits. */
+  readonly pendingOldestCreatedAtMs: number | null;
+  readonly pendingOldestWaitMs: number | null;
+  readonly attemptsPending: number;
+  readonly attemptsTotal: number;
+  /** How often the cloud held a newer version already. */
+  readonly staleRejectsTotal: number;
+}
+
+export function getObservabilityMetrics(
+  store: SyncDatabase,
+  { ownerScope, now = Date.now() }: OwnerRequest & { readonly now?: number },
+): OutboxMetrics {
+  const owner = hashIdentity(ownerScope);
+  const sums = store.current.get<{ oldest: number | null; pending: number; total: number; stale: number }>(
+    `SELECT min(created_at_ms) FILTER (WHERE send_status = 'pending') AS oldest,
+       coalesce(sum(attempts) FILTER (WHERE send_status = 'pending'), 0) AS pending,
+       coalesce(sum(attempts), 0) AS total,
+       coalesce((SELECT stale_rejects_total FROM outbox_stats WHERE owner_scope_hash = ?), 0) AS stale
+     FROM outbox_entries WHERE owner_scope_hash = ?`,
+    owner,
+    owner,
+  );
+  const { oldest, pending, total, stale } = sums ?? { oldest: null, pending: 0, total: 0, stale: 0 };
+  return {
+    pendingOldestCreatedAtMs: oldest,
+    pendingOldestWaitMs: oldest === null ? null : Math.max(0, Math.floor(now) - oldest),
+    attemptsPending: pending,
+    attemptsTotal: total,
+    staleRejectsTotal: stale,
+  };
+}
+
+export interface TurnDigest {
+  readonly turnId: string;
+  readonly operationId: string;
+  readonly resultVersion: number;
+  readonly contentDigest: string;
+  readonly sendStatus: SendStatus;
+  readonly assistantMessageId: string;
+}
+
+export function listTurnDigestsByConversation(
+  store: SyncDatabase,
+  { ownerScope, dshcConversationId }: OwnerRequest & { readonly dshcConversationId: string },
+): TurnDigest[] {
+  const database = store.current;
+  const conversation = textOrEmpty(dshcConversationId).trim();
+  if (conversation === '') return [];
+  const rows = database.all<TurnDigest>(
+    `SELECT turn_id AS turnId, operation_id AS operationId, result_version AS resultVersion,
+       content_digest AS contentDigest, send_status AS sendStatus,
+       coalesce(assistant_message_id, '') AS assistantMessageId
+     FROM outbox_entries WHERE owner_scope_hash = ? AND kind = 'mirror_turn' AND dshc_conversation_id = ? ORDER BY id`,
+    hashIdentity(ownerScope),
+    conversation,
+  );
+  return rows.map((row) => ({ ...row }));
+}
+
+/** Rows that wait for nothing any more, the newest first, by the names of their columns. */
+export function listTerminalRowDigests(
+  store: SyncDatabase,
+  { ownerScope, limit }: OwnerRequest & { readonly limit?: number },
+): Readonly<Record<string, string | number | null>>[] {
+  const rows = store.current.all<Record<string, string | number | null>>(
+    `SELECT id, kind, turn_id, operation_id, task_id, result_version, send_status, attempts, last_error_code,
+       last_ack, assistant_message_id, updated_at_ms
+     FROM outbox_entries WHERE owner_scope_hash = ? AND send_status <> 'pending'
+     ORDER BY updated_at_ms DESC, id DESC LIMIT ?`,
+    hashIdentity(ownerScope),
+    clampLimit(limit, DEFAULT_DIGESTS, MAX_DIGESTS),
+  );
+  return rows.map((row) => ({ ...row }));
+}

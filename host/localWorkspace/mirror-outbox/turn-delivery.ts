@@ -1,0 +1,268 @@
+// Records one finished turn in its conversation's copy in the cloud. The copy is made with the first turn, and once
+// anew when it is gone; one that the user has deleted there stays deleted.
+import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { Sweep } from '../cloud-sync/sync-loop.ts';
+import type { StoredDeletionMark } from './deletion-marks.ts';
+import {
+  type AnsweredPost,
+  type Delivery,
+  handleRefusedToken,
+  isStillCurrent,
+  retryAfter,
+  retryLater,
+} from './delivery.ts';
+import { parseRecordedTurnAck } from './recorded-turn-ack.ts';
+import type { MirrorOutboxRow } from './rows.ts';
+
+/** The cloud's agent under which mirrored conversations stand. */
+export const DEFAULT_MIRROR_AGENT_ID = '00000000-0000-0000-0000-000000000001';
+const MAX_TITLE_LENGTH = 100;
+const UNTITLED = '本地对话';
+
+export async function deliverTurn(delivery: Delivery, sweep: Sweep, row: MirrorOutboxRow): Promise<void> {
+  const workspaceId = passGates(delivery, sweep, row);
+  if (workspaceId === null) return;
+  const turn: Turn = { delivery, sweep, row, workspaceId };
+
+  const conversationId = row.serverConversationId || (await makeConversation(turn, ''));
+  if (conversationId === null || (await recordTurn(turn, conversationId)) !== 'conversation-gone') return;
+
+  const isRebuilt = delivery.store.getRow(row.id)?.recreatedAtMs !== null;
+  if (isRebuilt) return endRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
+  const { operationId } = row;
+  if (isCoveredByCloudDeletion(readMark(turn), row)) {
+    endRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
+    delivery.log(
+      `mirror outbox row skipped (conversation deleted; rebuild denied): operation_id=${operationId}`,
+    );
+    return;
+  }
+  delivery.log(`mirror outbox conversation gone, rebuilding once: operation_id=${operationId}`);
+  const rebuiltId = await makeConversation(turn, conversationId);
+  if (rebuiltId !== null && (await recordTurn(turn, rebuiltId)) === 'conversation-gone')
+    endRow(turn, 'terminal_error', 'CONVERSATION_GONE_TWICE');
+}
+
+interface Turn {
+  readonly delivery: Delivery;
+  readonly sweep: Sweep;
+  readonly row: MirrorOutboxRow;
+  /** The conversation's workspace in the cloud; may be empty. */
+  readonly workspaceId: string;
+}
+
+/** The cloud workspace to send to, or null for a turn that must not leave this PC. */
+function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxRow): string | null {
+  const { store, findWorkspace, log } = delivery;
+  const { id, operationId, turnSeq } = row;
+  const skip = (errorCode: string, reason: string, details = '') => {
+    store.markTerminal({ id, sendStatus: 'terminal_skipped', errorCode });
+    log(`mirror outbox row skipped (${reason}): operation_id=${operationId}${details}`);
+    return null;
+  };
+  const workspace = findWorkspace({ ownerScope, workspaceId: row.localWorkspaceId });
+  if (workspace === null) return skip('WORKSPACE_GONE', 'workspace gone');
+  if (workspace.shared === false) return skip('SYNC_DISABLED', 'sync disabled');
+
+  let mark: StoredDeletionMark | null = null;
+  try {
+    mark = store.getDeletionMark({ ownerScope, dshcConversationId: row.dshcConversationId });
+  } catch (error) {
+    log(`mirror outbox deletion-mark gate read failed: ${errorText(error)}`);
+  }
+  if (mark && mark.localDeletedAtMs !== null)
+    return skip('LOCAL_CONVERSATION_DELETED', 'local conversation deleted');
+  if (isCoveredByCloudDeletion(mark, row))
+    return skip('CONVERSATION_DELETED', 'cloud deleted watermark', ` turn_seq=${turnSeq}`);
+
+  const boundId = textOrEmpty(workspace.conversation_workspace_id).trim();
+  if (boundId === '' || boundId === row.serverWorkspaceId) return row.serverWorkspaceId;
+  const { serverConversationId } = row;
+  store.updateConversationTarget({ id, serverConversationId, serverWorkspaceId: boundId });
+  return boundId;
+}
+
+/** True unless the turn was provably made after the deletion. */
+function isCoveredByCloudDeletion(mark: StoredDeletionMark | null, { turnSeq }: MirrorOutboxRow): boolean {
+  if (mark === null || mark.cloudDeletedAtMs === null) return false;
+  const watermark = mark.cloudDeletedThroughTurnSeq;
+  return turnSeq === null || watermark === null || turnSeq <= watermark;
+}
+
+/** One that can't be read counts as none. */
+function readMark({ delivery, sweep, row }: Turn): StoredDeletionMark | null {
+  try {
+    const { dshcConversationId } = row;
+    return delivery.store.getDeletionMark({ ownerScope: sweep.ownerScope, dshcConversationId });
+  } catch {
+    return null;
+  }
+}
+
+/** Answers the new conversation's id, or null when the turn can't go on: what failed is noted already. */
+async function makeConversation(turn: Turn, previousId: string): Promise<string | null> {
+  const { delivery, sweep, row, workspaceId } = turn;
+  const reply = await delivery.post(sweep, `/bank/agents/${DEFAULT_MIRROR_AGENT_ID}/conversations`, {
+    title: cutText(textOrEmpty(row.metadata.title).trim(), MAX_TITLE_LENGTH) || UNTITLED,
+    ...(workspaceId === '' ? {} : { conversation_workspace_id: workspaceId }),
+  });
+  if (reply === null) return null;
+  const data = isRecord(reply.payload?.data) ? reply.payload.data : {};
+  const conversationId = reply.ok ? textForm(data.conversation_id).trim() : '';
+  if (conversationId === '') {
+    if (!isStillCurrent(delivery, row)) return null;
+    if (reply.ok) retryLater(delivery, row, { status: 0, code: 'CREATE_RESPONSE_INVALID' });
+    else handleFailure(turn, reply, 'CREATE_FAILED');
+    return null;
+  }
+  // Kept whatever has become of the turn: the next one would make another.
+  delivery.store.updateConversationTarget({
+    id: row.id,
+    serverConversationId: conversationId,
+    serverWorkspaceId: workspaceId || null,
+    markRecreated: true,
+  });
+  adoptForSiblings(turn, previousId, conversationId);
+  return isStillCurrent(delivery, row) ? conversationId : null;
+}
+
+function adoptForSiblings(turn: Turn, previousId: string, conversationId: string): void {
+  const { delivery, sweep, row, workspaceId } = turn;
+  const { ownerScope } = sweep;
+  const { dshcConversationId, localWorkspaceId } = row;
+  delivery.notifyRecreated({
+    ownerScope,
+    dshcConversationId,
+    localWorkspaceId,
+    serverWorkspaceId: workspaceId || row.serverWorkspaceId,
+    previousServerConversationId: previousId,
+    serverConversationId: conversationId,
+  });
+  if (dshcConversationId === '') return;
+  const mark = readMark(turn);
+  try {
+    const count = delivery.store.readdressPendingRows({
+      ownerScope,
+      dshcConversationId,
+      fromServerConversationId: previousId,
+      toServerConversationId: conversationId,
+      serverWorkspaceId: workspaceId || null,
+      minTurnSeq: mark?.cloudDeletedAtMs != null ? mark.cloudDeletedThroughTurnSeq : null,
+    });
+    if (count > 0)
+      delivery.log(
+        `mirror outbox readdressed ${count} sibling row(s) to rebuilt conversation: dshc=${dshcConversationId}`,
+      );
+  } catch (error) {
+    delivery.log(`mirror outbox sibling readdress failed: ${errorText(error)}`);
+  }
+}
+
+async function recordTurn(turn: Turn, conversationId: string): Promise<'conversation-gone' | 'noted'> {
+  const { delivery, sweep, row, workspaceId } = turn;
+  const query = workspaceId === '' ? '' : `?conversation_workspace_id=${encodeURIComponent(workspaceId)}`;
+  const path = `/bank/agents/conversations/${encodeURIComponent(conversationId)}/recorded-turns${query}`;
+  const reply = await delivery.post(sweep, path, recordedTurnBody(row));
+  if (reply === null) return 'noted';
+  if (reply.status === 404 && textForm(reply.payload?.error_code).trim() === 'conversation_deleted') {
+    noteCloudDeletion(turn, conversationId);
+    return 'noted';
+  }
+  if (!isStillCurrent(delivery, row)) return 'noted';
+  if (reply.status === 404) return 'conversation-gone';
+  if (reply.status === 410) endRow(turn, 'terminal_error', 'WORKSPACE_DELETED');
+  else if (reply.ok || reply.status === 409) noteAcknowledgement(turn, reply);
+  else handleFailure(turn, reply, 'RECORD_FAILED');
+  return 'noted';
+}
+
+function recordedTurnBody(row: MirrorOutboxRow): object {
+  const { title, citations, assistantMetadata, documentArtifacts } = row.metadata;
+  return {
+    user_content: row.question,
+    assistant_content: row.answer,
+    document_artifacts: Array.isArray(documentArtifacts) ? documentArtifacts : [],
+    request_id: row.operationId,
+    result_version: row.resultVersion,
+    content_digest: row.contentDigest,
+    ...(Array.isArray(citations) && citations.length > 0 ? { citations } : {}),
+    ...(isRecord(assistantMetadata) ? { assistant_metadata: assistantMetadata } : {}),
+    ...(typeof title === 'string' && title !== '' ? { title } : {}),
+  };
+}
+
+/** The user has deleted the copy in the cloud, and it must not come back. */
+function noteCloudDeletion(turn: Turn, serverConversationId: string): void {
+  const { delivery, sweep, row } = turn;
+  const { ownerScope } = sweep;
+  const { dshcConversationId, localWorkspaceId, operationId } = row;
+  try {
+    delivery.store.upsertDeletionMark({
+      ownerScope,
+      dshcConversationId,
+      cloudDeletedAtMs: delivery.now(),
+      cloudMirrorConversationId: serverConversationId,
+    });
+  } catch (error) {
+    delivery.log(`mirror outbox deletion-mark write failed: ${errorText(error)}`);
+  }
+  const { serverWorkspaceId } = delivery.store.getRow(row.id) ?? row;
+  if (isStillCurrent(delivery, row)) endRow(turn, 'terminal_skipped', 'CONVERSATION_DELETED');
+  delivery.log(
+    `mirror outbox row skipped (conversation deleted; delete intent respected): operation_id=${operationId}`,
+  );
+  delivery.notifyDeleted({
+    ownerScope,
+    dshcConversationId,
+    localWorkspaceId,
+    serverWorkspaceId,
+    serverConversationId,
+  });
+}
+
+function noteAcknowledgement(turn: Turn, reply: AnsweredPost): void {
+  const { delivery, row } = turn;
+  const { store, log } = delivery;
+  const { id, operationId } = row;
+  const ack = parseRecordedTurnAck(reply);
+  const { assistantMessageId } = ack;
+  const isConflictStatus = reply.status === 409;
+  const version = ack.serverResultVersion ?? '?';
+  if (ack.state === 'stale_version') {
+    store.markSynced({ id, assistantMessageId, note: `stale_version:${version}` });
+    log(
+      isConflictStatus
+        ? `mirror outbox row closed as stale_version (409): operation_id=${operationId}`
+        : `mirror outbox row closed as stale_version: operation_id=${operationId} server_version=${version}`,
+    );
+  } else if (ack.state === 'content_conflict') {
+    store.markConflicted({ id, assistantMessageId, serverDigest: ack.serverContentDigest });
+    const note = isConflictStatus ? '409; kept for diagnosis' : 'kept for diagnosis';
+    log(`mirror outbox row conflicted (${note}): operation_id=${operationId}`);
+  } else if (isConflictStatus) {
+    retryLater(delivery, row, { status: reply.status, code: 'RECORD_409' });
+  } else {
+    store.markSynced({ id, assistantMessageId, note: ack.state });
+    delivery.countSent();
+    log(`mirror outbox row synced (${ack.state}/${ack.mode}): operation_id=${operationId}`);
+  }
+}
+
+function handleFailure(turn: Turn, reply: AnsweredPost, code: string): void {
+  const { delivery, row } = turn;
+  const { status } = reply;
+  if (status === 401 || status === 403) handleRefusedToken(delivery, row, reply, 'mirror turn');
+  else if (status === 400 || status === 422) {
+    endRow(turn, 'terminal_error', `HTTP_${status}`);
+    delivery.log(`mirror outbox row terminal (http ${status}): operation_id=${row.operationId}`);
+  } else retryAfter(delivery, row, reply, code);
+}
+
+function endRow(
+  { delivery, row }: Turn,
+  sendStatus: 'terminal_skipped' | 'terminal_error',
+  errorCode: string,
+): void {
+  delivery.store.markTerminal({ id: row.id, sendStatus, errorCode });
+}

@@ -1,0 +1,134 @@
+// A finished turn as the page hands it over to be mirrored: what it may hold, and what is fixed about it once and sent
+// unchanged with every try, so that the cloud can tell a new turn from a repeated one.
+import { createHash } from 'node:crypto';
+import {
+  isBlank,
+  isRecord,
+  isTextUpTo,
+  isWholeNumber,
+  textForm,
+  textOrEmpty,
+} from '../../../src/services/dsh/text.ts';
+
+export const MIRROR_OPERATION_ID_PREFIX = 'dsh-mirror-';
+export const MAX_ID_LENGTH = 200;
+export const MAX_METADATA_JSON_BYTES = 1024 * 1024;
+const MAX_TURN_TEXT_BYTES = 512 * 1024;
+const MAX_TITLE_LENGTH = 200;
+const RESULT_VERSIONS = [0, 1, 2, 3];
+const TURN_STATUS_KINDS = ['completed', 'failed_placeholder_replaced'];
+
+const TURN_METADATA: Readonly<Record<string, (value: unknown) => boolean>> = {
+  title: (value) => isTextUpTo(value, MAX_TITLE_LENGTH),
+  citations: Array.isArray,
+  assistantMetadata: isRecord,
+  documentArtifacts: Array.isArray,
+};
+
+const TURN_ENQUEUE_KEYS = [
+  'kind',
+  'turnId',
+  'operationId',
+  'taskId',
+  'resultVersion',
+  'statusKind',
+  'localWorkspaceId',
+  'serverWorkspaceId',
+  'dshcConversationId',
+  'serverConversationId',
+  'question',
+  'answer',
+  'turnSeq',
+  ...Object.keys(TURN_METADATA),
+];
+
+export interface NormalizedTurnEntry {
+  readonly kind: 'mirror_turn';
+  readonly turnId: string;
+  readonly operationId: string;
+  /** Empty where no device task belongs to the turn. */
+  readonly taskId: string;
+  readonly resultVersion: number;
+  readonly statusKind: string;
+  readonly contentDigest: string;
+  readonly localWorkspaceId: string;
+  readonly serverWorkspaceId: string;
+  readonly dshcConversationId: string;
+  /** Empty while the conversation has no copy in the cloud. */
+  readonly serverConversationId: string;
+  readonly question: string;
+  readonly answer: string;
+  readonly metadataJson: string;
+  /** The turn's position in its conversation, from 1. */
+  readonly turnSeq: number | null;
+}
+
+/** Fails with a code that says what is wrong with the entry. */
+export function normalizeTurnEntry(entry: unknown): NormalizedTurnEntry {
+  if (!isRecord(entry)) throw new Error('OUTBOX_ENTRY_INVALID');
+  const stranger = Object.keys(entry).find((key) => !TURN_ENQUEUE_KEYS.includes(key));
+  if (stranger !== undefined) throw new Error(`OUTBOX_ENTRY_FIELD_REJECTED:${stranger}`);
+  if (entry.kind !== 'mirror_turn') throw new Error('OUTBOX_KIND_INVALID');
+
+  const turnId = textForm(entry.turnId).trim();
+  if (!isEntryId(turnId)) throw new Error('OUTBOX_TURN_ID_INVALID');
+  const operationId = buildMirrorOperationId(turnId);
+  const givenOperationId = textForm(entry.operationId).trim();
+  if (givenOperationId !== '' && givenOperationId !== operationId)
+    throw new Error('OUTBOX_OPERATION_ID_MISMATCH');
+  const resultVersion = Number(entry.resultVersion);
+  if (!RESULT_VERSIONS.includes(resultVersion)) throw new Error('OUTBOX_RESULT_VERSION_INVALID');
+  const statusKind = textForm(entry.statusKind);
+  if (!TURN_STATUS_KINDS.includes(statusKind)) throw new Error('OUTBOX_STATUS_KIND_INVALID');
+  const { question, answer } = entry;
+  if (!isTurnText(question) || !isTurnText(answer)) throw new Error('OUTBOX_CONTENT_INVALID');
+
+  const taskId = textOrEmpty(entry.taskId).trim();
+  return {
+    kind: 'mirror_turn',
+    turnId,
+    operationId,
+    taskId: isEntryId(taskId) ? taskId : '',
+    resultVersion,
+    statusKind,
+    contentDigest: computeContentDigest(answer),
+    localWorkspaceId: textOrEmpty(entry.localWorkspaceId).trim(),
+    serverWorkspaceId: textOrEmpty(entry.serverWorkspaceId).trim(),
+    dshcConversationId: textOrEmpty(entry.dshcConversationId).trim(),
+    serverConversationId: textOrEmpty(entry.serverConversationId).trim(),
+    question,
+    answer,
+    metadataJson: metadataJsonOf(entry),
+    turnSeq: isWholeNumber(entry.turnSeq, 1) ? entry.turnSeq : null,
+  };
+}
+
+/** By this id the cloud knows a turn again. */
+export function buildMirrorOperationId(turnId: unknown): string {
+  return MIRROR_OPERATION_ID_PREFIX + textForm(turnId).trim();
+}
+
+export function computeContentDigest(answer: unknown): string {
+  return createHash('sha256').update(textForm(answer)).digest('hex');
+}
+
+export function isEntryId(id: string): boolean {
+  return id.length >= 1 && id.length <= MAX_ID_LENGTH;
+}
+
+function isTurnText(text: unknown): text is string {
+  return typeof text === 'string' && !isBlank(text) && Buffer.byteLength(text) <= MAX_TURN_TEXT_BYTES;
+}
+
+function metadataJsonOf(entry: Readonly<Record<string, unknown>>): string {
+  const metadata: Record<string, unknown> = {};
+  for (const [key, hasForm] of Object.entries(TURN_METADATA)) {
+    const value = entry[key];
+    if (value === undefined) continue;
+    if (!hasForm(value)) throw new Error(`OUTBOX_METADATA_INVALID:${key}`);
+    metadata[key] = value;
+  }
+  const json = JSON.stringify(metadata);
+  if (Buffer.byteLength(json) > MAX_METADATA_JSON_BYTES) throw new Error('OUTBOX_METADATA_TOO_LARGE');
+  return json;
+}
