@@ -10,7 +10,9 @@ import { promptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
 import { createLocalWorkspaceHost } from './localWorkspace/ipc.ts';
+import { MirrorInboxPuller, MirrorInboxStore } from './localWorkspace/mirror-inbox.ts';
 import { MirrorOutboxSender, MirrorOutboxStore } from './localWorkspace/mirror-outbox.ts';
+import { WorkspaceFileMirrorStore } from './localWorkspace/workspace-file-mirror.ts';
 import type { PackagedWorkerPaths } from './packagedResources.ts';
 import { createTrayLifecycle, createTrayLogger, type TrayCallbacks } from './trayLifecycle.ts';
 import { createUpdaterStart } from './updater.ts';
@@ -34,7 +36,13 @@ export function createSubsystems(platform: HostPlatform) {
     shell,
     clock: platform.clock,
     runtimeHost: { ...runtimeHost, invalidateGrayscalePolicyCache },
-    syncParts: { MirrorOutboxStore, MirrorOutboxSender },
+    syncParts: {
+      MirrorOutboxStore,
+      MirrorOutboxSender,
+      MirrorInboxStore,
+      MirrorInboxPuller,
+      WorkspaceFileMirrorStore,
+    },
   });
   return {
     createWindowChromeHandlers,

@@ -3,8 +3,9 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
+import type { InboxPullerOptions } from '../mirror-inbox/inbox-puller.ts';
 import type { OutboxSenderOptions } from '../mirror-outbox/outbox-sender.ts';
-import type { LocalDeviceAgentOptions, MirrorInboxPullerOptions, SyncParts } from '../service/syncParts.ts';
+import type { LocalDeviceAgentOptions, SyncParts } from '../service/syncParts.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };
@@ -239,13 +240,12 @@ test('what one loop learns reaches the others and the page, for the user whom it
   const { syncParts, calls, made } = recordingParts();
   const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
   const sender = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
-  const puller = made['MirrorInboxPuller'] as MirrorInboxPullerOptions;
+  const puller = made['MirrorInboxPuller'] as Required<InboxPullerOptions>;
   const agent = made['LocalDeviceAgent'] as LocalDeviceAgentOptions;
   const receipt = { taskId: 'task', payload: { status: 'done' }, attempts: 1 };
-  const deleted = { dshcConversationId: 'c1', serverConversationId: 's1' };
+  const deleted = { ownerScope: 'vokt-customer:2', dshcConversationId: 'c1', serverConversationId: 's1' };
 
   agent.onReportDeadLetter(receipt);
-  puller.noteDeletionMark(deleted);
   assert.deepEqual(
     calls.filter(([name]) => /upsert|enqueue/.test(String(name))),
     [],
@@ -255,7 +255,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
   calls.length = 0;
   agent.onReportDeadLetter(receipt);
   agent.onReportDelivered('task');
-  puller.noteDeletionMark({ ...deleted, ownerScope: 'vokt-customer:2' });
+  puller.noteDeletionMark(deleted);
   assert.deepEqual(
     calls.map(([name, given]) => [name, (given as typeof OWNER | undefined)?.ownerScope]),
     [

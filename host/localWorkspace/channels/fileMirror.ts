@@ -3,7 +3,7 @@
 import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import type { WorkspaceFileMirrorStore } from '../service/syncParts.ts';
+import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 import { attempt, type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';
 
 export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorkspaceService): Channels {

@@ -50,7 +50,7 @@ export function createCloudCall({
   return async (token, path, body) => {
     const { status, text, failure } = await callBackend({
       url: base + path,
-      headers: { 'Content-Type': 'application/json', ...tokenHeader.device(token) },
+      headers: tokenHeader.device(token),
       ...(body === undefined ? {} : { json: body }),
       timeoutMs,
       clock,

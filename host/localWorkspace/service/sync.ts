@@ -2,19 +2,12 @@
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
 import { errorText } from '../../common/errorText.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
 import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { OwnerRequest } from '../store/records.ts';
+import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 import type { Desktop } from './desktop.ts';
-import type {
-  FindWorkspace,
-  LocalDeviceAgent,
-  MirrorInboxPuller,
-  MirrorInboxStore,
-  SyncParts,
-  SyncStore,
-  SyncStoreOptions,
-  WorkspaceFileMirrorStore,
-} from './syncParts.ts';
+import type { FindWorkspace, LocalDeviceAgent, SyncParts, SyncStore, SyncStoreOptions } from './syncParts.ts';
 
 export interface RunningSync {
   readonly outboxStore: MirrorOutboxStore | null;
@@ -72,17 +65,13 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
     store,
     log: log('[mirror-inbox]'),
     findWorkspace,
-    noteDeletionMark(notice) {
-      const ownerScope = ownerOf(notice);
-      if (!outboxStore || !ownerScope) return;
+    noteDeletionMark({ ownerScope, dshcConversationId, serverConversationId }) {
       try {
-        outboxStore.upsertDeletionMark({
+        outboxStore?.upsertDeletionMark({
           ownerScope,
-          dshcConversationId: notice.dshcConversationId,
+          dshcConversationId,
           cloudDeletedAtMs: around.now(),
-          cloudMirrorConversationId: notice.serverConversationId,
-          cloudDeletedThroughTurnSeq: null,
-          localDeletedAtMs: null,
+          cloudMirrorConversationId: serverConversationId,
         });
       } catch {}
     },

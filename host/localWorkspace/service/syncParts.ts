@@ -1,16 +1,18 @@
 // What the local workspace needs of the parts that tie it to the user's cloud account. Each may be missing; whatever
 // needs it then answers that it is not available.
 import type { KeyProtector } from '../local-agent-crypto.ts';
+import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
 import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { OwnerRequest, PublicWorkspace, WorkspaceRequest } from '../store/records.ts';
+import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 
 /** Where each part is plugged in: the classes under their own names. */
 export interface SyncParts {
   readonly MirrorOutboxStore: typeof MirrorOutboxStore;
   readonly MirrorOutboxSender: typeof MirrorOutboxSender;
-  readonly MirrorInboxStore: new (options: SyncStoreOptions) => MirrorInboxStore;
-  readonly MirrorInboxPuller: new (options: MirrorInboxPullerOptions) => MirrorInboxPuller;
-  readonly WorkspaceFileMirrorStore: new (options: SyncStoreOptions) => WorkspaceFileMirrorStore;
+  readonly MirrorInboxStore: typeof MirrorInboxStore;
+  readonly MirrorInboxPuller: typeof MirrorInboxPuller;
+  readonly WorkspaceFileMirrorStore: typeof WorkspaceFileMirrorStore;
   readonly LocalDeviceAgent: new (options: LocalDeviceAgentOptions) => LocalDeviceAgent;
 }
 
@@ -33,77 +35,10 @@ export interface SyncStore {
   close(): void;
 }
 
-type Owned<Fields = unknown> = OwnerRequest & Fields;
-type InLocalConversation = { readonly dshcConversationId: string };
-type InCloudConversation = { readonly serverConversationId: string };
-type InWorkspace = { readonly localWorkspaceId: string };
-
 export interface TaskReceipt {
   readonly taskId: string;
   readonly payload: unknown;
   readonly attempts: number;
-}
-
-/** Cloud conversations that are followed, with their cached messages. */
-export interface MirrorInboxStore extends SyncStore {
-  trackConversation(
-    conversation: Owned<
-      InLocalConversation & InCloudConversation & InWorkspace & { serverWorkspaceId: string; shared: boolean }
-    >,
-  ): unknown;
-  untrackConversation(request: Owned<InCloudConversation>): boolean;
-  untrackConversations(
-    criteria: Owned<
-      InLocalConversation & InWorkspace & { serverConversationIds: string[]; serverWorkspaceId: string }
-    >,
-  ): number;
-  listEvents(request: Owned<InCloudConversation>): unknown[];
-  resetConversation(request: Owned<InCloudConversation>): number;
-  clearAllConversations(request: Owned): number;
-}
-
-/** Which cloud copy belongs to which local file. */
-export interface WorkspaceFileMirrorStore extends SyncStore {
-  /** These two check the record, which comes from the page. */
-  upsertMapping(mapping: Owned<object>): unknown;
-  recordCloudDeleted(record: Owned<object>): unknown;
-  listMappingsByWorkspace(request: Owned<InWorkspace>): unknown[];
-  listCloudDeletedByWorkspace(request: Owned<InWorkspace>): unknown[];
-  clearCloudDeleted(request: Owned<InWorkspace & { readonly localFileIds: string[] }>): number;
-  removeFiles(request: Owned<InWorkspace & { readonly localFileIds: string[] }>): number;
-  removeMappingsByName(
-    request: Owned<InWorkspace & { readonly keys: { readonly fileName: string; readonly area: string }[] }>,
-  ): number;
-}
-
-/** A loop between a store and the cloud. It waits while nobody is signed in. */
-interface SyncLoop {
-  readonly state: string;
-  start(): void;
-  stop(): void;
-  setIdentity(identity: SyncIdentity): void;
-  clearIdentity(): void;
-  getStatus(): object;
-}
-
-interface SyncLoopOptions<Store> {
-  readonly store: Store;
-  readonly log: (message: string) => void;
-  readonly findWorkspace: FindWorkspace;
-  /** The cloud conversation is gone. */
-  readonly onConversationDeleted: (notice: object) => void;
-}
-
-export interface MirrorInboxPullerOptions extends SyncLoopOptions<MirrorInboxStore> {
-  readonly noteDeletionMark: (
-    notice: Partial<OwnerRequest> & InLocalConversation & InCloudConversation,
-  ) => void;
-  readonly onEventsAbsorbed: (notice: object) => void;
-}
-
-export interface MirrorInboxPuller extends SyncLoop {
-  wake(): void;
-  wakeConversation(serverConversationId: string): void;
 }
 
 export interface LocalDeviceAgentOptions {

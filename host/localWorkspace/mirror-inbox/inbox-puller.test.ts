@@ -1,0 +1,259 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createTestClock } from '../../common/testClock.ts';
+import { temporaryFolder } from '../../common/testFolder.ts';
+import { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
+import type { PublicWorkspace } from '../store/records.ts';
+import { testKeyProtector } from '../testStore.ts';
+
+const ANNA = { token: 'anna-1', ownerScope: 'vokt-customer:anna' };
+const BEN = { token: 'ben-1', ownerScope: 'vokt-customer:ben' };
+
+type Reply = readonly [status: number, body?: object];
+interface Request {
+  readonly token: string;
+  readonly conversation: string;
+  readonly after: number;
+}
+
+/** A puller on a real store. Each conversation of the cloud holds numbered messages, given in pages. */
+function startPuller(t: TestContext, { limit = 100 } = {}) {
+  const clock = createTestClock(Date.now());
+  const store = new MirrorInboxStore({ baseDir: temporaryFolder(t), keyProtector: testKeyProtector });
+  store.initialize();
+  t.after(() => store.close());
+  const requests: Request[] = [];
+  const notices: unknown[][] = [];
+  const cloud = {
+    workspace: {} as Partial<PublicWorkspace> | null,
+    messages: {} as Record<string, object[]>,
+    reply: (_request: Request): Reply | Promise<Reply> | undefined => undefined,
+  };
+  const puller = new MirrorInboxPuller({
+    store,
+    baseUrl: 'https://cloud.test',
+    limit,
+    findWorkspace: () => cloud.workspace as PublicWorkspace | null,
+    now: clock.now,
+    setTimerImpl: clock.setTimeout,
+    clearTimerImpl: clock.clearTimeout,
+    onEventsAbsorbed: (notice) => notices.push(['absorbed', notice]),
+    onConversationDeleted: (notice) => notices.push(['deleted', notice]),
+    noteDeletionMark: (mark) => notices.push(['mark', mark]),
+    async fetchImpl(url, { headers }) {
+      const { pathname, searchParams } = new URL(url);
+      const request = {
+        token: (headers['vokt-Auth'] ?? '').replace('bearer ', ''),
+        conversation: pathname.split('/')[4]!,
+        after: Number(searchParams.get('after_sync_seq')),
+      };
+      requests.push(request);
+      const reply = await cloud.reply(request);
+      const all = cloud.messages[request.conversation] ?? [];
+      const events = all.slice(request.after, request.after + limit);
+      const hasMore = request.after + limit < all.length;
+      const [status, body] = reply ?? [
+        200,
+        { data: { events, has_more: hasMore, server_sync_seq: all.length } },
+      ];
+      return { status, json: async () => body };
+    },
+  });
+  t.after(() => puller.stop());
+  const track = (id: string, given: object = {}, { ownerScope } = ANNA) =>
+    store.trackConversation({
+      ownerScope,
+      serverConversationId: id,
+      dshcConversationId: `dshs_${id}`,
+      ...given,
+    });
+  return {
+    clock,
+    store,
+    puller,
+    cloud,
+    requests,
+    notices,
+    track,
+    cached: (id: string, { ownerScope } = ANNA) =>
+      store.listEvents({ ownerScope, serverConversationId: id }).map(({ content }) => content),
+    target: (id: string) => store.getTarget({ ownerScope: ANNA.ownerScope, serverConversationId: id })!,
+  };
+}
+
+const numbered = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({
+    kind: 'upsert',
+    message_id: `m${index + 1}`,
+    sync_seq: index + 1,
+    content: `第 ${index + 1} 条`,
+  }));
+
+test('5,000 messages come page by page, and a pull that broke off goes on where it stood', async (t) => {
+  const { clock, puller, cloud, track, cached, requests, notices, target } = startPuller(t);
+  cloud.messages.c1 = numbered(5_000);
+  track('c1');
+  cloud.reply = ({ after }) => (after === 2_500 ? [503] : undefined);
+  puller.start();
+  puller.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.deepEqual([cached('c1').length, target('c1').lastError], [2_500, 'PULL_503']);
+  cloud.reply = () => undefined;
+  await clock.advance(5_000);
+  puller.wakeConversation(' c1 ');
+  await clock.advance(0);
+  assert.equal(new Set(cached('c1')).size, 5_000);
+  assert.equal(requests.length, 51);
+  assert.deepEqual(notices.at(-1), [
+    'absorbed',
+    {
+      ownerScope: ANNA.ownerScope,
+      serverConversationId: 'c1',
+      dshcConversationId: 'dshs_c1',
+      serverWorkspaceId: '',
+      localWorkspaceId: '',
+      absorbed: 100,
+      hasMore: false,
+    },
+  ]);
+});
+
+test('a cache that was emptied during a request is filled from the beginning', async (t) => {
+  const { clock, store, puller, cloud, track, cached } = startPuller(t, { limit: 10 });
+  cloud.messages.c1 = numbered(30);
+  track('c1');
+  cloud.reply = ({ after }) => {
+    if (after === 20) {
+      cloud.reply = () => undefined;
+      store.clearAllConversations(ANNA);
+    }
+    return undefined;
+  };
+  puller.start();
+  puller.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.equal(cached('c1').length, 30);
+});
+
+test('a rebuild that the cloud suggests starts from nothing', async (t) => {
+  const { puller, cloud, track, cached, requests, store } = startPuller(t);
+  track('c1');
+  store.absorbBatch({ ...ANNA, serverConversationId: 'c1', events: numbered(9) });
+  cloud.messages.c1 = numbered(3);
+  cloud.reply = ({ after }) =>
+    after > 0 ? [200, { data: { events: numbered(9), resync_suggested: true } }] : undefined;
+  puller.start();
+  puller.setIdentity(ANNA);
+  assert.deepEqual(await puller.sweepOnce(), { pulled: 3 });
+  assert.equal(cached('c1').length, 3);
+  assert.deepEqual(
+    requests.map(({ after }) => after),
+    [9, 0],
+  );
+});
+
+test('a message that can not be kept is left out after three tries, and the rest comes', async (t) => {
+  const { clock, puller, cloud, track, cached, target } = startPuller(t, { limit: 2 });
+  const messages: object[] = numbered(6);
+  messages[1] = { ...messages[1], content: '长'.repeat(400_000) };
+  messages[2] = { ...messages[2], kind: 'reaction' };
+  messages[3] = { ...messages[3], kind: 'reaction' };
+  cloud.messages.c1 = messages;
+  track('c1');
+  puller.start();
+  puller.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.deepEqual([cached('c1'), target('c1').lastError], [[], 'ABSORB_FAILED']);
+  await clock.advance(60 * 60_000);
+  assert.deepEqual(cached('c1'), ['第 1 条', '第 5 条', '第 6 条']);
+});
+
+test('a deleted conversation is emptied, one that is gone keeps what it has, one that is forbidden waits alone', async (t) => {
+  const { puller, cloud, track, cached, notices, store, target } = startPuller(t);
+  const replies: Record<string, Reply> = {
+    deleted: [404, { error_code: 'conversation_deleted' }],
+    gone: [404],
+    forbidden: [403],
+    failing: [200, { success: false }],
+  };
+  cloud.reply = ({ conversation }) => replies[conversation];
+  for (const id of [...Object.keys(replies), 'fine']) {
+    track(id);
+    store.absorbBatch({ ...ANNA, serverConversationId: id, events: numbered(1) });
+  }
+  cloud.messages.fine = numbered(2);
+  puller.start();
+  puller.setIdentity(ANNA);
+  await puller.sweepOnce();
+  const ends = ['deleted', 'gone', 'forbidden', 'failing', 'fine'].map((id) => {
+    const { stopped, lastError, attempts } = target(id);
+    return [cached(id).length, stopped, lastError, attempts];
+  });
+  assert.deepEqual(ends, [
+    [0, true, 'CONVERSATION_DELETED', 0],
+    [1, true, 'CONVERSATION_GONE', 0],
+    [1, false, 'PULL_403', 1],
+    [1, false, 'PULL_200', 1],
+    [2, false, '', 0],
+  ]);
+  assert.deepEqual(
+    notices.filter(([name]) => name !== 'absorbed'),
+    [
+      [
+        'mark',
+        { ownerScope: ANNA.ownerScope, dshcConversationId: 'dshs_deleted', serverConversationId: 'deleted' },
+      ],
+      [
+        'deleted',
+        {
+          ownerScope: ANNA.ownerScope,
+          dshcConversationId: 'dshs_deleted',
+          localWorkspaceId: '',
+          serverWorkspaceId: '',
+          serverConversationId: 'deleted',
+        },
+      ],
+    ],
+  );
+});
+
+test('a refused token stops all pulls until there is another; a workspace that is not shared is passed by', async (t) => {
+  const { clock, puller, cloud, track, requests } = startPuller(t);
+  for (const id of ['c1', 'c2']) track(id);
+  cloud.workspace = { shared: false };
+  puller.start();
+  puller.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.equal(requests.length, 0);
+  cloud.workspace = null;
+  cloud.reply = ({ token }) => (token === ANNA.token ? [401] : undefined);
+  puller.wake();
+  await clock.advance(60 * 60_000);
+  assert.equal(requests.length, 1);
+  const { state, pauseReason, lastError } = puller.getStatus();
+  assert.deepEqual([state, pauseReason, lastError], ['paused_auth', 'auth_invalid', 'increments 401']);
+  puller.setIdentity({ ...ANNA, token: 'anna-2' });
+  await clock.advance(0);
+  assert.equal(requests.length, 3);
+  assert.equal(puller.state, 'idle');
+});
+
+test('whoever signs in during a pull sees only what is his, and without waiting', async (t) => {
+  const { clock, puller, cloud, track, cached, notices } = startPuller(t);
+  const answered = Promise.withResolvers<Reply>();
+  cloud.messages = { c1: numbered(1), c2: numbered(2) };
+  track('c1');
+  track('c2', {}, BEN);
+  cloud.reply = ({ token }) => (token === ANNA.token ? answered.promise : undefined);
+  puller.start();
+  puller.setIdentity(ANNA);
+  await clock.advance(0);
+  puller.setIdentity(BEN);
+  answered.resolve([401]);
+  await clock.advance(0);
+  assert.deepEqual([cached('c1').length, cached('c2', BEN).length, puller.state], [0, 2, 'idle']);
+  assert.deepEqual(
+    notices.map(([, notice]) => (notice as { ownerScope: string }).ownerScope),
+    [BEN.ownerScope],
+  );
+});

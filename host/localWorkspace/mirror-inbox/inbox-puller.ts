@@ -1,0 +1,314 @@
+// Keeps the cached conversations up to date: asks the cloud page by page for what has changed since the last look, and
+// tells the page.
+import { isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
+import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
+import {
+  type CloudCall,
+  type CloudReply,
+  createCloudCall,
+  type FetchImpl,
+  positiveSetting,
+} from '../cloud-sync/cloud-call.ts';
+import { type Sweep, SyncLoop, type SyncLoopState } from '../cloud-sync/sync-loop.ts';
+import type { FindWorkspace, SyncIdentity } from '../service/syncParts.ts';
+import type { MirrorInboxStore } from './inbox-store.ts';
+import { normalizeIncrementEvent, sequenceOf } from './increment-event.ts';
+import { INBOX_RETRY_DELAYS_MS, type InboxTarget } from './targets.ts';
+
+export const DEFAULT_PULL_INTERVAL_MS = 300_000;
+export const INBOX_PULL_LIMIT = 100;
+export const INBOX_MAX_PAGES_PER_SWEEP = 50;
+const MAX_PULL_LIMIT = 200;
+const REQUEST_TIMEOUT_MS = 30_000;
+/** A page of long messages with their sources can be far larger than other answers of the cloud. */
+const MAX_PAGE_BYTES = 384 * 1024 * 1024;
+
+export interface InboxPullerOptions {
+  readonly store: MirrorInboxStore;
+  readonly fetchImpl?: FetchImpl;
+  readonly baseUrl?: string;
+  readonly log?: (message: string) => void;
+  readonly findWorkspace?: FindWorkspace;
+  readonly now?: () => number;
+  readonly pullIntervalMs?: number;
+  readonly requestTimeoutMs?: number;
+  readonly limit?: number;
+  readonly maxPagesPerSweep?: number;
+  readonly setTimerImpl?: (callback: () => void, delayMs: number) => TimerHandle;
+  readonly clearTimerImpl?: (handle: TimerHandle) => void;
+  readonly onEventsAbsorbed?: (notice: object) => void;
+  readonly onConversationDeleted?: (notice: object) => void;
+  readonly noteDeletionMark?: (mark: {
+    readonly ownerScope: string;
+    readonly dshcConversationId: string;
+    readonly serverConversationId: string;
+  }) => void;
+}
+
+interface PullWish {
+  readonly prioritizeConversationId?: string;
+  readonly maxPages?: number;
+}
+
+interface IncrementPage {
+  readonly events: readonly unknown[];
+  readonly serverSyncSeq: unknown;
+  readonly hasMore: boolean;
+  readonly mustRebuild: boolean;
+}
+
+export class MirrorInboxPuller {
+  readonly #options: InboxPullerOptions;
+  readonly #store: MirrorInboxStore;
+  readonly #clock: Clock;
+  readonly #limit: number;
+  readonly #loop: SyncLoop<PullWish>;
+  readonly #call: CloudCall;
+  readonly #log: (message: string) => void;
+  #pulledCount = 0;
+
+  constructor(options: InboxPullerOptions) {
+    this.#options = options;
+    this.#store = options.store;
+    this.#log = options.log ?? (() => {});
+    this.#limit = Math.min(positiveSetting(options.limit, INBOX_PULL_LIMIT), MAX_PULL_LIMIT);
+    this.#clock = {
+      now: options.now ?? realClock.now,
+      setTimeout: options.setTimerImpl ?? realClock.setTimeout,
+      clearTimeout: options.clearTimerImpl ?? realClock.clearTimeout,
+    };
+    this.#call = createCloudCall({
+      baseUrl: options.baseUrl || DEFAULT_BASE_URL,
+      timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
+      clock: this.#clock,
+      fetchImpl: options.fetchImpl,
+      maxBytes: MAX_PAGE_BYTES,
+    });
+    this.#loop = new SyncLoop({
+      name: 'mirror inbox',
+      failureCode: 'INBOX_SWEEP_FAILED',
+      intervalMs: positiveSetting(options.pullIntervalMs, DEFAULT_PULL_INTERVAL_MS),
+      clock: this.#clock,
+      log: this.#log,
+      sweep: (sweep, wish) => this.#sweep(sweep, wish ?? {}),
+    });
+  }
+
+  get state(): SyncLoopState {
+    return this.#loop.state;
+  }
+
+  start(): void {
+    this.#loop.start();
+  }
+
+  stop(): void {
+    this.#loop.stop();
+  }
+
+  setIdentity(identity: SyncIdentity): void {
+    this.#loop.setIdentity(identity);
+  }
+
+  clearIdentity(): void {
+    this.#loop.clearIdentity();
+  }
+
+  wake(): void {
+    this.#loop.wake();
+  }
+
+  /** Has this conversation pulled before the others. */
+  wakeConversation(serverConversationId: string): void {
+    const id = textOrEmpty(serverConversationId).trim();
+    if (id !== '') this.#loop.wake({ prioritizeConversationId: id });
+  }
+
+  getStatus() {
+    const { state, pauseReason, lastError, identity } = this.#loop;
+    const targets = identity
+      ? this.#store.listTargets({ ownerScope: identity.ownerScope, includeStopped: true })
+      : [];
+    return { state, pauseReason, lastError, pulledCount: this.#pulledCount, targets };
+  }
+
+  async sweepOnce(wish: PullWish = {}) {
+    const { count, skipped } = await this.#loop.sweepOnce(wish);
+    return skipped ? { pulled: 0, skipped } : { pulled: count };
+  }
+
+  async #sweep(sweep: Sweep, { prioritizeConversationId, maxPages }: PullWish): Promise<number> {
+    const pageCap = positiveSetting(maxPages ?? this.#options.maxPagesPerSweep, INBOX_MAX_PAGES_PER_SWEEP);
+    const isFirst = ({ serverConversationId }: InboxTarget) =>
+      serverConversationId === prioritizeConversationId;
+    const targets = this.#store.listTargets({ ownerScope: sweep.ownerScope });
+    const inOrder = [...targets.filter(isFirst), ...targets.filter((target) => !isFirst(target))];
+    let pulled = 0;
+    for (const target of inOrder) {
+      if (sweep.token() === null) break;
+      if (this.#isSharingOff(sweep, target) || target.nextRetryAtMs > this.#clock.now()) continue;
+      pulled += await this.#pull(sweep, target.serverConversationId, pageCap);
+    }
+    return pulled;
+  }
+
+  #isSharingOff({ ownerScope }: Sweep, { shared, localWorkspaceId }: InboxTarget): boolean {
+    if (!shared) return true;
+    try {
+      return this.#options.findWorkspace?.({ ownerScope, workspaceId: localWorkspaceId })?.shared === false;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Answers how many changes came. */
+  async #pull(sweep: Sweep, serverConversationId: string, pageCap: number): Promise<number> {
+    const key = { ownerScope: sweep.ownerScope, serverConversationId };
+    let pulled = 0;
+    for (let page = 0; page < pageCap; page += 1) {
+      const target = this.#store.getTarget(key);
+      const token = sweep.token();
+      if (!target || target.stopped || token === null) break;
+      const reply = await this.#call(token, this.#incrementsPath(target));
+      // Asked with one user's token, so it says nothing to another.
+      if (this.#loop.identity?.ownerScope !== sweep.ownerScope) break;
+      if (!reply.ok) {
+        this.#noteFailure(sweep, target, token, reply);
+        break;
+      }
+      const changes = readPage(reply);
+      // While the request was under way, the page may have emptied the cache: then this is not what comes next.
+      if (this.#store.getTarget(key)?.lastSyncSeq !== target.lastSyncSeq) continue;
+      if (changes.mustRebuild) {
+        this.#log(
+          `mirror inbox resync suggested (cursor reset, full rebuild): conversation_id=${serverConversationId}`,
+        );
+        this.#store.resetConversation(key);
+        continue;
+      }
+      if (!this.#absorb(key, target, changes)) break;
+      const { length } = changes.events;
+      pulled += length;
+      this.#pulledCount += length;
+      if (length > 0 || changes.hasMore) this.#tellAbsorbed(sweep, target, changes);
+      if (!changes.hasMore) break;
+    }
+    return pulled;
+  }
+
+  #incrementsPath({ serverConversationId, lastSyncSeq }: InboxTarget): string {
+    const conversation = encodeURIComponent(serverConversationId);
+    return `/bank/agents/conversations/${conversation}/messages/increments?after_sync_seq=${lastSyncSeq}&limit=${this.#limit}`;
+  }
+
+  /** False when the page was refused; it will be asked for again. */
+  #absorb(
+    key: { readonly ownerScope: string; readonly serverConversationId: string },
+    target: InboxTarget,
+    { events, serverSyncSeq, hasMore }: IncrementPage,
+  ): boolean {
+    // After three refusals in a row, a message that can't be kept is left out. It would stop its conversation for ever.
+    const isLenient = target.attempts >= INBOX_RETRY_DELAYS_MS.length;
+    const kept = isLenient ? events.filter((event) => normalizeIncrementEvent(event) !== null) : events;
+    try {
+      if (kept.length === events.length) {
+        this.#store.absorbBatch({ ...key, events, serverSyncSeq, hasMore });
+      } else {
+        const end = Math.max(target.lastSyncSeq, ...events.map((event) => sequenceOf(event) ?? 0));
+        this.#store.absorbBatch({
+          ...key,
+          events: kept,
+          serverSyncSeq: hasMore ? end : (serverSyncSeq ?? end),
+        });
+        this.#store.noteError({ ...key, code: 'EVENTS_SKIPPED', now: this.#clock.now() });
+      }
+      return true;
+    } catch (error) {
+      this.#putOff(key, 'ABSORB_FAILED');
+      const id = key.serverConversationId;
+      this.#log(
+        `mirror inbox absorb failed (batch will be re-pulled): conversation_id=${id} ${errorText(error)}`,
+      );
+      return false;
+    }
+  }
+
+  #noteFailure(sweep: Sweep, target: InboxTarget, token: string, { status, payload }: CloudReply): void {
+    const { serverConversationId } = target;
+    const key = { ownerScope: sweep.ownerScope, serverConversationId };
+    if (status === 401) {
+      const reason = `increments ${status}`;
+      if (this.#loop.pauseForRefusedToken(token, reason))
+        this.#log(`mirror inbox paused: ${reason} (auth invalid)`);
+    } else if (status === 404 && textForm(payload?.error_code).trim() === 'conversation_deleted') {
+      this.#handleDeleted(sweep, target);
+    } else if (status === 404) {
+      this.#store.stopTarget({ ...key, code: 'CONVERSATION_GONE', now: this.#clock.now() });
+      this.#log(`mirror inbox target stopped (conversation gone): conversation_id=${serverConversationId}`);
+    } else this.#putOff(key, `PULL_${status}`);
+  }
+
+  #putOff(key: { readonly ownerScope: string; readonly serverConversationId: string }, code: string): void {
+    const now = this.#clock.now();
+    this.#store.scheduleRetry({ ...key, now });
+    this.#store.noteError({ ...key, code, now });
+  }
+
+  #handleDeleted({ ownerScope }: Sweep, target: InboxTarget): void {
+    const { serverConversationId, dshcConversationId, localWorkspaceId, serverWorkspaceId } = target;
+    const key = { ownerScope, serverConversationId };
+    this.#notify(
+      () => this.#options.noteDeletionMark?.({ ownerScope, dshcConversationId, serverConversationId }),
+      'deletion-mark note',
+    );
+    this.#store.resetConversation(key);
+    this.#store.stopTarget({ ...key, code: 'CONVERSATION_DELETED', now: this.#clock.now() });
+    this.#log(
+      `mirror inbox conversation deleted (M6; cache+cursor cleared): conversation_id=${serverConversationId}`,
+    );
+    const notice = {
+      ownerScope,
+      dshcConversationId,
+      localWorkspaceId,
+      serverWorkspaceId,
+      serverConversationId,
+    };
+    this.#notify(() => this.#options.onConversationDeleted?.(notice), 'conversation-deleted notify');
+  }
+
+  #tellAbsorbed({ ownerScope }: Sweep, target: InboxTarget, { events, hasMore }: IncrementPage): void {
+    const { serverConversationId, dshcConversationId, serverWorkspaceId, localWorkspaceId } = target;
+    const notice = {
+      ownerScope,
+      serverConversationId,
+      dshcConversationId,
+      serverWorkspaceId,
+      localWorkspaceId,
+      absorbed: events.length,
+      hasMore,
+    };
+    this.#notify(() => this.#options.onEventsAbsorbed?.(notice), 'absorbed notify');
+  }
+
+  #notify(tell: () => void, subject: string): void {
+    try {
+      tell();
+    } catch (error) {
+      this.#log(`mirror inbox ${subject} failed: ${errorText(error)}`);
+    }
+  }
+}
+
+function readPage({ payload }: CloudReply): IncrementPage {
+  const envelope = payload ?? {};
+  const data = envelope.data ?? envelope;
+  const page = isRecord(data) ? data : {};
+  return {
+    events: Array.isArray(page.events) ? page.events : [],
+    serverSyncSeq: page.server_sync_seq ?? null,
+    hasMore: page.has_more === true,
+    mustRebuild: page.resync_suggested === true,
+  };
+}

@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { temporaryFolder } from '../../common/testFolder.ts';
+import { MirrorInboxStore } from '../mirror-inbox.ts';
+import { testKeyProtector } from '../testStore.ts';
+
+const OWNER = { ownerScope: 'vokt-customer:1' };
+const CHAT = { ...OWNER, serverConversationId: 'c1' };
+
+function openInbox(t: TestContext) {
+  const baseDir = temporaryFolder(t);
+  const store = new MirrorInboxStore({ baseDir, keyProtector: testKeyProtector });
+  store.initialize();
+  t.after(() => store.close());
+  store.trackConversation({ ...CHAT, dshcConversationId: 'dshs_a', localWorkspaceId: 'lws_1' });
+  return {
+    store,
+    baseDir,
+    messages: () =>
+      store.listEvents(CHAT).map(({ messageId, syncSeq, content }) => [messageId, syncSeq, content]),
+    cursor: () => store.getTarget(CHAT)!.lastSyncSeq,
+  };
+}
+
+const message = (id: string, seq: number, content = '请补充证据') => ({
+  kind: 'upsert',
+  message_id: id,
+  sync_seq: seq,
+  role: 'user',
+  content,
+});
+const removal = (id: string, seq: number) => ({ kind: 'tombstone', message_id: id, sync_seq: seq });
+
+test('a page is applied in its order and moves the cursor with it', (t) => {
+  const { store, messages, cursor } = openInbox(t);
+  const absorb = (events: object[], more: object = {}) => store.absorbBatch({ ...CHAT, events, ...more });
+  absorb([message('m1', 5), removal('m1', 6), message('m2', 9, '甲'), message('m3', 7)], { hasMore: true });
+  assert.deepEqual(messages(), [
+    ['m3', 7, '请补充证据'],
+    ['m2', 9, '甲'],
+  ]);
+  assert.equal(cursor(), 9, 'the highest of the page while more follows');
+  assert.deepEqual(absorb([message('m2', 12, '乙')], { serverSyncSeq: '40' }), { absorbed: 1, cursor: 40 });
+  assert.equal(cursor(), 40, 'behind the gap at the end');
+  absorb([removal('never seen', 3)]);
+  assert.equal(cursor(), 40, 'never back');
+  assert.deepEqual(absorb([]), { absorbed: 0, cursor: null });
+  assert.equal(messages().length, 2);
+
+  const [stored] = store.listEvents(CHAT);
+  assert.deepEqual([stored!.metadata, stored!.citations, stored!.resultVersion], [{}, null, null]);
+  absorb([
+    { ...message('m4', 41), citations: [], metadata: { request_id: 'r', result_version: '2', title: '案' } },
+  ]);
+  const { requestId, resultVersion, citations, metadata } = store.listEvents(CHAT).at(-1)!;
+  assert.deepEqual([requestId, resultVersion, citations, metadata.title], ['r', 2, [], '案']);
+});
+
+test('one event that can not be kept refuses its whole page', (t) => {
+  const { store, messages, cursor } = openInbox(t);
+  const atLimit = `${'法'.repeat(349_525)}a`;
+  store.absorbBatch({ ...CHAT, events: [message('m1', 1, atLimit)] });
+  const refused = [
+    null,
+    message('', 2),
+    message('m2', -1),
+    message('m2', 1.5),
+    { ...message('m2', 2), kind: 'Upsert' },
+    message('m2', 2, `${atLimit}b`),
+    { ...message('m2', 2), metadata: { text: atLimit } },
+  ];
+  for (const event of refused)
+    assert.throws(() => store.absorbBatch({ ...CHAT, events: [message('m3', 3), event] }), {
+      message: 'INBOX_EVENT_INVALID',
+    });
+  assert.equal(messages().length, 1);
+  assert.equal(cursor(), 1);
+});
+
+test('a conversation that is followed again goes on where it stood; one that was emptied begins anew', (t) => {
+  const { store, messages, cursor } = openInbox(t);
+  store.absorbBatch({ ...CHAT, events: [message('m1', 4)] });
+  store.stopTarget({ ...CHAT, code: 'x'.repeat(120) });
+  assert.deepEqual(store.listTargets(OWNER), []);
+  assert.equal(store.listTargets({ ...OWNER, includeStopped: true })[0]!.lastError.length, 100);
+  store.trackConversation({ ...CHAT, dshcConversationId: ' ', shared: false });
+  const { stopped, shared, dshcConversationId, lastSyncSeq } = store.getTarget(CHAT)!;
+  assert.deepEqual([stopped, shared, dshcConversationId, lastSyncSeq], [false, false, 'dshs_a', 4]);
+  assert.equal(store.resetConversation(CHAT), 1);
+  assert.deepEqual([messages(), cursor()], [[], 0]);
+  assert.throws(() => store.trackConversation({ ...CHAT, serverConversationId: ' ' }), {
+    message: 'INBOX_TARGET_INVALID',
+  });
+});
+
+test('what is no longer followed goes with its messages, of one owner only', (t) => {
+  const { store } = openInbox(t);
+  const other = { ...CHAT, ownerScope: 'vokt-customer:2' };
+  store.trackConversation(other);
+  for (const id of ['c2', 'c3', 'c4']) store.trackConversation({ ...OWNER, serverConversationId: id });
+  store.trackConversation({ ...OWNER, serverConversationId: 'c4', localWorkspaceId: 'lws_2' });
+  for (const key of [CHAT, other]) store.absorbBatch({ ...key, events: [message('m1', 1)] });
+  assert.equal(store.untrackConversations({ ...OWNER, dshcConversationId: ' ' }), 0);
+  assert.equal(
+    store.untrackConversations({ ...OWNER, serverConversationIds: ['c2', ''], localWorkspaceId: 'lws_2' }),
+    2,
+  );
+  assert.equal(store.untrackConversation(CHAT), true);
+  assert.equal(store.untrackConversation(CHAT), false);
+  assert.deepEqual(store.listEvents(CHAT), []);
+  assert.equal(store.listEvents(other).length, 1);
+  store.absorbBatch({ ...CHAT, events: [message('stray', 1)] });
+  assert.equal(store.clearAllConversations(OWNER), 1);
+  assert.deepEqual(
+    store.listTargets(OWNER).map(({ serverConversationId }) => serverConversationId),
+    ['c3'],
+  );
+});
+
+test('three failures in a row hold a conversation back, and no file holds a word of it', (t) => {
+  const { store, baseDir } = openInbox(t);
+  store.absorbBatch({ ...CHAT, events: [message('m1', 1, '违约金三十万元')] });
+  const times = Array.from({ length: 4 }, () => {
+    const { nextDelayMs } = store.scheduleRetry({ ...CHAT, now: 1_000 });
+    return [nextDelayMs, store.getTarget(CHAT)!.nextRetryAtMs];
+  });
+  assert.deepEqual(times, [
+    [5_000, 6_000],
+    [15_000, 16_000],
+    [30_000, 31_000],
+    [null, 0],
+  ]);
+  for (const name of readdirSync(baseDir))
+    assert.equal(readFileSync(path.join(baseDir, name)).includes('违约金'), false);
+});

@@ -1,0 +1,71 @@
+// One change of a cloud message, as the cloud tells it and as it is kept.
+import { isRecord, isWholeNumber, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+
+const MAX_ID_LENGTH = 200;
+const MAX_EVENT_TEXT_BYTES = 1024 * 1024;
+
+export type NormalizedEvent =
+  | { readonly kind: 'tombstone'; readonly syncSeq: number; readonly messageId: string }
+  | {
+      readonly kind: 'upsert';
+      readonly syncSeq: number;
+      readonly messageId: string;
+      readonly role: string;
+      readonly content: string;
+      readonly createdAt: string;
+      readonly requestId: string;
+      readonly resultVersion: number | null;
+      readonly contentDigest: string;
+      readonly metadataJson: string;
+      /** Null where the event carried no list of citations. */
+      readonly citationsJson: string | null;
+    };
+
+/** Null for whatever can't be kept as it is. */
+export function normalizeIncrementEvent(raw: unknown): NormalizedEvent | null {
+  if (!isRecord(raw)) return null;
+  const messageId = textForm(raw.message_id).trim();
+  const syncSeq = sequenceOf(raw);
+  if (!isBoundedId(messageId) || syncSeq === null) return null;
+  if (raw.kind === 'tombstone') return { kind: 'tombstone', syncSeq, messageId };
+  if (raw.kind !== 'upsert') return null;
+
+  const content = textOrEmpty(raw.content);
+  const metadata = isRecord(raw.metadata) ? raw.metadata : {};
+  const metadataJson = JSON.stringify(metadata);
+  const citationsJson = Array.isArray(raw.citations) ? JSON.stringify(raw.citations) : null;
+  if (![content, metadataJson, citationsJson ?? ''].every(fits)) return null;
+  return {
+    kind: 'upsert',
+    syncSeq,
+    messageId,
+    role: textForm(raw.role),
+    content,
+    createdAt: textForm(raw.created_at),
+    requestId: textOrEmpty(metadata.request_id),
+    resultVersion: finiteNumber(metadata.result_version),
+    contentDigest: textOrEmpty(metadata.content_digest),
+    metadataJson,
+    citationsJson,
+  };
+}
+
+/** The position of the change in its conversation, which even one that can't be kept may tell. */
+export function sequenceOf(raw: unknown): number | null {
+  const sequence = isRecord(raw) ? finiteNumber(raw.sync_seq) : null;
+  return isWholeNumber(sequence, 0) ? sequence : null;
+}
+
+/** A number, or a text that holds one; null where there is none. */
+export function finiteNumber(value: unknown): number | null {
+  const number = value === undefined ? Number.NaN : Number(value);
+  return Number.isFinite(number) ? number : null;
+}
+
+export function isBoundedId(id: unknown): id is string {
+  return typeof id === 'string' && id.trim().length >= 1 && id.trim().length <= MAX_ID_LENGTH;
+}
+
+function fits(text: string): boolean {
+  return Buffer.byteLength(text) <= MAX_EVENT_TEXT_BYTES;
+}

@@ -1,0 +1,169 @@
+// The cached messages of the conversations that are followed. A page of changes is taken whole, together with the
+// position up to which the conversation has been read, or not at all.
+import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
+import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
+import { hashIdentity } from '../local-agent-crypto.ts';
+import type { SealedDatabase } from '../sealed-database.ts';
+import type { OwnerRequest } from '../store/records.ts';
+import {
+  finiteNumber,
+  isBoundedId,
+  type NormalizedEvent,
+  normalizeIncrementEvent,
+} from './increment-event.ts';
+import { type ConversationRequest, targetKey } from './targets.ts';
+
+export interface InboxEvent {
+  readonly kind: 'upsert';
+  readonly syncSeq: number;
+  readonly messageId: string;
+  readonly role: string;
+  readonly createdAt: string;
+  readonly requestId: string;
+  readonly resultVersion: number | null;
+  readonly contentDigest: string;
+  readonly content: string;
+  readonly citations: unknown;
+  readonly metadata: Readonly<Record<string, unknown>>;
+  readonly updatedAtMs: number;
+}
+
+const OF_CONVERSATION = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
+
+export function absorbBatch(
+  store: SyncDatabase,
+  request: ConversationRequest & {
+    readonly events: readonly unknown[];
+    readonly serverSyncSeq?: unknown;
+    readonly hasMore?: boolean;
+  },
+): { absorbed: number; cursor: number | null } {
+  const database = store.current;
+  const key = targetKey(request);
+  if (!isBoundedId(key[1])) throw new Error('INBOX_CONVERSATION_INVALID');
+  if (!Array.isArray(request.events)) throw new Error('INBOX_EVENTS_INVALID');
+  const events = request.events.map((raw) => {
+    const event = normalizeIncrementEvent(raw);
+    if (!event) throw new Error('INBOX_EVENT_INVALID');
+    return event;
+  });
+  const last = events.reduce<number | null>((highest, { syncSeq }) => Math.max(highest ?? 0, syncSeq), null);
+  const given = request.serverSyncSeq === null ? null : finiteNumber(request.serverSyncSeq);
+  const serverSeq = isWholeNumber(given, 0) ? given : null;
+  // Sequence numbers have gaps. One at the end of what there is would be asked for again and again.
+  const cursor = request.hasMore ? last : (serverSeq ?? last);
+  const now = Date.now();
+  database.transaction(() => {
+    for (const event of events) applyEvent(database, key, event, now);
+    database.run(
+      `UPDATE inbox_targets SET last_sync_seq = max(last_sync_seq, ?), server_sync_seq_seen = max(server_sync_seq_seen, ?),
+         attempts = 0, next_retry_at_ms = 0, last_error = '', stopped = 0, updated_at_ms = ? ${OF_CONVERSATION}`,
+      cursor ?? 0,
+      serverSeq ?? 0,
+      now,
+      ...key,
+    );
+  });
+  return { absorbed: events.length, cursor };
+}
+
+function applyEvent(
+  database: SealedDatabase,
+  key: [string, string],
+  event: NormalizedEvent,
+  now: number,
+): void {
+  if (event.kind === 'tombstone') {
+    database.run(`DELETE FROM inbox_events ${OF_CONVERSATION} AND message_id = ?`, ...key, event.messageId);
+    return;
+  }
+  database.run(
+    `INSERT OR REPLACE INTO inbox_events (owner_scope_hash, server_conversation_id, message_id, sync_seq, kind, role,
+       created_at, request_id, result_version, content_digest, content_enc, metadata_enc, citations_enc, updated_at_ms)
+     VALUES (?, ?, ?, ?, 'upsert', ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    ...key,
+    event.messageId,
+    event.syncSeq,
+    event.role,
+    event.createdAt,
+    event.requestId,
+    event.resultVersion,
+    event.contentDigest,
+    database.seal(event.content),
+    database.seal(event.metadataJson),
+    event.citationsJson === null ? null : database.seal(event.citationsJson),
+    now,
+  );
+}
+
+/** Forgets the messages, to be read anew from the beginning. Answers how many there were. */
+export function resetConversation(store: SyncDatabase, request: ConversationRequest): number {
+  const key = targetKey(request);
+  return key[1] === '' ? 0 : forget(store.current, OF_CONVERSATION, key);
+}
+
+/** Also messages of conversations that are no longer followed. */
+export function clearAllConversations(store: SyncDatabase, { ownerScope }: OwnerRequest): number {
+  return forget(store.current, 'WHERE owner_scope_hash = ?', [hashIdentity(ownerScope)]);
+}
+
+function forget(database: SealedDatabase, where: string, key: readonly string[]): number {
+  return database.transaction(() => {
+    const removed = database.run(`DELETE FROM inbox_events ${where}`, ...key);
+    database.run(
+      `UPDATE inbox_targets SET last_sync_seq = 0, server_sync_seq_seen = 0, updated_at_ms = ? ${where}`,
+      Date.now(),
+      ...key,
+    );
+    return removed;
+  });
+}
+
+interface StoredEvent {
+  readonly message_id: string;
+  readonly sync_seq: number;
+  readonly role: string;
+  readonly created_at: string;
+  readonly request_id: string;
+  readonly result_version: number | null;
+  readonly content_digest: string;
+  readonly content_enc: Uint8Array | null;
+  readonly metadata_enc: Uint8Array | null;
+  readonly citations_enc: Uint8Array | null;
+  readonly updated_at_ms: number;
+}
+
+/** In the order in which they changed last. What can't be opened is empty. */
+export function listEvents(store: SyncDatabase, request: ConversationRequest): InboxEvent[] {
+  const database = store.current;
+  const rows = database.all<StoredEvent>(
+    `SELECT * FROM inbox_events ${OF_CONVERSATION} ORDER BY sync_seq, message_id`,
+    ...targetKey(request),
+  );
+  return rows.map((row) => {
+    const metadata = parseJson(opened(row.metadata_enc, database));
+    return {
+      kind: 'upsert',
+      syncSeq: row.sync_seq,
+      messageId: row.message_id,
+      role: row.role,
+      createdAt: row.created_at,
+      requestId: row.request_id,
+      resultVersion: row.result_version,
+      contentDigest: row.content_digest,
+      content: opened(row.content_enc, database),
+      citations: parseJson(opened(row.citations_enc, database)) ?? null,
+      metadata: isRecord(metadata) ? metadata : {},
+      updatedAtMs: row.updated_at_ms,
+    };
+  });
+}
+
+function opened(sealed: Uint8Array | null, database: SealedDatabase): string {
+  if (sealed === null) return '';
+  try {
+    return database.unseal(sealed);
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,332 @@
+// The sealed ledger of cloud copies: which one belongs to which local file, what was last synchronised, and which of
+// them have disappeared in the cloud. The page does the synchronising; nothing here reaches the cloud.
+import { createHash } from 'node:crypto';
+import { isBlank, isRecord, isWholeNumber, textForm, textOrEmpty } from '../../src/services/dsh/text.ts';
+import { SyncDatabase, type SyncDatabaseOptions } from './cloud-sync/sync-database.ts';
+import { hashIdentity } from './local-agent-crypto.ts';
+import type { SealedDatabase } from './sealed-database.ts';
+import type { OwnerRequest } from './store/records.ts';
+
+const MAX_ID_LENGTH = 200;
+const MAX_FILE_NAME_BYTES = 1024;
+const DIGEST = /^[0-9a-f]{0,128}$/;
+const FILE_AREAS = ['my_file', 'output_file'] as const;
+type FileArea = (typeof FILE_AREAS)[number];
+
+const COMMON_COLUMNS = `
+  owner_scope_hash TEXT NOT NULL,
+  local_workspace_id TEXT NOT NULL,
+  local_file_id TEXT NOT NULL,
+  conversation_workspace_id TEXT NOT NULL DEFAULT '',`;
+
+const TABLES = `
+CREATE TABLE IF NOT EXISTS workspace_file_mirror_map (${COMMON_COLUMNS}
+  workspace_file_id TEXT NOT NULL,
+  area TEXT NOT NULL DEFAULT 'my_file',
+  file_name_enc BLOB,
+  file_name_hmac TEXT NOT NULL DEFAULT '',
+  synced_digest TEXT NOT NULL DEFAULT '',
+  synced_content_version INTEGER,
+  created_at_ms INTEGER NOT NULL,
+  updated_at_ms INTEGER NOT NULL,
+  PRIMARY KEY (owner_scope_hash, local_workspace_id, local_file_id)
+);
+CREATE INDEX IF NOT EXISTS idx_wfm_map_server
+  ON workspace_file_mirror_map (owner_scope_hash, conversation_workspace_id, workspace_file_id);
+CREATE INDEX IF NOT EXISTS idx_wfm_map_name
+  ON workspace_file_mirror_map (owner_scope_hash, local_workspace_id, area, file_name_hmac);
+
+CREATE TABLE IF NOT EXISTS workspace_file_cloud_deleted (${COMMON_COLUMNS}
+  cloud_workspace_file_id TEXT NOT NULL DEFAULT '',
+  area TEXT NOT NULL DEFAULT 'my_file',
+  file_name_enc BLOB,
+  file_name_hmac TEXT NOT NULL DEFAULT '',
+  last_synced_digest TEXT NOT NULL DEFAULT '',
+  cloud_deleted_at_ms INTEGER NOT NULL,
+  created_at_ms INTEGER NOT NULL,
+  updated_at_ms INTEGER NOT NULL,
+  PRIMARY KEY (owner_scope_hash, local_workspace_id, local_file_id)
+);
+CREATE INDEX IF NOT EXISTS idx_wfm_deleted_name
+  ON workspace_file_cloud_deleted (owner_scope_hash, local_workspace_id, area, file_name_hmac);
+`;
+
+export interface FileMirrorMapping {
+  readonly localFileId: string;
+  readonly conversationWorkspaceId: string;
+  readonly workspaceFileId: string;
+  readonly area: FileArea;
+  readonly fileName: string;
+  readonly syncedDigest: string;
+  readonly syncedContentVersion: number | null;
+  readonly updatedAtMs: number;
+}
+
+export interface CloudDeletedRecord {
+  readonly localFileId: string;
+  readonly conversationWorkspaceId: string;
+  readonly cloudWorkspaceFileId: string;
+  readonly area: FileArea;
+  readonly fileName: string;
+  /** What the file held when its copy went: until it changes, it isn't sent again. */
+  readonly lastSyncedDigest: string;
+  readonly cloudDeletedAtMs: number;
+  readonly updatedAtMs: number;
+}
+
+type InWorkspace = OwnerRequest & { readonly localWorkspaceId: string };
+type FileRequest = InWorkspace & { readonly localFileId: string };
+type FilesRequest = InWorkspace & { readonly localFileIds: readonly string[] };
+interface NameKey {
+  readonly area: string;
+  readonly fileName: string;
+}
+
+const OF_WORKSPACE = 'WHERE owner_scope_hash = ? AND local_workspace_id = ?';
+const OF_FILE = `${OF_WORKSPACE} AND local_file_id = ?`;
+const OF_NAME = `${OF_WORKSPACE} AND area = ? AND file_name_hmac = ?`;
+
+export class WorkspaceFileMirrorStore {
+  readonly #database: SyncDatabase;
+
+  /** Touches no file; `initialize` does. */
+  constructor(options: SyncDatabaseOptions) {
+    const closed = 'workspace file mirror store unavailable';
+    this.#database = new SyncDatabase(options, 'workspace-file-mirror.sqlite', closed);
+  }
+
+  initialize(): void {
+    this.#database.open((database) => database.exec(TABLES));
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  /** Checks the mapping, which comes from the page. */
+  upsertMapping(mapping: OwnerRequest & Readonly<Record<string, unknown>>): true {
+    const file = checkedFile(mapping, { needsCloudFile: true });
+    const digest = checkedDigest(mapping.syncedDigest);
+    const version = Number(mapping.syncedContentVersion);
+    this.#write('workspace_file_mirror_map', file, {
+      workspace_file_id: textOrEmpty(mapping.workspaceFileId).trim(),
+      synced_digest: digest,
+      synced_content_version: isWholeNumber(version, 1) ? version : null,
+    });
+    return true;
+  }
+
+  getMapping({ ownerScope, localWorkspaceId, localFileId }: FileRequest): FileMirrorMapping | null {
+    const [mapping] = this.#mappings(`${OF_FILE}`, hashIdentity(ownerScope), localWorkspaceId, localFileId);
+    return mapping ?? null;
+  }
+
+  listMappingsByWorkspace({ ownerScope, localWorkspaceId }: InWorkspace): FileMirrorMapping[] {
+    return this.#mappings(OF_WORKSPACE, hashIdentity(ownerScope), localWorkspaceId);
+  }
+
+  listMappingsByServerWorkspace(
+    request: OwnerRequest & { readonly conversationWorkspaceId: string },
+  ): FileMirrorMapping[] {
+    const where = 'WHERE owner_scope_hash = ? AND conversation_workspace_id = ?';
+    return this.#mappings(where, hashIdentity(request.ownerScope), request.conversationWorkspaceId);
+  }
+
+  /** Removes all records under these names, and answers how many mappings there were. */
+  removeMappingsByName(request: InWorkspace & { readonly keys: readonly NameKey[] }): number {
+    if (!Array.isArray(request.keys)) return 0;
+    const database = this.#database.current;
+    return database.transaction(() => {
+      let removed = 0;
+      for (const key of request.keys) {
+        const name = nameColumns(key);
+        if (!name) continue;
+        const values = [hashIdentity(request.ownerScope), request.localWorkspaceId, ...name];
+        removed += database.run(`DELETE FROM workspace_file_mirror_map ${OF_NAME}`, ...values);
+        database.run(`DELETE FROM workspace_file_cloud_deleted ${OF_NAME}`, ...values);
+      }
+      return removed;
+    });
+  }
+
+  /** Checks the record, which comes from the page. The mapping stays. */
+  recordCloudDeleted(record: OwnerRequest & Readonly<Record<string, unknown>>): true {
+    const file = checkedFile(record, { needsCloudFile: false });
+    this.#write('workspace_file_cloud_deleted', file, {
+      cloud_workspace_file_id: textOrEmpty(record.cloudWorkspaceFileId).trim(),
+      last_synced_digest: checkedDigest(record.lastSyncedDigest),
+      cloud_deleted_at_ms: Date.now(),
+    });
+    return true;
+  }
+
+  listCloudDeletedByWorkspace({ ownerScope, localWorkspaceId }: InWorkspace): CloudDeletedRecord[] {
+    return this.#deleted(OF_WORKSPACE, hashIdentity(ownerScope), localWorkspaceId);
+  }
+
+  findCloudDeletedByName({
+    ownerScope,
+    localWorkspaceId,
+    ...key
+  }: InWorkspace & NameKey): CloudDeletedRecord | null {
+    const name = nameColumns(key);
+    if (!name) return null;
+    const [latest] = this.#deleted(OF_NAME, hashIdentity(ownerScope), localWorkspaceId, ...name);
+    return latest ?? null;
+  }
+
+  clearCloudDeleted(request: FilesRequest): number {
+    return this.#removeFiles('workspace_file_cloud_deleted', request);
+  }
+
+  /** Removes all records of these files, and answers how many mappings there were. */
+  removeFiles(request: FilesRequest): number {
+    const removed = this.#removeFiles('workspace_file_mirror_map', request);
+    this.clearCloudDeleted(request);
+    return removed;
+  }
+
+  removeWorkspace({ ownerScope, localWorkspaceId }: InWorkspace): {
+    removedMappings: number;
+    removedDeleted: number;
+  } {
+    const database = this.#database.current;
+    const remove = (table: string) =>
+      database.run(`DELETE FROM ${table} ${OF_WORKSPACE}`, hashIdentity(ownerScope), localWorkspaceId);
+    return database.transaction(() => ({
+      removedMappings: remove('workspace_file_mirror_map'),
+      removedDeleted: remove('workspace_file_cloud_deleted'),
+    }));
+  }
+
+  /** Writes the record of a file in place of an earlier one, whose time of creation stays. */
+  #write(
+    table: 'workspace_file_mirror_map' | 'workspace_file_cloud_deleted',
+    file: CheckedFile,
+    more: Readonly<Record<string, string | number | null>>,
+  ): void {
+    const database = this.#database.current;
+    const { fileName, ...columns } = file;
+    const now = Date.now();
+    const row = {
+      ...columns,
+      ...more,
+      file_name_enc: database.seal(fileName),
+      file_name_hmac: fileNameHmac(file.area, fileName),
+      created_at_ms: now,
+      updated_at_ms: now,
+    };
+    const names = Object.keys(row);
+    const replaced = names
+      .filter((name) => name !== 'created_at_ms')
+      .map((name) => `${name} = excluded.${name}`);
+    database.run(
+      `INSERT INTO ${table} (${names.join(', ')}) VALUES (${names.map(() => '?').join(', ')})
+       ON CONFLICT DO UPDATE SET ${replaced.join(', ')}`,
+      ...Object.values(row),
+    );
+  }
+
+  #removeFiles(table: string, { ownerScope, localWorkspaceId, localFileIds }: FilesRequest): number {
+    const ids = (Array.isArray(localFileIds) ? localFileIds : [])
+      .map((id) => textForm(id).trim())
+      .filter(Boolean);
+    if (ids.length === 0) return 0;
+    const owner = hashIdentity(ownerScope);
+    const database = this.#database.current;
+    const remove = (id: string) =>
+      database.run(`DELETE FROM ${table} ${OF_FILE}`, owner, localWorkspaceId, id);
+    return database.transaction(() => ids.reduce((removed, id) => removed + remove(id), 0));
+  }
+
+  #mappings(where: string, ...values: string[]): FileMirrorMapping[] {
+    return this.#records<FileMirrorMapping>(
+      `SELECT local_file_id AS localFileId, conversation_workspace_id AS conversationWorkspaceId,
+         workspace_file_id AS workspaceFileId, area, file_name_enc AS fileName, synced_digest AS syncedDigest,
+         synced_content_version AS syncedContentVersion, updated_at_ms AS updatedAtMs
+       FROM workspace_file_mirror_map ${where} ORDER BY updated_at_ms DESC, rowid DESC`,
+      values,
+    );
+  }
+
+  #deleted(where: string, ...values: string[]): CloudDeletedRecord[] {
+    return this.#records<CloudDeletedRecord>(
+      `SELECT local_file_id AS localFileId, conversation_workspace_id AS conversationWorkspaceId,
+         cloud_workspace_file_id AS cloudWorkspaceFileId, area, file_name_enc AS fileName,
+         last_synced_digest AS lastSyncedDigest, cloud_deleted_at_ms AS cloudDeletedAtMs, updated_at_ms AS updatedAtMs
+       FROM workspace_file_cloud_deleted ${where} ORDER BY cloud_deleted_at_ms DESC, rowid DESC`,
+      values,
+    );
+  }
+
+  #records<Public extends { readonly fileName: string }>(sql: string, values: string[]): Public[] {
+    const database = this.#database.current;
+    const rows = database.all<Public & { readonly fileName: Uint8Array }>(sql, ...values);
+    return rows.map((row) => ({ ...row, fileName: openedName(row.fileName, database) }));
+  }
+}
+
+function openedName(sealed: Uint8Array | null, database: SealedDatabase): string {
+  return sealed === null ? '' : database.unseal(sealed);
+}
+
+interface CheckedFile {
+  readonly owner_scope_hash: string;
+  readonly local_workspace_id: string;
+  readonly local_file_id: string;
+  readonly conversation_workspace_id: string;
+  readonly area: FileArea;
+  readonly fileName: string;
+}
+
+function checkedFile(
+  given: Readonly<Record<string, unknown>>,
+  { needsCloudFile }: { needsCloudFile: boolean },
+): CheckedFile {
+  const ownerScope = checkedId(given.ownerScope, 'MIRROR_OWNER_SCOPE_INVALID');
+  const localWorkspaceId = checkedId(given.localWorkspaceId, 'MIRROR_LOCAL_WORKSPACE_INVALID');
+  const localFileId = checkedId(given.localFileId, 'MIRROR_LOCAL_FILE_INVALID');
+  if (needsCloudFile) checkedId(given.workspaceFileId, 'MIRROR_SERVER_FILE_INVALID');
+  const area = fileArea(given.area);
+  if (!area) throw new Error('MIRROR_AREA_INVALID');
+  const fileName = textForm(given.fileName);
+  if (isBlank(fileName) || Buffer.byteLength(fileName) > MAX_FILE_NAME_BYTES)
+    throw new Error('MIRROR_FILE_NAME_INVALID');
+  return {
+    owner_scope_hash: hashIdentity(ownerScope),
+    local_workspace_id: localWorkspaceId,
+    local_file_id: localFileId,
+    conversation_workspace_id: textOrEmpty(given.conversationWorkspaceId).trim(),
+    area,
+    fileName,
+  };
+}
+
+function checkedId(value: unknown, code: string): string {
+  const id = textOrEmpty(value).trim();
+  if (id.length < 1 || id.length > MAX_ID_LENGTH) throw new Error(code);
+  return id;
+}
+
+function checkedDigest(value: unknown): string {
+  const digest = textForm(value).trim().toLowerCase();
+  if (!DIGEST.test(digest)) throw new Error('MIRROR_DIGEST_INVALID');
+  return digest;
+}
+
+function fileArea(value: unknown): FileArea | undefined {
+  return FILE_AREAS.find((area) => area === textOrEmpty(value).trim());
+}
+
+/** Area and name key; null for a key that can match nothing. */
+function nameColumns(key: unknown): [FileArea, string] | null {
+  if (!isRecord(key)) return null;
+  const area = fileArea(key.area);
+  const fileName = textForm(key.fileName);
+  return area && !isBlank(fileName) ? [area, fileNameHmac(area, fileName)] : null;
+}
+
+/** Finds a record by its name without opening the sealed names. Blanks around the name don't count. */
+export function fileNameHmac(area: string, fileName: string): string {
+  return createHash('sha256').update(`workspace-file-name:${area}:${fileName.trim()}`).digest('hex');
+}
