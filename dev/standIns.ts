@@ -3,12 +3,12 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { startBackend } from './cloud/backend.ts';
+import { type BackendOptions, startBackend } from './cloud/backend.ts';
 
-/** Starts the backend on a free port; the settings lead the host there. */
-export async function startStandIns(userDataDir: string) {
+/** Starts the backend on a free port; the settings lead the host there. What it keeps is told by `BackendOptions`. */
+export async function startStandIns(userDataDir: string, backendOptions: BackendOptions = {}) {
   registerDevice(path.join(userDataDir, 'local-agent'));
-  const backend = await startBackend();
+  const backend = await startBackend(backendOptions);
   const { origin } = backend;
   const settings = {
     MORVELIN_MODEL_GATEWAY_BASE_URL: origin,

@@ -15,7 +15,7 @@ const { program, args, isStandIn } = hostCommand();
 if (isStandIn) provideBrowser();
 await build();
 
-const { backend, settings } = await startStandIns(USER_DATA);
+const { backend, settings } = await startStandIns(USER_DATA, { stateFolder: path.join(DATA, 'cloud') });
 // An answer that takes a few seconds can be watched, and stopped.
 backend.models.options.paceMs = 40;
 

@@ -1,6 +1,6 @@
 // The two people who can sign in at the stand-in backend, and what their accounts may do.
+import { resolveVoktTokenUserId } from '../../host/common/backendToken.ts';
 import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, type DshPcToolsConfig } from '../../host/dsh/pcEffectiveConfig.ts';
-import { isRecord } from '../../src/services/dsh/text.ts';
 
 export interface Account {
   readonly userId: string;
@@ -18,6 +18,7 @@ export const ACCOUNTS: readonly Account[] = [
       web_search: true,
       kb_search: true,
       document: true,
+      fs_tools: true,
       pre_execute_guard: true,
       skill_load: true,
       spawn_agent: true,
@@ -37,13 +38,8 @@ export function tokenOf({ userId, name }: Account): string {
   return [encode({ alg: 'none' }), encode({ userId, name }), 'stand-in'].join('.');
 }
 
-/** The account that a request's token header names, in any of its forms. */
-export function accountOf(header: string | undefined): Account | undefined {
-  const payload = (header ?? '').replace(/^bearer /i, '').split('.')[1] ?? '';
-  try {
-    const claims: unknown = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'));
-    return ACCOUNTS.find(({ userId }) => isRecord(claims) && claims.userId === userId);
-  } catch {
-    return undefined;
-  }
+/** The account that a token names. */
+export function accountOf(token: string): Account | undefined {
+  const userId = resolveVoktTokenUserId(token);
+  return ACCOUNTS.find((account) => account.userId === userId);
 }

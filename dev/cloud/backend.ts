@@ -1,97 +1,131 @@
-// A stand-in for the maker's cloud backend: a real HTTP server that signs people in, issues model credentials,
-// answers configuration calls and serves a model. It keeps what it was asked and can refuse, hang and break off.
+// A stand-in for the maker's cloud backend: a real HTTP server that finds the service for a call, keeps what it was
+// asked, and lets calls go wrong on request. The services are in services/, and service.ts tells how to write one;
+// what the model says and does is in scriptedModel.ts.
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { json } from 'node:stream/consumers';
-import { ACCOUNTS, type Account, accountOf, tokenOf } from './accounts.ts';
-import { createCredentials } from './credentials.ts';
+import { buffer } from 'node:stream/consumers';
+import { pause } from '../../host/common/clock.ts';
+import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
+import { type Account, accountOf } from './accounts.ts';
+import { createFaults, type Fault } from './faults.ts';
 import { createModelGateway } from './modelGateway.ts';
+import { type Call, plainJson, Reply, refusal, type Subject, withData } from './service.ts';
+import { createCredentials, credentialServices } from './services/credentials.ts';
+import * as allSubjects from './services/index.ts';
+import { createUserStates } from './userStates.ts';
 
-const API = '/morvelin/api';
+const MODEL_PATH = '/morvelin/api/models/gateway/chat/completions';
 
-export interface BackendCallRecord {
+export interface BackendCallRecord extends Pick<Call, 'places' | 'query' | 'headers' | 'body'> {
+  /** As its subject names it; null where there is no such service. */
+  readonly service: string | null;
   readonly method: string;
   readonly path: string;
+  /** Null where the token was not accepted. */
   readonly userId: string | null;
-  readonly body: Record<string, unknown>;
 }
 
-/** What to do with calls of a path instead of answering them: a status, silence, or half an answer. */
-export type BackendFault = number | 'hang' | 'break-off';
-
-interface Call {
-  readonly account: Account;
-  readonly body: Record<string, unknown>;
+export interface BackendOptions {
+  readonly port?: number;
+  /** The folder in which the users' states outlast a restart; without one they are kept in memory. */
+  readonly stateFolder?: string | null;
+  readonly subjects?: readonly Subject[];
 }
 
-/** What goes into the answer's `data`; null refuses with 422. */
-type Service = (call: Call) => unknown;
-
-export async function startBackend({ port = 0 } = {}) {
+export async function startBackend({
+  port = 0,
+  stateFolder = null,
+  subjects = Object.values(allSubjects),
+}: BackendOptions = {}) {
   const calls: BackendCallRecord[] = [];
-  const faults = new Map<string, BackendFault>();
   const credentials = createCredentials();
   const models = createModelGateway();
-
-  const services: Readonly<Record<string, Service>> = {
-    [`POST ${API}/models/gateway/credentials/issue`]: ({ account, body }) => credentials.issue(account, body),
-    [`POST ${API}/models/gateway/credentials/renew`]: ({ account, body }) => credentials.renew(account, body),
-    [`POST ${API}/models/gateway/credentials/revoke`]: ({ account, body }) =>
-      credentials.revoke(account, body),
-    [`GET ${API}/cloud-agent/effective-config`]: ({ account }) => ({
-      pc_enabled: true,
-      tools: account.tools,
-    }),
-    [`GET ${API}/cloud-agent/policy`]: ({ account }) => rolloutPolicy(account),
-    [`POST ${API}/devices/register`]: ({ body }) => ({ device_id: body.device_id }),
-    [`GET ${API}/account`]: ({ account }) => ({ userId: account.userId, name: account.name }),
-  };
+  const states = createUserStates(stateFolder);
+  const services = [credentialServices(credentials), ...subjects].flatMap(servicesOf);
+  const faults = createFaults(services.map(({ name }) => name));
 
   const server = createServer((request, response) => {
-    // A caller that breaks off in the middle must not end the process.
-    serve(request, response).catch(() => response.destroy());
+    serve(request, response).catch((error) => {
+      // Either the caller has gone, or a service is broken; whoever writes it wants to see where.
+      if (response.headersSent || response.destroyed) response.destroy();
+      else response.writeHead(500).end(String(error?.stack));
+    });
   });
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname } = new URL(request.url ?? '/', 'http://backend');
-    const fault = faults.get(pathname);
-    if (fault === 'hang') return;
-    if (typeof fault === 'number') {
-      answer(response, fault, { success: false, message: 'refused' });
+    const { method = 'GET', headers } = request;
+    const { pathname: path, searchParams: query } = new URL(request.url ?? '/', 'http://backend');
+    if (path === MODEL_PATH) {
+      if (credentials.userOf(headers.authorization)) await models.handle(request, response);
+      else await send(response, plainJson({ error: { message: 'credential not accepted' } }, 401));
       return;
     }
-    if (pathname === `${API}/models/gateway/chat/completions`) {
-      if (credentials.userOf(request.headers.authorization)) await models.handle(request, response);
-      else answer(response, 401, { error: { message: 'credential not accepted' } });
+    const service = services.find((one) => one.method === method && one.path.test(path));
+    const account = service && accountOf(tokenIn(headers['vokt-auth'], service.subject.token));
+    const content = await buffer(request);
+    const body = parseJson(content.toString());
+    const asked = {
+      places: service ? placesIn(path, service.path) : {},
+      query,
+      headers,
+      body: isRecord(body) ? body : {},
+    };
+    calls.push({ ...asked, service: service?.name ?? null, method, path, userId: account?.userId ?? null });
+    if (!service) {
+      await send(response, refusal(404));
       return;
     }
-    const account = accountOf(request.headers['vokt-auth'] as string | undefined);
-    const method = request.method ?? 'GET';
-    const body = (await json(request).catch(() => ({}))) as Record<string, unknown>;
-    calls.push({ method, path: pathname, userId: account?.userId ?? null, body });
-    if (fault === 'break-off') {
-      response.writeHead(200, { 'content-type': 'application/json' }).write('{"data":');
-      response.destroy();
-    } else if (pathname === '/') answer(response, 200, { data: {} });
-    else if (pathname === `${API}/sign-in`) signIn(response, body);
-    else {
-      const service = services[`${method} ${pathname}`];
-      if (!service) answer(response, 404, { success: false });
-      else if (!account) answer(response, 401, { success: false });
-      else {
-        const data = service({ account, body });
-        answer(response, data === null ? 422 : 200, { success: data !== null, data });
+    const fault = faults.take(service.name);
+    if (fault === 'silence') return;
+    const reply =
+      replyInstead(fault) ?? (await replyOf(service, account, { ...asked, ...means(headers, content) }));
+    states.save();
+    if (typeof fault === 'object' && fault && 'answerAfter' in fault) await fault.answerAfter;
+    await send(response, reply, fault === 'break-off');
+  }
+
+  /** What a service can use beside what it was asked. */
+  function means(headers: IncomingHttpHeaders, content: Buffer): Omit<Call, keyof BackendCallRecord> {
+    return {
+      form: () =>
+        new Response(content, { headers: { 'content-type': headers['content-type'] ?? '' } }).formData(),
+      stateOf: states.of,
+      pause: (pieces = 1) => pause(pieces * models.options.paceMs),
+    };
+  }
+
+  async function replyOf({ subject, name }: NamedService, account: Account | undefined, call: Call) {
+    let data: unknown;
+    if (subject.token === 'none') data = await subject.services[name](call);
+    else if (account) data = await subject.services[name]({ ...call, account, state: states.of(account) });
+    else return refusal(401);
+    return data instanceof Reply ? data : withData(data);
+  }
+
+  async function send(response: ServerResponse, reply: Reply, breaksOff = false): Promise<void> {
+    const { status, headers, body } = reply;
+    response.writeHead(status, headers);
+    if (typeof body !== 'string' && !(body instanceof Uint8Array)) {
+      for await (const piece of body) {
+        states.save();
+        if (response.destroyed) return;
+        await written(response, piece);
+        if (breaksOff) break;
       }
-    }
+    } else await written(response, breaksOff ? body.slice(0, body.length / 2) : body);
+    if (breaksOff) response.destroy();
+    else response.end();
   }
 
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    calls,
+    /** Every call but those of the model, also where it was refused or went wrong. */
+    calls: calls as readonly BackendCallRecord[],
     faults,
+    stateOf: states.of,
     credentials,
     models,
     async close(): Promise<void> {
@@ -103,31 +137,40 @@ export async function startBackend({ port = 0 } = {}) {
 
 export type StandInBackend = Awaited<ReturnType<typeof startBackend>>;
 
-/** Without a user it tells who can sign in. */
-function signIn(response: ServerResponse, { userId }: Record<string, unknown>): void {
-  const account = ACCOUNTS.find((one) => one.userId === userId);
-  if (account) answer(response, 200, { data: { token: tokenOf(account), userId, name: account.name } });
-  else
-    answer(response, 200, {
-      data: { accounts: ACCOUNTS.map(({ userId: id, name }) => ({ userId: id, name })) },
-    });
+interface NamedService {
+  readonly subject: Subject;
+  readonly name: string;
+  readonly method: string;
+  readonly path: RegExp;
 }
 
-const rolloutPolicy = ({ userId }: Account) => ({
-  rollout_mode: 'full',
-  user_allowlist: [],
-  device_allowlist: [],
-  user_denylist: [],
-  device_denylist: [],
-  version_min: null,
-  version_max: null,
-  percent: 100,
-  salt: 'stand-in',
-  policy_revision: '1',
-  expires_at: null,
-  resolved_user_id: userId,
-});
+function servicesOf(subject: Subject): NamedService[] {
+  return Object.keys(subject.services).map((name) => {
+    const [method, path] = name.split(' ');
+    const pattern = path.replaceAll('.', '\\.').replace(/\{(\w+)\}/g, '(?<$1>[^/]+)');
+    return { subject, name, method, path: new RegExp(`^${pattern}$`) };
+  });
+}
 
-function answer(response: ServerResponse, status: number, body: unknown): void {
-  response.writeHead(status, { 'content-type': 'application/json; charset=utf-8' }).end(JSON.stringify(body));
+function placesIn(path: string, pattern: RegExp): Record<string, string> {
+  const places = Object.entries(pattern.exec(path)?.groups ?? {});
+  return Object.fromEntries(places.map(([name, text]) => [name, decodeURIComponent(text)]));
+}
+
+/** The token, where the header has the form that the services expect. */
+function tokenIn(header: string | string[] | undefined, form: Subject['token']): string {
+  const [, word, token] = /^(bearer )?(\S+)$/.exec(String(header)) ?? [];
+  return (word !== undefined) === (form === 'bearer') ? (token ?? '') : '';
+}
+
+function replyInstead(fault: Fault | null): Reply | null {
+  if (fault === 'web-page')
+    return new Reply(200, { 'content-type': 'text/html' }, '<!doctype html><title>网关</title>');
+  if (fault === null || typeof fault === 'string' || !('status' in fault)) return null;
+  return fault.body === undefined ? refusal(fault.status) : plainJson(fault.body, fault.status);
+}
+
+/** Once it is on its way, so that breaking off afterwards leaves the caller with this much. */
+function written(response: ServerResponse, piece: string | Uint8Array): Promise<void> {
+  return new Promise((resolve) => void response.write(piece, () => resolve()));
 }

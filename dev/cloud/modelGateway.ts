@@ -2,7 +2,8 @@
 // what it was sent.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
-import { answerSteps, type ChatRequest, type ModelStep } from './scriptedModel.ts';
+import type { ModelStep } from './model/row.ts';
+import { answerSteps, type ChatRequest } from './scriptedModel.ts';
 
 const PIECE_LENGTH = 8;
 

@@ -1,39 +1,62 @@
-// A model that needs no model: it answers in sensible Chinese, thinks a little, and calls a tool where the
-// question asks for one. A line "调用 <tool> <JSON arguments>" in the question asks for exactly that call.
+// A model that needs no model: it thinks a little, calls the tools that the question's words stand for (model/rows.ts
+// has the table), and answers in sensible Chinese. A line "调用 <tool> <JSON arguments>" in the question asks for
+// exactly that call.
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
+import type { ModelStep, Row, ToolResult, Turn } from './model/row.ts';
+import { ROWS } from './model/rows.ts';
+
+export interface ChatMessage {
+  readonly role: string;
+  readonly content?: unknown;
+  readonly tool_call_id?: string;
+  readonly tool_calls?: readonly { readonly id: string; readonly function: { readonly name: string } }[];
+}
 
 export interface ChatRequest {
   readonly model: string;
   readonly stream?: boolean;
-  readonly messages: readonly { readonly role: string; readonly content: unknown }[];
+  readonly messages: readonly ChatMessage[];
   readonly tools?: readonly { readonly function: { readonly name: string } }[];
 }
 
-export type ModelStep =
-  | { readonly thinking: string }
-  | { readonly text: string }
-  | { readonly call: { readonly name: string; readonly args: unknown } };
+const SUB_AGENT_TASK = '任务：';
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
-  const lastUser = request.messages.findLastIndex(({ role }) => role === 'user');
-  const question = textOf(request.messages[lastUser]?.content);
-  if (question.startsWith(ENGINE_TITLE_PROMPT)) {
-    yield { text: titleOf(question) };
+  const turn = turnOf(request.messages);
+  if (turn.question.startsWith(ENGINE_TITLE_PROMPT)) {
+    yield { text: titleOf(turn.question) };
     return;
   }
-  const results = request.messages.slice(lastUser + 1).filter(({ role }) => role === 'tool');
-  const calls = wantedCalls(question, request);
-  if (results.length < calls.length) {
+  const row = rowFor(turn, request);
+  const steps = row?.next(turn) ?? [];
+  if (steps.length > 0) {
     yield { thinking: '这个问题需要先查一下资料，再回答。' };
-    yield { call: calls[results.length] };
+    yield* steps;
     return;
   }
   yield { thinking: '先看用户问的是什么，再按要点回答。' };
-  for (const paragraph of answerTo(
+  for (const text of row?.answer?.(turn) ?? generalAnswer(turn)) yield { text };
+}
+
+function turnOf(messages: readonly ChatMessage[]): Turn {
+  const start = messages.findLastIndex(({ role }) => role === 'user');
+  const question = textOf(messages[start]?.content);
+  const [first, second = ''] = question.split('\n', 2);
+  const since = messages.slice(start + 1);
+  const names = new Map(
+    since.flatMap((one) => one.tool_calls ?? []).map((one) => [one.id, one.function.name]),
+  );
+  return {
     question,
-    results.map(({ content }) => textOf(content)),
-  ))
-    yield { text: paragraph };
+    // A sub-agent is told what it is before it is told what to do.
+    task: second.startsWith(SUB_AGENT_TASK) ? second.slice(SUB_AGENT_TASK.length) : first,
+    files: [...question.matchAll(/<<<morvelin-local-file [^>]*name="([^"]*)"/g)].map(([, name]) => name),
+    results: since
+      .filter(({ role }) => role === 'tool')
+      .map(({ tool_call_id: id = '', content }): ToolResult => {
+        return { tool: names.get(id) ?? '', text: textOf(content) };
+      }),
+  };
 }
 
 function textOf(content: unknown): string {
@@ -48,36 +71,32 @@ function titleOf(prompt: string): string {
   return (messages[0]?.text ?? '').replace(/\s+/g, ' ').slice(0, 12) || '新对话';
 }
 
-/** Tools that a question asks for in its own words, where the engine offers them. */
-const TOOLS_BY_WORDS = [
-  { words: /法条|法律规定|第.{1,6}条/, tool: 'legal_retrieval', args: (query: string) => ({ query }) },
-  { words: /联网|最新消息/, tool: 'web_search', args: (query: string) => ({ query }) },
-  { words: /类案|判例/, tool: 'case_search', args: (query: string) => ({ query }) },
-];
-
-function wantedCalls(question: string, request: ChatRequest) {
-  const ordered = [...question.matchAll(/^调用 (\w+) (\{.*\})$/gm)].map(([, name, args]) => ({
-    name,
-    args: JSON.parse(args),
-  }));
-  if (ordered.length > 0) return ordered;
-  const offered = new Set(request.tools?.map((tool) => tool.function.name));
-  const query = question.split('\n')[0].slice(0, 100);
-  return TOOLS_BY_WORDS.filter(({ words, tool }) => offered.has(tool) && words.test(query))
-    .slice(0, 1)
-    .map(({ tool, args }) => ({ name: tool, args: args(query) }));
+function rowFor(turn: Turn, { tools = [] }: ChatRequest): Row | undefined {
+  if (ORDERED_CALL.test(turn.question)) return orderedCalls;
+  const offered = new Set(tools.map((tool) => tool.function.name));
+  return ROWS.find(({ words, tool }) => words.test(turn.task) && (tool === undefined || offered.has(tool)));
 }
 
-function answerTo(question: string, results: readonly string[]): string[] {
-  const subject = question.split('\n')[0].slice(0, 40);
-  const files = [...question.matchAll(/<<<morvelin-local-file [^>]*name="([^"]*)"/g)].map(([, name]) => name);
+const ORDERED_CALL = /^调用 (\w+) (\{.*\})$/m;
+
+/** One after the other, as the lines stand in the question. */
+const orderedCalls: Row = {
+  words: ORDERED_CALL,
+  next({ question, results }) {
+    return [...question.matchAll(new RegExp(ORDERED_CALL, 'gm'))]
+      .slice(results.length, results.length + 1)
+      .map(([, name, args]) => ({ call: { name, args: JSON.parse(args) } }));
+  },
+};
+
+function generalAnswer({ task, files, results }: Turn): string[] {
   return [
-    `关于“${subject}”，可以从以下几点来看。\n\n`,
+    `关于“${task.slice(0, 40)}”，可以从以下几点来看。\n\n`,
     ...files.map((name) => `已阅读附件《${name}》。\n\n`),
-    ...results.map((result) =>
-      result.startsWith('{"error"')
+    ...results.map(({ text }) =>
+      text.startsWith('{"error"')
         ? '这次没有查到资料，先按一般规则回答。\n\n'
-        : `工具返回：${result.replace(/\s+/g, ' ').slice(0, 200)}\n\n`,
+        : `工具返回：${text.replace(/\s+/g, ' ').slice(0, 200)}\n\n`,
     ),
     '一、先确认事实：合同如何约定，双方是否按约履行，往来函件与付款记录是否齐全。\n\n',
     '二、再看依据：约定明确的从约定；约定不明的，按交易习惯和法律规定补充。\n\n',

@@ -1,24 +1,33 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { createServer, type ServerResponse } from 'node:http';
+import { createServer, type RequestListener, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { test } from 'node:test';
-import { callBackend, readEnvelope, tokenHeader } from './backendClient.ts';
+import { type TestContext, test } from 'node:test';
+import {
+  callBackend,
+  fetchBackendBytes,
+  openBackendStream,
+  readEnvelope,
+  tokenHeader,
+} from './backendClient.ts';
 import { createTestClock } from './testClock.ts';
 
-test('a call ends within its limit wherever the backend stops answering', async (t) => {
-  const server = createServer((request, response) => {
-    server.emit('asked', response);
-    if (request.url === '/whole') response.end(`${request.method} ${request.headers['vokt-auth']}`);
-    if (request.url === '/half') response.write('the beginning of');
-  });
-  server.listen(0, '127.0.0.1');
+async function startServer(t: TestContext, listener: RequestListener) {
+  const server = createServer(listener).listen(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => {
     server.closeAllConnections();
     server.close();
   });
-  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { server, base: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test('a call ends within its limit wherever the backend stops answering', async (t) => {
+  const { server, base } = await startServer(t, (request, response) => {
+    server.emit('asked', response);
+    if (request.url === '/whole') response.end(`${request.method} ${request.headers['vokt-auth']}`);
+    if (request.url === '/half') response.write('the beginning of');
+  });
 
   const answered = await callBackend({ url: `${base}/whole`, headers: tokenHeader.device('t'), json: {} });
   assert.deepEqual(answered, { status: 200, text: 'POST bearer t', failure: null });
@@ -47,6 +56,70 @@ test('a call ends within its limit wherever the backend stops answering', async 
   await once(server, 'asked');
   caller.abort();
   assert.deepEqual(await reply, { status: 0, text: null, failure: 'cancelled' });
+});
+
+test('an answer beyond its limit is given up, and its connection with it', async (t) => {
+  const { server, base } = await startServer(t, (_request, response) => {
+    response.writeHead(200, { 'x-name': 'contract' }).write('12345');
+    server.emit('asked', response);
+  });
+  const asked = once(server, 'asked');
+  const reply = await fetchBackendBytes({ url: base, maxBytes: 4 });
+  assert.deepEqual([reply.bytes, reply.failure, reply.header('x-name')], [null, 'too-large', 'contract']);
+  const [response] = (await asked) as [ServerResponse];
+  if (!response.destroyed) await once(response, 'close');
+
+  const http = async () => ({ status: 200, text: async () => '四字' });
+  assert.equal((await callBackend({ url: base, maxBytes: 6, http })).text, '四字');
+  assert.equal((await callBackend({ url: base, maxBytes: 5, http })).failure, 'too-large');
+});
+
+test('the token does not follow a redirect', async (t) => {
+  const paths: unknown[] = [];
+  const { base } = await startServer(t, ({ url }, response) => {
+    paths.push(url);
+    response.writeHead(307, { location: '/elsewhere' }).end('moved');
+  });
+  const reply = await callBackend({ url: `${base}/here`, headers: tokenHeader.bearer('t') });
+  assert.deepEqual([reply, paths], [{ status: 307, text: 'moved', failure: null }, ['/here']]);
+});
+
+test('a stream is read while it is written, until the caller has enough', async (t) => {
+  const [first, second] = [Buffer.from('进展').subarray(0, 4), Buffer.from('进展').subarray(4)];
+  const { server, base } = await startServer(t, (request, response) => {
+    response.writeHead(request.url === '/refused' ? 403 : 200).write(first);
+    server.emit('asked', response);
+  });
+
+  for (const path of ['/left', '/cancelled']) {
+    const caller = new AbortController();
+    const asked = once(server, 'asked');
+    const { pieces } = await openBackendStream({
+      url: base + path,
+      signal: caller.signal,
+      timeoutMs: 60_000,
+    });
+    const [response] = (await asked) as [ServerResponse];
+    let text = '';
+    const reading = (async () => {
+      for await (const piece of pieces!) {
+        text += piece;
+        if (text === '进') response.write(second);
+        if (text === '进展' && path === '/left') break;
+        if (text === '进展') caller.abort();
+      }
+    })();
+    if (path === '/left') await reading;
+    else await assert.rejects(reading, { name: 'AbortError' });
+    assert.equal(text, '进展');
+    if (!response.destroyed) await once(response, 'close');
+  }
+
+  const asked = once(server, 'asked');
+  const refused = await openBackendStream({ url: `${base}/refused` });
+  assert.deepEqual([refused.status, refused.pieces, refused.failure], [403, null, null]);
+  const [response] = (await asked) as [ServerResponse];
+  if (!response.destroyed) await once(response, 'close');
 });
 
 test('an answer is read only in its envelope', () => {

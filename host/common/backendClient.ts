@@ -13,11 +13,17 @@ export interface BackendHttpRequest {
 export interface BackendHttpResponse {
   readonly status: number;
   text(): Promise<string>;
+  /** Only the simplest of injected clients, whose answers are read as text, leave out the rest. */
+  readonly headers?: { get(name: string): string | null };
+  readonly body?: AsyncIterable<Uint8Array> | null;
 }
 
 export type BackendHttp = (url: string, request: BackendHttpRequest) => Promise<BackendHttpResponse>;
 
-export const platformHttp: BackendHttp = (url, request) => fetch(url, request);
+/** A redirect is an answer like any other: following it would carry the user's token to another server. */
+export const platformHttp: BackendHttp = (url, request) => fetch(url, { ...request, redirect: 'manual' });
+
+const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 /** The user's token as a header: most services want `bearer`, the tool searches `bare`, device calls `device`. */
 export const tokenHeader = {
@@ -34,7 +40,10 @@ export interface BackendCall {
   /** Sent as JSON text with its content type. */
   readonly json?: unknown;
   readonly form?: FormData;
-  /** For the request and the reading of its answer together. Left out only by callers with a limit of their own. */
+  /**
+   * For the request and the reading of its answer together; for a stream, until it opens. Left out only by callers
+   * with a limit of their own.
+   */
   readonly timeoutMs?: number;
   /** Ends the call early, because nobody waits for it any more. */
   readonly signal?: AbortSignal;
@@ -42,45 +51,128 @@ export interface BackendCall {
   readonly clock?: Clock;
 }
 
+/** Why an answer is missing, or not whole. */
+export type BackendFailure = 'unreachable' | 'timeout' | 'cancelled' | 'too-large';
+
 export interface BackendReply {
   /** 0 when no answer came. */
   readonly status: number;
   /** The whole body; null when it did not come or could not be read to its end. */
   readonly text: string | null;
-  /** Why there is no text. */
-  readonly failure: 'unreachable' | 'timeout' | 'cancelled' | null;
+  readonly failure: BackendFailure | null;
 }
 
-/** Never fails: what went wrong stands in the reply. */
-export async function callBackend(call: BackendCall): Promise<BackendReply> {
+interface BackendAnswer {
+  /** 0 when no answer came. */
+  readonly status: number;
+  /** A header of the answer, whatever became of its body. */
+  header(name: string): string | null;
+  readonly failure: BackendFailure | null;
+}
+
+export interface BackendBytes extends BackendAnswer {
+  /** The whole body; null when it did not come or could not be read to its end. */
+  readonly bytes: Uint8Array | null;
+}
+
+export interface BackendStream extends BackendAnswer {
+  /**
+   * The text as it arrives, no character halved; null where the status is not one of success. Reading throws when
+   * the stream breaks or the call's `signal` ends it; leaving the loop closes the connection.
+   */
+  readonly pieces: AsyncIterable<string> | null;
+}
+
+/** Never fails: what went wrong stands in the reply. A text beyond `maxBytes` is given up, 32 MiB by default. */
+export async function callBackend({
+  maxBytes = MAX_TEXT_BYTES,
+  ...call
+}: BackendCall & { readonly maxBytes?: number }): Promise<BackendReply> {
+  const { status, bytes, failure } = await fetchBackendBytes({ ...call, maxBytes });
+  return { status, text: bytes && new TextDecoder().decode(bytes), failure };
+}
+
+/** For answers that are files. Never fails either. */
+export async function fetchBackendBytes(
+  call: BackendCall & { readonly maxBytes: number },
+): Promise<BackendBytes> {
+  const { content: bytes, ...answer } = await exchange(call, (response, giveUp) =>
+    readWhole(response, call.maxBytes, giveUp),
+  );
+  return { ...answer, bytes };
+}
+
+/** For event streams and other answers that are read while they are written. Never fails while it opens. */
+export async function openBackendStream(call: BackendCall): Promise<BackendStream> {
+  const { content: pieces, ...answer } = await exchange(call, async ({ status, body }, giveUp) => {
+    if (status >= 200 && status <= 299 && body) return decoded(body);
+    giveUp();
+    return null;
+  });
+  return { ...answer, pieces };
+}
+
+/** Sends the request and reads its answer within the limit. `read` may give the answer up, which frees the connection. */
+async function exchange<T>(
+  call: BackendCall,
+  read: (response: BackendHttpResponse, giveUp: (failure?: BackendFailure) => void) => Promise<T>,
+): Promise<BackendAnswer & { readonly content: T | null }> {
   const { url, json, form, timeoutMs, signal, http = platformHttp, clock = realClock } = call;
   const body = json === undefined ? form : JSON.stringify(json);
-  const limit = new AbortController();
+  const ending = new AbortController();
   const request: BackendHttpRequest = {
     method: call.method ?? (body === undefined ? 'GET' : 'POST'),
     headers: { ...(json === undefined ? {} : { 'content-type': 'application/json' }), ...call.headers },
-    signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
+    signal: signal ? AbortSignal.any([signal, ending.signal]) : ending.signal,
     ...(body === undefined ? {} : { body }),
   };
-  let status = 0;
-  async function exchange(): Promise<string> {
-    const response = await http(url, request);
-    status = response.status;
-    return response.text();
+  let response: BackendHttpResponse | undefined;
+  let failure: BackendFailure | null = null;
+  const header = (name: string) => response?.headers?.get(name) ?? null;
+  function giveUp(reason: BackendFailure | null = null): void {
+    failure = reason;
+    ending.abort();
+  }
+  async function work(): Promise<T> {
+    response = await http(url, request);
+    return read(response, giveUp);
   }
   function timeoutError(): Error {
-    limit.abort();
+    giveUp('timeout');
     return new Error('backend call timed out');
   }
   try {
-    const text = await (timeoutMs === undefined
-      ? exchange()
-      : withTimeLimit(exchange(), timeoutMs, timeoutError, clock));
-    return { status, text, failure: null };
+    const content = await (timeoutMs === undefined
+      ? work()
+      : withTimeLimit(work(), timeoutMs, timeoutError, clock));
+    return { status: response?.status ?? 0, header, content, failure: null };
   } catch {
-    const failure = limit.signal.aborted ? 'timeout' : signal?.aborted ? 'cancelled' : 'unreachable';
-    return { status, text: null, failure };
+    failure ??= signal?.aborted ? 'cancelled' : 'unreachable';
+    return { status: response?.status ?? 0, header, content: null, failure };
   }
+}
+
+async function readWhole(
+  response: BackendHttpResponse,
+  maxBytes: number,
+  giveUp: (failure: BackendFailure) => void,
+): Promise<Uint8Array> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? [Buffer.from(await response.text())]) {
+    size += chunk.length;
+    if (size > maxBytes) {
+      giveUp('too-large');
+      throw new Error('backend answer too large');
+    }
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks, size);
+}
+
+async function* decoded(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  for await (const chunk of body) yield decoder.decode(chunk, { stream: true });
 }
 
 export type Envelope =

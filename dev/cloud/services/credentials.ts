@@ -1,7 +1,8 @@
 // Credentials for the model gateway: issued to an account, renewed, revoked, and checked at every model call.
 import { randomBytes } from 'node:crypto';
-import { GATEWAY_TOKEN_STEM } from '../../host/dsh/gatewaySession/contract.ts';
-import type { Account } from './accounts.ts';
+import { GATEWAY_TOKEN_STEM } from '../../../host/dsh/gatewaySession/contract.ts';
+import type { Account } from '../accounts.ts';
+import { refusal, type Subject } from '../service.ts';
 
 const LIFETIME_MS = 2 * 60 * 60 * 1_000;
 
@@ -47,3 +48,17 @@ export function createCredentials() {
     },
   };
 }
+
+export type Credentials = ReturnType<typeof createCredentials>;
+
+export const credentialServices = (credentials: Credentials): Subject => ({
+  token: 'bearer',
+  services: {
+    'POST /morvelin/api/models/gateway/credentials/issue': ({ account, body }) =>
+      credentials.issue(account, body),
+    'POST /morvelin/api/models/gateway/credentials/renew': ({ account, body }) =>
+      credentials.renew(account, body) ?? refusal(422),
+    'POST /morvelin/api/models/gateway/credentials/revoke': ({ account, body }) =>
+      credentials.revoke(account, body),
+  },
+});

@@ -1,0 +1,43 @@
+// Who signs in, and what the account may do on a PC.
+import { ACCOUNTS, type Account, tokenOf } from '../accounts.ts';
+import type { Subject } from '../service.ts';
+
+export const signIn: Subject = {
+  token: 'none',
+  services: {
+    'GET /': () => ({}),
+    /** Without a user it tells who can sign in. */
+    'POST /morvelin/api/sign-in'({ body }) {
+      const found = ACCOUNTS.find(({ userId }) => userId === body.userId);
+      return found ? { token: tokenOf(found), ...identityOf(found) } : { accounts: ACCOUNTS.map(identityOf) };
+    },
+  },
+};
+
+export const account: Subject = {
+  token: 'bearer',
+  services: {
+    'GET /morvelin/api/cloud-agent/effective-config': ({ account }) => ({
+      pc_enabled: true,
+      tools: account.tools,
+    }),
+    'GET /morvelin/api/cloud-agent/policy': ({ account }) => ({
+      rollout_mode: 'full',
+      user_allowlist: [],
+      device_allowlist: [],
+      user_denylist: [],
+      device_denylist: [],
+      version_min: null,
+      version_max: null,
+      percent: 100,
+      salt: 'stand-in',
+      policy_revision: '1',
+      expires_at: null,
+      resolved_user_id: account.userId,
+    }),
+  },
+};
+
+function identityOf({ userId, name }: Account) {
+  return { userId, name };
+}
