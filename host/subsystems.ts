@@ -7,8 +7,10 @@ import {
   stopGrayscalePolicySync,
 } from './dsh/grayscalePolicy.ts';
 import { promptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
+import { createUserDecisions } from './dsh/ipcBridge/services/userDecisions.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
+import { LocalDeviceAgent } from './localWorkspace/device-agent.ts';
 import { createLocalWorkspaceHost } from './localWorkspace/ipc.ts';
 import { MirrorInboxPuller, MirrorInboxStore } from './localWorkspace/mirror-inbox.ts';
 import { MirrorOutboxSender, MirrorOutboxStore } from './localWorkspace/mirror-outbox.ts';
@@ -42,6 +44,7 @@ export function createSubsystems(platform: HostPlatform) {
       MirrorInboxStore,
       MirrorInboxPuller,
       WorkspaceFileMirrorStore,
+      LocalDeviceAgent,
     },
   });
   return {
@@ -64,7 +67,8 @@ export function createSubsystems(platform: HostPlatform) {
     stopGrayscalePolicySync,
 
     // Agent bridge and document worker
-    createDshIpcBridge: (deps: BridgeDeps): void => void createDshIpcBridge(deps, () => ({ promptFiles })),
+    createDshIpcBridge: (deps: BridgeDeps): void =>
+      void createDshIpcBridge(deps, (bridge) => ({ promptFiles, decisions: createUserDecisions(bridge) })),
     packagedWorkerLaunch: (launch: PackagedWorkerPaths, options: { rootDir: string }) => ({
       ...launch,
       ...options,

@@ -1,12 +1,10 @@
 // What the engine's host needs to know of this PC's registration as a device of the user's account: its stable id,
 // and a way to register it again when the model gateway no longer accepts it. The device agent owns the file.
 import { hostname as systemHostname } from 'node:os';
-import path from 'node:path';
 import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';
-import { readJsonDocument } from '../common/smallDocument.ts';
+import { deviceIdOf, readDeviceId } from '../localWorkspace/device-agent/device-id.ts';
 
-export const DEVICE_ID_PATTERN = /^desktop_[A-Za-z0-9_.-]{4,60}$/;
 const REQUEST_TIMEOUT_MS = 10_000;
 const DEVICE_NAME_MAX_LENGTH = 100;
 
@@ -29,11 +27,7 @@ export interface DeviceAgentBridge {
 
 export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgentBridge {
   const { log = () => {}, requestTimeoutMs = REQUEST_TIMEOUT_MS } = deps;
-  const deviceIdOf = (record: unknown): string | null => {
-    const id = isRecord(record) ? record.device_id : null;
-    return typeof id === 'string' && DEVICE_ID_PATTERN.test(id) ? id : null;
-  };
-  const getStableDeviceId = () => deviceIdOf(readJsonDocument(path.join(deps.stateDir, 'device.json')));
+  const getStableDeviceId = () => readDeviceId(deps.stateDir);
   return {
     getStableDeviceId,
     async reregisterDevice(voktToken) {

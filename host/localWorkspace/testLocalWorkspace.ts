@@ -4,14 +4,12 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import type { WebContents } from 'electron';
+import type { LocalWorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
 import type { Clock } from '../common/clock.ts';
 import { createTestClock } from '../common/testClock.ts';
 import { temporaryFolder } from '../common/testFolder.ts';
 import { testToken } from '../common/testToken.ts';
-import {
-  createHollarvineDesktopObject,
-  type LOCAL_WORKSPACE_METHODS,
-} from '../pageBridge/hollarvineDesktop.ts';
+import { createHollarvineDesktopObject } from '../pageBridge/hollarvineDesktop.ts';
 import { createLocalWorkspaceHost } from './ipc.ts';
 import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
 import type { SyncParts } from './service/syncParts.ts';
@@ -102,7 +100,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     invoke,
     desktop,
     /** Calls one of the page's methods for workspaces. */
-    ask: async <Answer = unknown>(method: (typeof LOCAL_WORKSPACE_METHODS)[number], request?: object) =>
+    ask: async <Answer = unknown>(method: LocalWorkspaceMethod, request?: object) =>
       (await desktop.localWorkspace[method](request)) as Answer,
     signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(testToken({ userId })),
     page,

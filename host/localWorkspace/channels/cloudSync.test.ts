@@ -3,9 +3,10 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
+import type { LocalDeviceAgentOptions } from '../device-agent/agent.ts';
 import type { InboxPullerOptions } from '../mirror-inbox/inbox-puller.ts';
 import type { OutboxSenderOptions } from '../mirror-outbox/outbox-sender.ts';
-import type { LocalDeviceAgentOptions, SyncParts } from '../service/syncParts.ts';
+import type { SyncParts } from '../service/syncParts.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 const OWNER = { ownerScope: 'vokt-customer:1' };
@@ -241,20 +242,15 @@ test('what one loop learns reaches the others and the page, for the user whom it
   const { pushes, signIn } = startLocalWorkspace(t, { syncParts });
   const sender = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   const puller = made['MirrorInboxPuller'] as Required<InboxPullerOptions>;
-  const agent = made['LocalDeviceAgent'] as LocalDeviceAgentOptions;
-  const receipt = { taskId: 'task', payload: { status: 'done' }, attempts: 1 };
+  const agent = made['LocalDeviceAgent'] as Required<LocalDeviceAgentOptions>;
+  const receipt = { ...OWNER, taskId: 'task', payload: { status: 'done' }, attempts: 1 };
   const deleted = { ownerScope: 'vokt-customer:2', dshcConversationId: 'c1', serverConversationId: 's1' };
 
-  agent.onReportDeadLetter(receipt);
-  assert.deepEqual(
-    calls.filter(([name]) => /upsert|enqueue/.test(String(name))),
-    [],
-    'signed out',
-  );
-  await signIn('1');
+  // Whoever is signed in by now.
+  await signIn('3');
   calls.length = 0;
   agent.onReportDeadLetter(receipt);
-  agent.onReportDelivered('task');
+  agent.onReportDelivered('task', OWNER.ownerScope);
   puller.noteDeletionMark(deleted);
   assert.deepEqual(
     calls.map(([name, given]) => [name, (given as typeof OWNER | undefined)?.ownerScope]),

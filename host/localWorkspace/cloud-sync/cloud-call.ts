@@ -1,4 +1,4 @@
-// How the sync loops ask the cloud: the user's token in the form that its sync services expect, one time limit, and
+// How the synchronisation asks the cloud: the user's token in the form that its services expect, one time limit, and
 // the envelope in which they answer.
 import { isRecord, parseJson, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import {
@@ -35,27 +35,31 @@ export interface CloudReply {
 
 const NO_ANSWER: CloudReply = { ok: false, status: 0, payload: null };
 
-export type CloudCall = (token: string, path: string, body?: unknown) => Promise<CloudReply>;
+export interface CloudRequest {
+  /** Sent as JSON; without one the call is a GET. */
+  readonly body?: unknown;
+  readonly headers?: Record<string, string>;
+  /** In place of the usual limit. */
+  readonly timeoutMs?: number;
+}
 
-/** Posts where there is a body, and gets otherwise. It never fails: what went wrong stands in the reply. */
-export function createCloudCall({
-  baseUrl,
-  timeoutMs,
-  clock,
-  fetchImpl,
-  maxBytes,
-}: CloudCallOptions): CloudCall {
-  const base = withoutTrailing(baseUrl, '/');
-  const http = fetchImpl && asBackendHttp(fetchImpl);
-  return async (token, path, body) => {
+export type CloudCall = (token: string, path: string, request?: CloudRequest) => Promise<CloudReply>;
+
+/** A call never fails: what went wrong stands in the reply. */
+export function createCloudCall(options: CloudCallOptions): CloudCall {
+  const base = withoutTrailing(options.baseUrl, '/');
+  const { clock, maxBytes } = options;
+  const http = options.fetchImpl && asBackendHttp(options.fetchImpl);
+  return async (token, path, { body, headers, timeoutMs = options.timeoutMs } = {}) => {
+    const url = base + path;
     const { status, text, failure } = await callBackend({
-      url: base + path,
-      headers: tokenHeader.device(token),
-      ...(body === undefined ? {} : { json: body }),
+      url,
+      headers: { ...tokenHeader.device(token), ...headers },
+      json: body,
       timeoutMs,
       clock,
-      ...(http ? { http } : {}),
-      ...(maxBytes === undefined ? {} : { maxBytes }),
+      http,
+      maxBytes,
     });
     // A gateway that doesn't know the service answers with a web page and a status of success.
     if (failure !== null || (isSuccess(status) && (text ?? '').trimStart().startsWith('<'))) return NO_ANSWER;
@@ -65,7 +69,7 @@ export function createCloudCall({
   };
 }
 
-function isSuccess(status: number): boolean {
+export function isSuccess(status: number): boolean {
   return status >= 200 && status <= 299;
 }
 
@@ -73,7 +77,7 @@ function asBackendHttp(fetchImpl: FetchImpl): BackendHttp {
   return async (url, request) => {
     const response = await fetchImpl(url, request);
     if ('text' in response) return response;
-    const text = async () => JSON.stringify(await response.json().catch(() => null));
+    const text = async () => JSON.stringify((await response.json().catch(() => null)) ?? null);
     return { status: response.status, text };
   };
 }

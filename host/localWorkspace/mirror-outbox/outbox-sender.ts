@@ -84,7 +84,7 @@ export class MirrorOutboxSender {
       trace: options.trace ?? ((line) => console.error(line)),
       async post(sweep, path, body) {
         const token = sweep.token();
-        return token === null ? null : { token, ...(await call(token, path, body)) };
+        return token === null ? null : { token, ...(await call(token, path, { body })) };
       },
       notifyRecreated: notifying(options.onConversationRecreated, 'conversation-recreated'),
       notifyDeleted: notifying(options.onConversationDeleted, 'conversation-deleted'),

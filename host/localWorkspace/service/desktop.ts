@@ -1,5 +1,6 @@
 // What the local workspace asks of the desktop: the system's dialogs, its other programs, and the main window's page.
 import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
 import { livePageOf } from '../../common/callerCheck.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
@@ -17,17 +18,17 @@ export function createDesktop(
   };
 
   /** Whoever listens misses it while there is no window. */
-  const push = (channel: string, payload: object): void => {
-    livePageOf(getMainWindow())?.send(channel, payload);
+  const push = (listener: WorkspacePush, payload: object): void => {
+    livePageOf(getMainWindow())?.send(WORKSPACE_PUSH_CHANNELS[listener], payload);
   };
 
   return {
     push,
 
     /** A push of which nobody waits to hear that it failed. */
-    announce(channel: string, payload: object, subject: string): void {
+    announce(listener: WorkspacePush, payload: object, subject: string): void {
       try {
-        push(channel, payload);
+        push(listener, payload);
       } catch (error) {
         console.info(`${subject} broadcast failed: ${errorText(error)}`);
       }

@@ -56,7 +56,6 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     findWorkspace,
     desktop,
     broadcastArtifactsWritten,
-    currentOwnerScope: () => currentOwnerScope,
     now: clock.now,
   });
   const bootstrap =
@@ -84,7 +83,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   }
 
   function broadcastArtifactsWritten(payload: object): void {
-    desktop.announce('local-workspace:artifacts-written', payload, '[local-workspace] artifacts-written');
+    desktop.announce('onArtifactsWritten', payload, '[local-workspace] artifacts-written');
   }
 
   /** The sync loops drop the work that they keep for a workspace when they read null. */

@@ -1,13 +1,14 @@
 // Starts the parts that tie the local workspace to the user's cloud account, and connects them with each other and
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
+import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
 import { errorText } from '../../common/errorText.ts';
+import type { LocalDeviceAgent } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
 import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
-import type { OwnerRequest } from '../store/records.ts';
 import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 import type { Desktop } from './desktop.ts';
-import type { FindWorkspace, LocalDeviceAgent, SyncParts, SyncStore, SyncStoreOptions } from './syncParts.ts';
+import type { FindWorkspace, SyncParts, SyncStore, SyncStoreOptions } from './syncParts.ts';
 
 export interface RunningSync {
   readonly outboxStore: MirrorOutboxStore | null;
@@ -25,8 +26,6 @@ export interface SyncSurroundings {
   readonly findWorkspace: FindWorkspace;
   readonly desktop: Pick<Desktop, 'push' | 'announce'>;
   readonly broadcastArtifactsWritten: (notice: object) => void;
-  /** Empty while nobody is signed in. */
-  currentOwnerScope(): string;
   now(): number;
 }
 
@@ -34,10 +33,8 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
   const { storeOptions, findWorkspace } = around;
   const { push, announce } = around.desktop;
   const log = (prefix: string) => (message: string) => console.info(`${prefix} ${message}`);
-  const announces = (channel: string, subject: string) => (notice: object) =>
-    announce(`local-workspace:${channel}`, notice, subject);
-  /** A loop may still speak of the user for whom it started its work. */
-  const ownerOf = (notice: Partial<OwnerRequest>) => notice.ownerScope || around.currentOwnerScope();
+  const announces = (listener: WorkspacePush, subject: string) => (notice: object) =>
+    announce(listener, notice, subject);
 
   const outboxStore = openSyncStore(
     parts.MirrorOutboxStore,
@@ -49,10 +46,10 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
     log: log('[mirror-outbox]'),
     findWorkspace,
     onConversationRecreated: announces(
-      'mirror-conversation-recreated',
+      'onMirrorConversationRecreated',
       '[mirror-outbox] conversation-recreated',
     ),
-    onConversationDeleted: announces('mirror-conversation-deleted', '[mirror-outbox] conversation-deleted'),
+    onConversationDeleted: announces('onMirrorConversationDeleted', '[mirror-outbox] conversation-deleted'),
   }));
   outboxSender?.start();
 
@@ -75,8 +72,8 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
         });
       } catch {}
     },
-    onEventsAbsorbed: announces('mirror-inbox-updated', '[mirror-inbox] absorbed'),
-    onConversationDeleted: announces('mirror-inbox-deleted', '[mirror-inbox] conversation-deleted'),
+    onEventsAbsorbed: announces('onMirrorInboxUpdated', '[mirror-inbox] absorbed'),
+    onConversationDeleted: announces('onMirrorInboxDeleted', '[mirror-inbox] conversation-deleted'),
   }));
   inboxPuller?.start();
 
@@ -91,23 +88,18 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
     stateDir: storeOptions.baseDir,
     log: log('[device-agent]'),
     onArtifactsWritten: around.broadcastArtifactsWritten,
-    onTaskClaimedExecute: (task) => push('local-workspace:task-claimed-execute', task),
+    onTaskClaimedExecute: (task) => push('onTaskClaimedExecute', task),
     onReportDeadLetter(report) {
-      const ownerScope = ownerOf(report);
-      if (!outboxStore || !ownerScope) return;
-      const { taskId, payload, attempts } = report;
       try {
-        outboxStore.enqueueTaskReceipt({ ownerScope, taskId, payload, attempts });
+        outboxStore?.enqueueTaskReceipt(report);
         outboxSender?.nudge();
       } catch (error) {
-        console.warn(`[mirror-outbox] 任务回执死信入队失败 task_id=${taskId}: ${errorText(error)}`);
+        console.warn(`[mirror-outbox] 任务回执死信入队失败 task_id=${report.taskId}: ${errorText(error)}`);
       }
     },
-    onReportDelivered(taskId) {
-      const ownerScope = around.currentOwnerScope();
-      if (!outboxStore || !ownerScope) return;
+    onReportDelivered(taskId, ownerScope) {
       try {
-        outboxStore.removeTaskReceipts({ ownerScope, taskId });
+        outboxStore?.removeTaskReceipts({ ownerScope, taskId });
       } catch {}
     },
   }));

@@ -1,5 +1,6 @@
 // What the local workspace needs of the parts that tie it to the user's cloud account. Each may be missing; whatever
 // needs it then answers that it is not available.
+import type { LocalDeviceAgent } from '../device-agent.ts';
 import type { KeyProtector } from '../local-agent-crypto.ts';
 import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
 import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
@@ -13,7 +14,7 @@ export interface SyncParts {
   readonly MirrorInboxStore: typeof MirrorInboxStore;
   readonly MirrorInboxPuller: typeof MirrorInboxPuller;
   readonly WorkspaceFileMirrorStore: typeof WorkspaceFileMirrorStore;
-  readonly LocalDeviceAgent: new (options: LocalDeviceAgentOptions) => LocalDeviceAgent;
+  readonly LocalDeviceAgent: typeof LocalDeviceAgent;
 }
 
 export interface SyncIdentity extends OwnerRequest {
@@ -33,34 +34,4 @@ export interface SyncStoreOptions {
 export interface SyncStore {
   initialize(): void;
   close(): void;
-}
-
-export interface TaskReceipt {
-  readonly taskId: string;
-  readonly payload: unknown;
-  readonly attempts: number;
-}
-
-export interface LocalDeviceAgentOptions {
-  readonly store: object;
-  readonly stateDir: string;
-  readonly log: (message: string) => void;
-  readonly onArtifactsWritten: (notice: object) => void;
-  /** When it fails, the agent runs the task another way. */
-  readonly onTaskClaimedExecute: (task: object) => void;
-  readonly onReportDeadLetter: (report: Partial<OwnerRequest> & TaskReceipt) => void;
-  readonly onReportDelivered: (taskId: string) => void;
-}
-
-/** The PC as a device of the user's cloud account. */
-export interface LocalDeviceAgent {
-  /** The running revocation of the device session that the last `stop` ended. */
-  readonly pendingRevoke?: Promise<unknown> | null;
-  ensureDeviceId(): string;
-  setIdentity(identity: SyncIdentity): void;
-  stop(): void;
-  getStatus(): object;
-  resolveTaskExecuteResult(receipt: object): boolean;
-  triggerWorkspaceRegistration(): void;
-  unlinkCloudWorkspace(request: { readonly conversationWorkspaceId: string }): Promise<object>;
 }

@@ -1,0 +1,424 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createTestClock } from '../../common/testClock.ts';
+import { LocalDeviceAgent } from '../device-agent.ts';
+import { openTestWorkspace } from '../testStore.ts';
+import type { LocalDeviceAgentOptions } from './agent.ts';
+
+const BEN = { token: 'ben-1', ownerScope: 'vokt-customer:ben' };
+const CLOUD_WORKSPACE = '0f8fad5b-d9cb-469f-a165-70867728950e';
+
+type Reply = object | Uint8Array | number | Error;
+interface Request {
+  readonly token: string;
+  readonly path: string;
+  readonly body: Record<string, unknown>;
+}
+
+/** An agent on a real workspace. The cloud answers by the end of a path; a number refuses with that status. */
+function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = {}) {
+  const opened = openTestWorkspace(t);
+  const { store, baseDir, scope } = opened;
+  store.setWorkspaceShared({ ...scope, shared: true });
+  const anna = { token: 'anna-1', ownerScope: scope.ownerScope };
+  const clock = createTestClock();
+  const requests: Request[] = [];
+  const tasks: object[] = [];
+  const claimed: Record<string, unknown>[] = [];
+  const answers: Record<string, (request: Request) => Reply | Promise<Reply>> = {
+    '/devices/register': () => ({ session_id: `s${requests.length}` }),
+    '/local/register': () => ({ conversation_workspace_id: CLOUD_WORKSPACE }),
+    '/claim': () => tasks.splice(0, 1),
+  };
+  const agent = new LocalDeviceAgent({
+    store,
+    stateDir: baseDir,
+    baseUrl: 'https://cloud.test',
+    hostname: 'PC',
+    clock,
+    onTaskClaimedExecute: (task) => void claimed.push(task as Record<string, unknown>),
+    async fetchImpl(url, { headers, body }) {
+      const request = {
+        token: (headers['vokt-Auth'] ?? '').replace('bearer ', ''),
+        path: url.replace('https://cloud.test', ''),
+        body: JSON.parse(String(body ?? '{}')),
+      };
+      requests.push(request);
+      const key = Object.keys(answers).find((end) => request.path.split('?')[0]!.endsWith(end));
+      const reply = await (key ? answers[key]!(request) : {});
+      if (reply instanceof Error) throw reply;
+      if (typeof reply === 'number')
+        return new Response('{"success":false,"msg":"refused"}', { status: reply });
+      return new Response(
+        reply instanceof Uint8Array ? Buffer.from(reply) : JSON.stringify({ success: true, data: reply }),
+      );
+    },
+    ...options,
+  });
+  t.after(() => agent.stop());
+  return {
+    ...opened,
+    anna,
+    clock,
+    agent,
+    answers,
+    requests,
+    claimed,
+    sent: (end: string) => requests.filter((request) => request.path.endsWith(end)),
+    queue: (task: object = {}) =>
+      tasks.push({
+        task_id: 'task-1',
+        claim_token: 'claim',
+        conversation_id: 'c1',
+        conversation_workspace_id: CLOUD_WORKSPACE,
+        local_workspace_id: scope.workspaceId,
+        instruction: { type: 'chat', text: '整理一份证据要点' },
+        ...task,
+      }),
+  };
+}
+
+test('the PC is a device of the account as long as somebody is signed in', async (t) => {
+  const { agent, anna, clock, sent, requests, store, scope, baseDir, answers } = startAgent(t);
+  await clock.advance(60_000);
+  assert.equal(requests.length, 0);
+  const id = agent.ensureDeviceId();
+  assert.match(id, /^desktop_[0-9a-f]{16}$/);
+  assert.equal(readFileSync(path.join(baseDir, 'device.json'), 'utf8'), `{\n  "device_id": "${id}"\n}\n`);
+
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  assert.deepEqual(sent('/devices/register')[0]!.body, {
+    client_type: 'desktop',
+    device_id: id,
+    device_name: 'PC',
+  });
+  const [workspace] = store.listWorkspaces(scope);
+  assert.equal(workspace!.conversation_workspace_id, CLOUD_WORKSPACE);
+  assert.deepEqual(sent('/heartbeat')[0]!.body.local_workspace_ids, [scope.workspaceId]);
+
+  store.setWorkspaceShared({ ...scope, shared: false });
+  await clock.advance(30_000);
+  assert.deepEqual(sent('/heartbeat').at(-1)!.body.local_workspace_ids, []);
+
+  answers['/heartbeat'] = () => 401;
+  await clock.advance(30_000);
+  const { registered, last_error } = agent.getStatus();
+  assert.deepEqual([registered, last_error], [false, 'DEVICE_SESSION_EXPIRED']);
+  delete answers['/heartbeat'];
+  await clock.advance(30_000);
+  assert.deepEqual([agent.getStatus().registered, sent('/devices/register').length], [true, 2]);
+
+  agent.stop();
+  await agent.pendingRevoke;
+  assert.equal(requests.at(-1)!.path, '/devices/revoke');
+  const count = requests.length;
+  await clock.advance(60_000);
+  assert.equal(requests.length, count);
+});
+
+test('a device id of the wrong form is replaced, and one that the cloud gives is kept', async (t) => {
+  const { agent, anna, clock, baseDir, answers } = startAgent(t);
+  writeFileSync(path.join(baseDir, 'device.json'), '{"device_id":"desktop_abc"}');
+  assert.notEqual(agent.ensureDeviceId(), 'desktop_abc');
+  answers['/devices/register'] = () => ({ device_id: 'desktop_from_cloud', session_id: 's' });
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  assert.match(readFileSync(path.join(baseDir, 'device.json'), 'utf8'), /desktop_from_cloud/);
+});
+
+test('a workspace that was deleted in the cloud goes on as a local one', async (t) => {
+  const { agent, anna, clock, store, scope, answers } = startAgent(t);
+  answers['/local/register'] = () => 410;
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  const [workspace] = store.listWorkspaces(scope);
+  assert.deepEqual([workspace!.shared, workspace!.conversation_workspace_id], [false, undefined]);
+
+  const unlink = () => agent.unlinkCloudWorkspace({ conversationWorkspaceId: ' w ' });
+  assert.deepEqual(await unlink(), { ok: true });
+  answers['/unlink-device'] = () => 404;
+  assert.deepEqual(await unlink(), { ok: true, alreadyGone: true });
+  answers['/unlink-device'] = () => 409;
+  assert.deepEqual(await unlink(), { ok: false, reason: 'conflict' });
+  agent.clearIdentity();
+  await assert.rejects(unlink(), { statusCode: 401 });
+});
+
+test('the page runs a task, and its answer is reported', async (t) => {
+  const { agent, anna, clock, queue, claimed, sent } = startAgent(t);
+  const artifacts = [{ artifact_id: 'a', name: '要点.docx' }, { artifact_id: 'b' }];
+  const receipts: [object, object][] = [
+    [{ assistant_message: '完成', assistant_message_id: ' m1 ' }, { assistant_message_id: 'm1' }],
+    [
+      { assistant_message: '完成', artifacts },
+      { assistant_message: '完成', result_artifacts: [artifacts[0]] },
+    ],
+  ];
+  agent.setIdentity(anna);
+  for (const [receipt, expected] of receipts) {
+    queue();
+    await clock.advance(4_000);
+    assert.deepEqual(claimed.at(-1)!.instruction, { type: 'chat', text: '整理一份证据要点' });
+    assert.equal(
+      agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', ...receipt }),
+      true,
+    );
+    await clock.advance(0);
+    assert.deepEqual(sent('/complete').at(-1)!.body, {
+      device_id: agent.ensureDeviceId(),
+      claim_token: 'claim',
+      result_artifacts: [],
+      preview_refs: [],
+      ...expected,
+    });
+  }
+  assert.equal(agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done' }), false);
+});
+
+test('a failure that the page takes back within half a minute was none', async (t) => {
+  const { agent, anna, clock, queue, sent } = startAgent(t);
+  const failed = { task_id: 'task-1', status: 'local-failed', error_code: 'Turn-Failed', error_message: '' };
+  const run = async (...receipts: object[]) => {
+    queue();
+    await clock.advance(4_000);
+    for (const receipt of receipts) {
+      agent.resolveTaskExecuteResult(receipt);
+      await clock.advance(0);
+    }
+    await clock.advance(30_000);
+  };
+  agent.setIdentity(anna);
+  await run(failed, { ...failed, status: 'local-done', assistant_message: '其实完成了' });
+  assert.equal(sent('/complete').length, 1);
+  const failures = () =>
+    sent('/events').flatMap(({ body }) =>
+      body.status === 'failed' ? [[body.error_code, body.error_message]] : [],
+    );
+  assert.deepEqual(failures(), []);
+  await run(failed);
+  await run({ ...failed, error_code: '9x' }, { task_id: 'task-1', status: 'unknown' });
+  await run({ task_id: 'task-1', status: 'local-done' });
+  assert.deepEqual(failures(), [
+    ['turn_failed', '本地会话执行失败'],
+    ['failed_local_execution', '本地会话执行失败'],
+    ['failed_local_execution', '本地会话执行完成但未产出回答'],
+  ]);
+});
+
+test('a report that does not get through is tried five times, and kept for its owner', async (t) => {
+  const deadLetters: { ownerScope: string; attempts: number }[] = [];
+  const delivered: string[] = [];
+  const { agent, anna, clock, queue, sent, answers } = startAgent(t, {
+    onReportDeadLetter: (report) => void deadLetters.push(report),
+    onReportDelivered: (taskId) => void delivered.push(taskId),
+  });
+  const finish = async () => {
+    queue();
+    await clock.advance(4_000);
+    agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '完成' });
+    await clock.advance(0);
+  };
+  answers['/complete'] = () => 500;
+  agent.setIdentity(anna);
+  await finish();
+  await clock.advance(60_000);
+  assert.equal(sent('/complete').length, 5);
+  assert.deepEqual(
+    deadLetters.map(({ ownerScope, attempts }) => [ownerScope, attempts]),
+    [1, 2, 3, 4].map((attempts) => [anna.ownerScope, attempts]),
+  );
+  answers['/complete'] = () => 409;
+  await finish();
+  assert.deepEqual(delivered, ['task-1']);
+
+  answers['/complete'] = () => 500;
+  await finish();
+  assert.equal(agent.getStatus().pending_reports, 1);
+  agent.setIdentity(BEN);
+  await clock.advance(8_000);
+  assert.equal(agent.getStatus().pending_reports, 0);
+  assert.ok(sent('/complete').every(({ token }) => token === anna.token));
+});
+
+test('whoever signs in during a task gets nothing of it, and does not wait for it', async (t) => {
+  const { agent, anna, clock, queue, requests, store, scope } = startAgent(t);
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  queue({ instruction: { type: 'generate_document', text: '生成一份证据清单' } });
+  await clock.advance(4_000);
+  const before = requests.length;
+  agent.setIdentity(BEN);
+  assert.equal(
+    agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: 'x' }),
+    false,
+  );
+  await clock.advance(0);
+  const after = requests.slice(before);
+  assert.deepEqual(
+    after.map(({ path: service }) => service),
+    ['/devices/register', '/devices/heartbeat', '/local-workspace-tasks/claim'],
+  );
+  assert.ok(after.every(({ token }) => token === BEN.token));
+  assert.deepEqual(store.listFiles({ ...scope, area: 'output_file' }), []);
+});
+
+test('a new token of the same user does not disturb a running task, nor does the old one end his session', async (t) => {
+  const { agent, anna, clock, queue, answers, sent } = startAgent(t);
+  const late = Promise.withResolvers<Reply>();
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  queue();
+  await clock.advance(4_000);
+  answers['/heartbeat'] = ({ token }) => (token === anna.token ? late.promise : {});
+  await clock.advance(26_000);
+  agent.setIdentity({ ...anna, token: 'anna-2' });
+  await clock.advance(0);
+  late.resolve(401);
+  await clock.advance(0);
+  assert.equal(agent.getStatus().registered, true);
+  assert.equal(
+    agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '完成' }),
+    true,
+  );
+  await clock.advance(0);
+  assert.equal(sent('/complete')[0]!.token, 'anna-2');
+});
+
+test('files from the web are copied into the workspace, and one that is there already only when it differs', async (t) => {
+  const { agent, anna, clock, queue, claimed, store, scope, answers, sent } = startAgent(t);
+  const files: Record<string, Uint8Array> = { a: Buffer.from('金额 100 元'), b: Buffer.from('新文件') };
+  const reference = (id: string, name: string) => ({
+    workspace_file_id: `wf_${id.repeat(32)}`,
+    file_name: name,
+  });
+  answers['/download'] = ({ path: service }) => {
+    const id = /wf_(.)/.exec(service)![1]!;
+    return id === 'c' ? Buffer.from('{"success":false,"msg":"已过期"}') : (files[id] ?? 404);
+  };
+  const run = async (...server_file_refs: object[]) => {
+    queue({ server_file_refs });
+    await clock.advance(4_000);
+    agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '完成' });
+    await clock.advance(0);
+    return claimed.at(-1)!.required_file_refs as { local_file_id: string }[];
+  };
+  const text = (fileId: string) => store.readDocumentById({ ...scope, fileId }).content;
+  agent.setIdentity(anna);
+  const [first] = await run(reference('a', '../../合同.txt'));
+  assert.equal(text(first!.local_file_id), '金额 100 元');
+  const { version } = store.listFiles(scope)[0]!;
+  const again = await run(
+    reference('a', '合同.txt'),
+    reference('c', '合同.txt'),
+    reference('b', '说明.txt'),
+    reference('X', 'x.txt'),
+  );
+  assert.equal(again.length, 2);
+  assert.equal(
+    store.listFiles(scope).find(({ name }) => name === '合同.txt')!.version,
+    version,
+    'not written again',
+  );
+  assert.match(
+    sent('/events')
+      .map(({ body }) => body.message)
+      .join('\n'),
+    /文件未能同步到本机：合同\.txt、x\.txt，将跳过该文件继续执行/,
+  );
+  files.a = Buffer.from('金额 900 元');
+  const [changed] = await run(reference('a', '合同.txt'));
+  assert.equal(text(changed!.local_file_id), '金额 900 元');
+});
+
+test('without the page the cloud answers, and its documents are written here', async (t) => {
+  const notices: object[] = [];
+  const { agent, anna, clock, queue, store, scope, addFile, answers, sent } = startAgent(t, {
+    onTaskClaimedExecute: () => {
+      throw new Error('no window');
+    },
+    onArtifactsWritten: (notice) => void notices.push(notice),
+  });
+  addFile('合同.txt', '违约金为每日千分之一');
+  store.scanWorkspace(scope);
+  answers['/messages'] = () => ({
+    answer: '已整理。',
+    assistant_message_id: 'm1',
+    metadata: {
+      document_artifacts: Array.from({ length: 7 }, () => ({ title: '证据 清单', markdown: '# 清单' })),
+    },
+  });
+  answers['/export/word'] = () => Buffer.from('word file');
+  agent.setIdentity(anna);
+  queue({
+    instruction: { text: '根据合同.txt整理证据' },
+    conversation_selection: { agent_id: 'x', model_code: '' },
+  });
+  await clock.advance(4_000);
+  const [asked] = sent('/messages?conversation_workspace_id=' + CLOUD_WORKSPACE);
+  const { local_workspace_context: context, ...question } = asked!.body as {
+    local_workspace_context: { files: unknown[] };
+  };
+  assert.deepEqual(question, {
+    content: '根据合同.txt整理证据',
+    request_id: 'pc-task-task-1',
+    answer_mode: 'strict',
+    agent_id: 'x',
+  });
+  assert.deepEqual(context.files, [
+    { name: '合同.txt', size: 30, area: 'my_file', excerpt: '违约金为每日千分之一' },
+  ]);
+  const { assistant_message_id, result_artifacts } = sent('/complete')[0]!.body as {
+    assistant_message_id: string;
+    result_artifacts: { name: string }[];
+  };
+  assert.equal(assistant_message_id, 'm1');
+  assert.deepEqual(
+    result_artifacts.map(({ name }) => name.replace(/\d{4}-.*?T[\d-]{8}/, 'TIME')),
+    ['证据_清单-TIME.docx', ...[2, 3, 4, 5].map((count) => `证据_清单-TIME-${count}.docx`)],
+  );
+  assert.equal(store.listFiles({ ...scope, area: 'output_file' }).length, 5);
+  assert.equal(notices.length, 1);
+
+  answers['/export/word'] = () => 503;
+  queue({ instruction: { text: '再整理一次' } });
+  await clock.advance(4_000);
+  assert.match(JSON.stringify(sent('/complete')[1]!.body.result_artifacts), /证据_清单-[^"]*\.md/);
+});
+
+test('without page and cloud the PC says what it can by itself', async (t) => {
+  const { agent, anna, clock, queue, addFile, store, scope, answers, sent } = startAgent(t, {
+    onTaskClaimedExecute: undefined,
+  });
+  addFile('合同.txt', '违约金');
+  store.scanWorkspace(scope);
+  answers['/messages'] = () => 503;
+  agent.setIdentity(anna);
+  const cases: [string, RegExp][] = [
+    [
+      '阅读合同.txt',
+      /^已在PC本机执行指令：阅读合同\.txt\n\n读取的本机材料：合同\.txt\n\n【合同\.txt】内容摘录：\n违约金\n\n提示：/,
+    ],
+    ['阅读判决书.pdf', /^已在PC本机执行指令：\n未在当前工作区找到：判决书\.pdf；可用文件：合同\.txt$/],
+    [
+      '当前工作区有哪些文件',
+      /工作区文件共 1 个。\n\n我的文件：\n1\. 合同\.txt（9 B）\n\n你的工作空间：\n1\. .*（当前）$/,
+    ],
+    [
+      '根据合同.txt生成一份清单',
+      /^已在本机生成文档并保存到当前工作空间。\n产物：AI产物-.*\.md\n已读取本机材料：合同\.txt\n完整文件/,
+    ],
+  ];
+  for (const [text, expected] of cases) {
+    queue({ instruction: { text } });
+    await clock.advance(4_000);
+    assert.match(String(sent('/complete').at(-1)!.body.assistant_message), expected);
+  }
+  const [made] = store.listFiles({ ...scope, area: 'output_file' });
+  assert.match(
+    store.readDocumentById({ ...scope, fileId: made!.id }).content,
+    /^# AI产物-.*\n\n- 生成时间：.*\n- 触发指令：根据合同/,
+  );
+});

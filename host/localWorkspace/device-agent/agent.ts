@@ -1,0 +1,376 @@
+// This PC as a device of the user's cloud account: it keeps a device session, tells which workspaces are shared, and
+// claims the tasks that the cloud has queued for it.
+import { hostname as systemHostname } from 'node:os';
+import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { BackendHttp } from '../../common/backendClient.ts';
+import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
+import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
+import { positiveSetting } from '../cloud-sync/cloud-call.ts';
+import type { SyncIdentity } from '../service/syncParts.ts';
+import type { PublicWorkspace } from '../store/records.ts';
+import { createDeviceId, readDeviceId, writeDeviceId } from './device-id.ts';
+import { createErrands, DeviceRequestError, type Errand } from './errand.ts';
+import { isRootAvailable, readTasks, type TaskStore } from './task.ts';
+import { executeTask, type TaskExecution } from './task-execution.ts';
+import { createTaskReceipts } from './task-receipts.ts';
+import { createTaskReports, type ReportHooks } from './task-reports.ts';
+
+const HEARTBEAT_INTERVAL_MS = 30_000;
+const TASK_POLL_INTERVAL_MS = 4_000;
+const REQUEST_TIMEOUT_MS = 60_000;
+const TASK_EXECUTE_RESULT_TIMEOUT_MS = 300_000;
+const TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS = 30_000;
+const MAX_DEVICE_NAME_LENGTH = 100;
+/** So many heartbeats a start may take before another one may take its place. */
+const MAX_START_INTERVALS = 3;
+
+export interface LocalDeviceAgentOptions extends ReportHooks {
+  /** Without it the agent never starts. */
+  readonly store?: TaskStore;
+  /** Without it the device's id lasts for a run. */
+  readonly stateDir?: string;
+  readonly log?: (message: string) => void;
+  readonly fetchImpl?: BackendHttp;
+  readonly baseUrl?: string;
+  readonly hostname?: string;
+  readonly heartbeatIntervalMs?: number;
+  readonly taskPollIntervalMs?: number;
+  readonly requestTimeoutMs?: number;
+  readonly taskExecuteResultTimeoutMs?: number;
+  readonly taskExecuteFailureCorrectionWindowMs?: number;
+  readonly clock?: Clock;
+  readonly onArtifactsWritten?: (notice: object) => unknown;
+  /** When it fails at once, the agent takes its own road. */
+  readonly onTaskClaimedExecute?: (task: object) => unknown;
+}
+
+interface DeviceSession {
+  readonly id: string;
+  /** The ids of the shared workspaces that the cloud knows. */
+  workspaces: string;
+}
+
+export class LocalDeviceAgent {
+  /** The running revocation of the device session that ended last. */
+  pendingRevoke: Promise<unknown> | null = null;
+  identity: SyncIdentity | null = null;
+  identityNumber = 0;
+  readonly #options: LocalDeviceAgentOptions;
+  readonly #clock: Clock;
+  readonly #log: (message: string) => void;
+  readonly #errandFor: (ownerScope: string) => Errand;
+  readonly #heartbeatMs: number;
+  readonly #timers = new Set<{ handle: TimerHandle }>();
+  readonly #receipts;
+  readonly #reports;
+  #deviceId: string | null = null;
+  #session: DeviceSession | null = null;
+  #lastError: string | null = null;
+  #startingSince: number | null = null;
+  #isRegisteringOnDemand = false;
+
+  constructor(options: LocalDeviceAgentOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? realClock;
+    this.#log = options.log ?? (() => {});
+    this.#heartbeatMs = positiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
+    this.#receipts = createTaskReceipts(this.#clock);
+    this.#reports = createTaskReports(options, this.#log);
+    this.#errandFor = createErrands(this, {
+      baseUrl: options.baseUrl || DEFAULT_BASE_URL,
+      timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
+      clock: this.#clock,
+      http: options.fetchImpl,
+    });
+  }
+
+  getStatus() {
+    return {
+      enabled: this.identity !== null && this.#options.store !== undefined,
+      device_id: this.#deviceId,
+      session_id: this.#session?.id ?? null,
+      registered: this.#session !== null,
+      last_error: this.#lastError,
+      pending_reports: this.#reports.pendingCount(),
+    };
+  }
+
+  ensureDeviceId(): string {
+    if (this.#deviceId === null) {
+      const { stateDir } = this.#options;
+      this.#keepDeviceId((stateDir && readDeviceId(stateDir)) || createDeviceId());
+    }
+    return this.#deviceId as unknown as string;
+  }
+
+  setIdentity({ token, ownerScope }: SyncIdentity): void {
+    if (!token || !ownerScope) {
+      this.clearIdentity();
+      return;
+    }
+    const former = this.identity;
+    this.identity = { token, ownerScope };
+    if (former?.token !== token) {
+      this.identityNumber += 1;
+      this.#session = null;
+    }
+    if (former?.ownerScope !== ownerScope) {
+      // What still runs belongs to somebody else; the new user needn't wait for it.
+      this.#receipts.releaseAll();
+      this.#startingSince = null;
+    }
+    this.#ensureStarted();
+  }
+
+  clearIdentity(): void {
+    if (this.identity && this.#session && this.#deviceId) {
+      const deviceId = this.#deviceId;
+      const ending = { device_id: deviceId, session_id: this.#session.id };
+      this.pendingRevoke = this.#errandFor(this.identity.ownerScope)
+        .post('/devices/revoke', ending)
+        .then(() => this.#log(`device session revoked on identity clear: ${deviceId}`))
+        .catch(() => {});
+    }
+    this.identity = null;
+    this.identityNumber += 1;
+    this.#session = null;
+    this.#receipts.releaseAll();
+    this.#stopTimers();
+  }
+
+  stop(): void {
+    this.clearIdentity();
+    this.#startingSince = null;
+  }
+
+  /** How the page has ended a task. False when nobody waits for it any more. */
+  resolveTaskExecuteResult(receipt: unknown): boolean {
+    return this.#receipts.resolve(receipt);
+  }
+
+  /** Tells the cloud at once that another workspace is shared, or one less. */
+  triggerWorkspaceRegistration(): void {
+    if (this.#isRegisteringOnDemand || !this.identity) return;
+    this.#isRegisteringOnDemand = true;
+    this.#registerWorkspaces(this.#errandFor(this.identity.ownerScope))
+      .catch((error) => this.#log(`workspace registration trigger failed: ${errorText(error)}`))
+      .finally(() => {
+        this.#isRegisteringOnDemand = false;
+      });
+  }
+
+  /** The cloud keeps the workspace with its conversations; this PC no longer hosts it. */
+  async unlinkCloudWorkspace(request: { readonly conversationWorkspaceId: string }) {
+    if (!this.identity) throw new DeviceRequestError('device identity missing', 401);
+    const deviceId = this.ensureDeviceId();
+    const id = textOrEmpty(request.conversationWorkspaceId).trim();
+    if (id === '') throw new Error('conversation workspace id required');
+    const path = `/bank/agents/conversation-workspaces/${encodeURIComponent(id)}/unlink-device`;
+    try {
+      const errand = this.#errandFor(this.identity.ownerScope);
+      await errand.post(path, { device_id: deviceId }, { headers: { 'User-Type': 'pc' } });
+      return { ok: true };
+    } catch (error) {
+      const status = error instanceof DeviceRequestError ? error.statusCode : 0;
+      if (status === 404) return { ok: true, alreadyGone: true };
+      if (status === 409) return { ok: false, reason: 'conflict' };
+      throw error;
+    }
+  }
+
+  #ensureStarted(): void {
+    if (!this.identity || !this.#options.store) return;
+    const now = this.#clock.now();
+    const since = this.#startingSince;
+    if (since !== null && now - since <= MAX_START_INTERVALS * this.#heartbeatMs) return;
+    this.#startingSince = now;
+    this.#startLoops()
+      .catch((error) => {
+        this.#lastError = 'DEVICE_AGENT_START_FAILED';
+        this.#log(`device agent start failed: ${errorText(error)}`);
+      })
+      .finally(() => {
+        if (this.#startingSince === now) this.#startingSince = null;
+      });
+  }
+
+  async #startLoops(): Promise<void> {
+    this.#stopTimers();
+    const taskPollMs = positiveSetting(this.#options.taskPollIntervalMs, TASK_POLL_INTERVAL_MS);
+    this.#repeat(this.#heartbeatMs, (errand) => this.#registerAndHeartbeat(errand));
+    this.#repeat(taskPollMs, (errand) => this.#claimAndExecute(errand));
+    await this.#runCycle((errand) => this.#registerAndHeartbeat(errand));
+    await this.#runCycle((errand) => this.#claimAndExecute(errand));
+  }
+
+  /** On time, whether or not the last round has ended: a task may take minutes. */
+  #repeat(intervalMs: number, operation: (errand: Errand) => Promise<void>): void {
+    const timer = { handle: undefined as TimerHandle };
+    const arm = () => {
+      timer.handle = this.#clock.setTimeout(() => {
+        arm();
+        void this.#runCycle(operation);
+      }, intervalMs);
+    };
+    arm();
+    this.#timers.add(timer);
+  }
+
+  #stopTimers(): void {
+    for (const { handle } of this.#timers) this.#clock.clearTimeout(handle);
+    this.#timers.clear();
+  }
+
+  async #runCycle(operation: (errand: Errand) => Promise<void>): Promise<void> {
+    if (!this.identity || !this.#options.store) return;
+    const errand = this.#errandFor(this.identity.ownerScope);
+    try {
+      await operation(errand);
+    } catch (error) {
+      // Somebody else is signed in by now, or nobody.
+      if (!errand.isCurrent()) return;
+      if (!(error instanceof DeviceRequestError && [401, 403].includes(error.statusCode))) {
+        this.#lastError = 'DEVICE_AGENT_CYCLE_FAILED';
+        this.#log(`device agent cycle failed: ${errorText(error)}`);
+      } else if (error.identityNumber === this.identityNumber) {
+        this.#session = null;
+        this.#lastError = 'DEVICE_SESSION_EXPIRED';
+        this.#log('device session expired, will re-register');
+      }
+    }
+  }
+
+  async #registerAndHeartbeat(errand: Errand): Promise<void> {
+    if (!this.#session) {
+      await this.#registerDevice(errand);
+      await this.#registerWorkspaces(errand);
+    }
+    await this.#heartbeat(errand);
+  }
+
+  async #registerDevice(errand: Errand): Promise<void> {
+    const { identityNumber } = this;
+    const name = this.#options.hostname || systemHostname() || 'PC';
+    const data = await errand.post('/devices/register', {
+      client_type: 'desktop',
+      device_id: this.ensureDeviceId(),
+      device_name: cutText(name, MAX_DEVICE_NAME_LENGTH),
+    });
+    if (!isRecord(data)) throw new Error('device registration without data');
+    // The session belongs to the token with which it was asked for.
+    if (this.identityNumber !== identityNumber) return;
+    this.#keepDeviceId(textForm(data.device_id) || this.ensureDeviceId());
+    this.#session = { id: textForm(data.session_id), workspaces: '' };
+    this.#lastError = null;
+    this.#log(`device registered: ${this.#deviceId}`);
+  }
+
+  #keepDeviceId(deviceId: string): void {
+    this.#deviceId = deviceId;
+    if (this.#options.stateDir) writeDeviceId(this.#options.stateDir, deviceId);
+  }
+
+  async #heartbeat(errand: Errand): Promise<void> {
+    const session = this.#session;
+    if (!session) return;
+    const workspaces = this.#sharedWorkspaces(errand);
+    if (signatureOf(workspaces) !== session.workspaces) await this.#registerWorkspaces(errand);
+    await errand.post('/devices/heartbeat', {
+      device_id: this.ensureDeviceId(),
+      session_id: session.id,
+      local_workspace_ids: workspaces.map(({ id }) => id),
+    });
+  }
+
+  #sharedWorkspaces({ ownerScope }: Errand): PublicWorkspace[] {
+    return this.#store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
+  }
+
+  async #registerWorkspaces(errand: Errand): Promise<void> {
+    if (!this.#session) return;
+    const workspaces = this.#sharedWorkspaces(errand);
+    this.#session.workspaces = signatureOf(workspaces);
+    for (const workspace of workspaces) await this.#registerWorkspace(errand, workspace);
+  }
+
+  async #registerWorkspace(errand: Errand, workspace: PublicWorkspace): Promise<void> {
+    const { ownerScope } = errand;
+    const scope = { ownerScope, workspaceId: workspace.id };
+    let data: unknown;
+    try {
+      data = await errand.post('/bank/agents/conversation-workspaces/local/register', {
+        device_id: this.ensureDeviceId(),
+        local_workspace_id: workspace.id,
+        display_name: workspace.name,
+        status: isRootAvailable(this.#store, ownerScope, workspace.id) ? 'available' : 'missing_root',
+      });
+    } catch (error) {
+      if (!(error instanceof DeviceRequestError && error.statusCode === 410)) throw error;
+      this.#changeWorkspace('server-deleted workspace unlink failed', () => {
+        this.#store.unlinkWorkspaceCloudBinding(scope);
+        this.#log(`unlinked server-deleted workspace (row kept): ${workspace.id}`);
+      });
+      return;
+    }
+    const conversationWorkspaceId = isRecord(data) ? textForm(data.conversation_workspace_id) : '';
+    if (conversationWorkspaceId === '' || conversationWorkspaceId === workspace.conversation_workspace_id)
+      return;
+    this.#changeWorkspace('workspace binding sync failed', () =>
+      this.#store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId }),
+    );
+  }
+
+  #changeWorkspace(complaint: string, change: () => unknown): void {
+    try {
+      change();
+    } catch (error) {
+      this.#log(`${complaint}: ${errorText(error)}`);
+    }
+  }
+
+  async #claimAndExecute(errand: Errand): Promise<void> {
+    if (!this.#session) return;
+    await this.#reports.flush(errand);
+    const data = await errand.post('/local-workspace-tasks/claim', {
+      device_id: this.ensureDeviceId(),
+      session_id: this.#session?.id,
+      limit: 1,
+    });
+    for (const task of readTasks(data)) await executeTask(this.#execution(), errand, task);
+  }
+
+  #execution(): TaskExecution {
+    const { taskExecuteResultTimeoutMs, taskExecuteFailureCorrectionWindowMs } = this.#options;
+    return {
+      store: this.#store,
+      clock: this.#clock,
+      log: this.#log,
+      deviceId: () => this.ensureDeviceId(),
+      reports: this.#reports,
+      receipts: this.#receipts,
+      hooks: this.#options,
+      receiptTimeoutMs: positiveOr(taskExecuteResultTimeoutMs, TASK_EXECUTE_RESULT_TIMEOUT_MS),
+      correctionWindowMs: positiveOr(
+        taskExecuteFailureCorrectionWindowMs,
+        TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS,
+      ),
+    };
+  }
+
+  get #store(): TaskStore {
+    return this.#options.store as TaskStore;
+  }
+}
+
+function positiveOr(value: number | undefined, byDefault: number): number {
+  return value !== undefined && value > 0 ? value : byDefault;
+}
+
+/** Tells whether the set of shared workspaces has changed. */
+function signatureOf(workspaces: readonly PublicWorkspace[]): string {
+  return workspaces
+    .map(({ id }) => id)
+    .sort()
+    .join(',');
+}

@@ -1,0 +1,108 @@
+// Whatever the device agent does, it does for one user. An errand asks the cloud under his name only, and ends when
+// somebody else, or nobody, is signed in.
+import { isRecord, parseJson, textForm, withoutTrailing } from '../../../src/services/dsh/text.ts';
+import { type BackendHttp, fetchBackendBytes, tokenHeader } from '../../common/backendClient.ts';
+import type { Clock } from '../../common/clock.ts';
+import { type CloudRequest, createCloudCall, isSuccess } from '../cloud-sync/cloud-call.ts';
+import type { SyncIdentity } from '../service/syncParts.ts';
+
+/** As large as the files that a workspace takes. */
+const MAX_FILE_BYTES = 100 * 1024 * 1024;
+/** No message of a service is longer, and reading a large file as one would take time for nothing. */
+const MAX_ENVELOPE_BYTES = 64 * 1024;
+
+/** The cloud refused a request, or nobody is signed in who could ask. */
+export class DeviceRequestError extends Error {
+  override readonly name = 'DeviceRequestError';
+  readonly statusCode: number;
+  /** Which identity was refused, by its number; null where nothing was sent. */
+  readonly identityNumber: number | null;
+
+  constructor(message: string, statusCode: number, identityNumber: number | null = null) {
+    super(message);
+    this.statusCode = statusCode;
+    this.identityNumber = identityNumber;
+  }
+}
+
+export interface Errand {
+  readonly ownerScope: string;
+  isCurrent(): boolean;
+  /** Fails once the errand is over. To be called after a wait whose failure doesn't matter, and before writing. */
+  ensureCurrent(): void;
+  /** Answers what the envelope carries. */
+  post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
+  /** A file of the cloud, or one that it makes of the body. */
+  fetchFile(path: string, body?: object): Promise<Uint8Array>;
+}
+
+export interface IdentityHolder {
+  readonly identity: SyncIdentity | null;
+  /** Grows with each new token. */
+  readonly identityNumber: number;
+}
+
+export interface ErrandOptions {
+  readonly baseUrl: string;
+  readonly timeoutMs: number;
+  readonly clock: Clock;
+  readonly http?: BackendHttp;
+}
+
+export function createErrands(
+  holder: IdentityHolder,
+  options: ErrandOptions,
+): (ownerScope: string) => Errand {
+  const { baseUrl, timeoutMs, clock, http } = options;
+  const call = createCloudCall({ baseUrl, timeoutMs, clock, fetchImpl: http });
+
+  return (ownerScope) => {
+    const isCurrent = () => holder.identity?.ownerScope === ownerScope;
+    function currentToken(): string {
+      if (!holder.identity || !isCurrent()) throw new DeviceRequestError('device identity missing', 401);
+      return holder.identity.token;
+    }
+    return {
+      ownerScope,
+      isCurrent,
+      ensureCurrent: () => void currentToken(),
+
+      async post(path, body, more) {
+        const token = currentToken();
+        const { identityNumber } = holder;
+        const { ok, status, payload } = await call(token, path, { body, ...more });
+        if (status === 0) throw new Error('device request failed: no answer');
+        if (!ok || payload === null) {
+          const message = textForm(payload?.msg) || `device request failed: ${status}`;
+          throw new DeviceRequestError(message, status, identityNumber);
+        }
+        return payload.data;
+      },
+
+      async fetchFile(path, body) {
+        const token = currentToken();
+        const { identityNumber } = holder;
+        const { status, bytes, failure } = await fetchBackendBytes({
+          url: withoutTrailing(baseUrl, '/') + path,
+          headers: tokenHeader.device(token),
+          json: body,
+          timeoutMs,
+          clock,
+          http,
+          maxBytes: MAX_FILE_BYTES,
+        });
+        if (status !== 0 && (!isSuccess(status) || (bytes && isRefusal(bytes))))
+          throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
+        if (bytes === null) throw new Error(`workspace file download failed: ${failure}`);
+        return bytes;
+      },
+    };
+  };
+}
+
+/** Some services refuse with a status of success and a message in the file's place. */
+function isRefusal(bytes: Uint8Array): boolean {
+  if (bytes.length > MAX_ENVELOPE_BYTES) return false;
+  const answer = parseJson(Buffer.from(bytes).toString());
+  return isRecord(answer) && answer.success === false;
+}

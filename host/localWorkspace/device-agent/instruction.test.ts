@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { asksAboutWorkspace, fileTokens, findNamedFile, wantedName, wantsDocument } from './instruction.ts';
+
+test('files are found by the names that stand in an instruction', () => {
+  const cases: [string, string[]][] = [
+    ['请阅读 合同 补充.DOCX，再看《证据.markdown》', ['请阅读合同补充.DOCX', '证据.markdown']],
+    ['对比a.pdf、a.pdf、a.pdf，.txt', ['对比a.pdf', 'a.pdf']],
+    ['没有提到文件', []],
+  ];
+  for (const [text, expected] of cases) assert.deepEqual(fileTokens(text), expected);
+  assert.equal(fileTokens('字'.repeat(100_000) + '.pdf')[0]!.length, 44);
+  assert.equal(wantedName('阅读根据判决书.pdf'), '判决书.pdf');
+});
+
+test('of several files the longest name that was written is meant', () => {
+  const files = ['合同补充协议.docx', '合同.docx', '补充 合同.docx'].map((name) => ({ name }));
+  const found = (token: string) => findNamedFile(token, files)?.name;
+  assert.equal(found('阅读合同.docx'), '合同.docx');
+  assert.equal(found('阅读补充合同.docx'), '补充 合同.docx');
+  assert.equal(found('合同补充.docx'), '合同补充协议.docx');
+  assert.equal(found('合.docx'), undefined);
+});
+
+test('what an instruction asks for is told from its words', () => {
+  const documents = ['请生成一份 起诉状', '写个总结', '新建文件', '导出一份可以直接提交的文档'];
+  const none = [`生成${'很'.repeat(17)}文档`, '生成，文档', '看看这个合同有什么问题', ''];
+  for (const text of documents) assert.equal(wantsDocument(text), true, text);
+  for (const text of none) assert.equal(wantsDocument(text), false, text);
+
+  const questions = ['当前工作区有哪些文件？', '我有哪些工作区', '现在用的是哪一个工作空间', '哪个工作区'];
+  for (const text of questions) assert.equal(asksAboutWorkspace(text), true, text);
+  for (const text of ['案卷里有哪些证据', '有哪些文件', '工作区当前'])
+    assert.equal(asksAboutWorkspace(text), false, text);
+});

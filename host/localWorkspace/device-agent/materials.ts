@@ -1,0 +1,150 @@
+// The files of the workspace that a task works with, as texts, and the description of the workspace that goes to the
+// cloud with its question.
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { PublicFile, PublicWorkspace, UserFileArea } from '../store/records.ts';
+import type { Errand } from './errand.ts';
+import { fileTokens, findNamedFile, stemOf, wantedName } from './instruction.ts';
+import { type LocalWorkspaceTask, reportProgress, type TaskSurroundings } from './task.ts';
+
+const MAX_CONTEXT_LENGTH = 65_536;
+const MAX_READ_CHUNK = 16_384;
+const MAX_DESCRIBED_FILES = 200;
+export const EXCERPT_LENGTH = 4_000;
+
+export interface ContextFileText {
+  readonly name: string;
+  readonly text: string;
+  readonly truncated: boolean;
+  readonly unreadable: boolean;
+}
+
+export interface Materials {
+  readonly texts: ContextFileText[];
+  /** Files that the instruction names and the workspace doesn't have. */
+  readonly missing: string[];
+}
+
+export async function gatherMaterials(
+  around: TaskSurroundings,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+  instruction: string,
+): Promise<Materials> {
+  const wanted = task.requiredFileRefs.filter(({ purpose }) => purpose === 'read_context');
+  const texts: ContextFileText[] = [];
+  for (const [index, { local_file_id: fileId }] of wanted.entries()) {
+    const file = readText(around, errand, task, textForm(fileId), textForm(fileId));
+    texts.push(file);
+    await reportProgress(
+      around,
+      errand,
+      task,
+      `正在读取本机材料：${file.name}（${index + 1}/${wanted.length}）`,
+    );
+  }
+
+  const candidates = listAllFiles(around, errand.ownerScope, task.localWorkspaceId);
+  const missing: string[] = [];
+  for (const token of fileTokens(instruction)) {
+    const file = findNamedFile(token, candidates);
+    if (!file) {
+      if (stemOf(token).length >= 2 && candidates.length > 0) missing.push(wantedName(token));
+    } else if (!texts.some(({ name }) => name === file.name))
+      texts.push(readText(around, errand, task, file.id, file.name));
+  }
+  return { texts, missing };
+}
+
+function readText(
+  { store, log }: TaskSurroundings,
+  { ownerScope }: Errand,
+  { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
+  fileId: string,
+  knownName: string,
+): ContextFileText {
+  try {
+    let text = '';
+    let name = fileId;
+    for (;;) {
+      const page = store.readDocumentById({
+        ownerScope,
+        workspaceId,
+        fileId,
+        offset: text.length,
+        length: MAX_READ_CHUNK,
+      });
+      if (text === '') name = path.basename(page.relative_path) || fileId;
+      text += page.content;
+      if (!page.has_more || page.content === '' || text.length >= MAX_CONTEXT_LENGTH) break;
+    }
+    const truncated = text.length >= MAX_CONTEXT_LENGTH;
+    return { name, text: text.slice(0, MAX_CONTEXT_LENGTH), truncated, unreadable: false };
+  } catch (error) {
+    log(`local file context read failed: ${fileId}: ${errorText(error)}`);
+    return { name: knownName, text: '', truncated: false, unreadable: true };
+  }
+}
+
+/** The newest of both areas, the user's own first. Fails where the workspace has been removed. */
+export function listAllFiles(
+  around: TaskSurroundings,
+  ownerScope: string,
+  workspaceId: string,
+): PublicFile[] {
+  return [
+    ...listFilesOf(around, ownerScope, workspaceId, 'my_file'),
+    ...listFilesOf(around, ownerScope, workspaceId, 'output_file'),
+  ];
+}
+
+export function listFilesOf(
+  { store }: TaskSurroundings,
+  ownerScope: string,
+  workspaceId: string,
+  area: UserFileArea,
+): PublicFile[] {
+  try {
+    return store.listFiles({ ownerScope, workspaceId, area });
+  } catch (error) {
+    if (errorText(error).includes('WORKSPACE_NOT_FOUND')) throw error;
+    return [];
+  }
+}
+
+export function describeWorkspace(
+  around: TaskSurroundings,
+  ownerScope: string,
+  workspace: PublicWorkspace,
+  texts: readonly ContextFileText[],
+): object {
+  const files = listAllFiles(around, ownerScope, workspace.id)
+    .slice(0, MAX_DESCRIBED_FILES)
+    .map((file) => {
+      const excerpt = texts.find(({ name }) => name === file.name)?.text.slice(0, EXCERPT_LENGTH);
+      return {
+        name: fileLabel(file),
+        size: file.size || 0,
+        area: file.area === 'output_file' ? file.area : 'my_file',
+        ...(excerpt ? { excerpt } : {}),
+      };
+    });
+  return {
+    workspace_name: workspaceLabel(workspace),
+    ...(workspace.directory_display ? { directory_display: workspace.directory_display } : {}),
+    total_files: files.length,
+    files,
+    workspaces: around.store
+      .listWorkspaces({ ownerScope })
+      .map((one) => ({ name: workspaceLabel(one), type: 'local_hosted' })),
+  };
+}
+
+export function workspaceLabel({ name, id }: PublicWorkspace): string {
+  return name || id;
+}
+
+export function fileLabel({ name, relative_path, id }: PublicFile): string {
+  return name || relative_path || id;
+}

@@ -1,0 +1,106 @@
+// Files that the user has attached on the web are copied into the task's workspace, where the agent can read them.
+import { createHash } from 'node:crypto';
+import path from 'node:path';
+import { cutText } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { PublicFile } from '../store/records.ts';
+import type { Errand } from './errand.ts';
+import {
+  type FileReference,
+  type LocalWorkspaceTask,
+  reportProgress,
+  type ServerFileReference,
+  type TaskSurroundings,
+  workspaceOf,
+} from './task.ts';
+
+const WORKSPACE_FILE_ID = /^wf_[a-f0-9]{32}$/;
+const MAX_NAME_LENGTH = 255;
+
+/** Answers the task's files, those that came from the web among them. One that can't be copied is skipped. */
+export async function copyServerFiles(
+  around: TaskSurroundings,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+): Promise<readonly FileReference[]> {
+  const { serverFileRefs: references } = task;
+  if (references.length === 0) return task.requiredFileRefs;
+  workspaceOf(around, errand, task);
+  const files = [...task.requiredFileRefs];
+  const failed: string[] = [];
+  for (const [index, reference] of references.entries()) {
+    const name = safeServerFileName(reference.fileName, reference.workspaceFileId);
+    const position = `${index + 1}/${references.length}`;
+    await reportProgress(around, errand, task, `正在同步网页文件到本机：${name}（${position}）`);
+    try {
+      const fileId = await copyServerFile(around, errand, task, reference);
+      if (!files.some((file) => file.local_file_id === fileId))
+        files.push({ local_file_id: fileId, purpose: 'read_context' });
+    } catch (error) {
+      errand.ensureCurrent();
+      failed.push(name);
+      around.log(`server file ref materialize failed: ${reference.workspaceFileId}: ${errorText(error)}`);
+    }
+  }
+  if (failed.length > 0) {
+    const message = `文件未能同步到本机：${failed.join('、')}，将跳过该文件继续执行`;
+    await reportProgress(around, errand, task, message);
+  }
+  return files;
+}
+
+/** Answers the id of the local file. One of that name and content is there already after an earlier task. */
+async function copyServerFile(
+  { store }: TaskSurroundings,
+  errand: Errand,
+  { localWorkspaceId: workspaceId, conversationWorkspaceId }: LocalWorkspaceTask,
+  { workspaceFileId, fileName }: ServerFileReference,
+): Promise<string> {
+  if (!WORKSPACE_FILE_ID.test(workspaceFileId)) throw new Error('文件引用无效');
+  const cloudWorkspace = encodeURIComponent(conversationWorkspaceId);
+  const bytes = await errand.fetchFile(
+    `/bank/agents/conversation-workspaces/${cloudWorkspace}/files/${workspaceFileId}/download`,
+  );
+  if (bytes.length === 0) throw new Error('文件内容为空');
+  errand.ensureCurrent();
+
+  const scope = { ownerScope: errand.ownerScope, workspaceId };
+  const name = safeServerFileName(fileName, workspaceFileId);
+  const findNamesake = () =>
+    store.listFiles({ ...scope, area: 'my_file' }).find((file) => file.name === name);
+  const takeOver = async (file: PublicFile) => {
+    if (!holds(file, bytes))
+      await store.overwriteDocumentBytesById({
+        ...scope,
+        fileId: file.id,
+        bytes,
+        cloudFileExt: path.extname(name).slice(1).toLowerCase(),
+      });
+    return file.id;
+  };
+
+  const namesake = findNamesake();
+  if (namesake) return takeOver(namesake);
+  try {
+    const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'cancel' } as const;
+    return (await store.importFileFromBytes(request)).id;
+  } catch (error) {
+    const latecomer = errorText(error) === 'FILE_EXISTS' ? findNamesake() : undefined;
+    if (!latecomer) throw error;
+    return takeOver(latecomer);
+  }
+}
+
+/** A changed date or amount keeps the size, so that alone doesn't tell. */
+function holds(file: PublicFile, bytes: Uint8Array): boolean {
+  if (file.size !== bytes.length) return false;
+  return !file.content_hash || file.content_hash === createHash('sha256').update(bytes).digest('hex');
+}
+
+function safeServerFileName(name: string, fallback: string): string {
+  const bare = path
+    .basename(name)
+    .replace(/[\\/:*?"<>|\x00-\x1f]/g, '_')
+    .trim();
+  return cutText(bare || fallback || '文件', MAX_NAME_LENGTH);
+}

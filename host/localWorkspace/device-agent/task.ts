@@ -1,0 +1,120 @@
+// A task that the cloud has queued for this PC, as the agent reads it, and what its parts need to carry it out.
+import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import type { Clock } from '../../common/clock.ts';
+import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import type { PublicWorkspace } from '../store/records.ts';
+import type { Errand } from './errand.ts';
+
+export type TaskStore = Pick<
+  LinkedWorkspaceStore,
+  | 'listWorkspaces'
+  | 'listEntries'
+  | 'listFiles'
+  | 'readDocumentById'
+  | 'createDocument'
+  | 'createBinaryDocument'
+  | 'overwriteDocumentBytesById'
+  | 'importFileFromBytes'
+  | 'unlinkWorkspaceCloudBinding'
+  | 'setConversationWorkspaceId'
+>;
+
+export interface FileReference {
+  readonly local_file_id: string;
+  readonly purpose: string;
+}
+
+export interface ServerFileReference {
+  readonly workspaceFileId: string;
+  readonly fileName: string;
+}
+
+export interface LocalWorkspaceTask {
+  readonly taskId: string;
+  readonly claimToken: unknown;
+  readonly conversationId: string;
+  readonly conversationWorkspaceId: string;
+  readonly localWorkspaceId: string;
+  readonly instruction: Readonly<Record<string, unknown>>;
+  readonly requiredFileRefs: readonly FileReference[];
+  readonly serverFileRefs: readonly ServerFileReference[];
+  readonly conversationSelection: Readonly<Record<string, unknown>>;
+}
+
+/** What a task's parts work with. */
+export interface TaskSurroundings {
+  readonly store: TaskStore;
+  readonly clock: Clock;
+  readonly log: (message: string) => void;
+  deviceId(): string;
+}
+
+/** A task that can't be carried out; the message is shown to the user. */
+export class TaskFailure extends Error {
+  override readonly name = 'TaskFailure';
+  readonly errorCode: string;
+
+  constructor(errorCode: string, message: string) {
+    super(message);
+    this.errorCode = errorCode;
+  }
+}
+
+export function readTasks(data: unknown): LocalWorkspaceTask[] {
+  return listOf(data).map((task) => ({
+    taskId: textForm(task.task_id),
+    claimToken: task.claim_token,
+    conversationId: textForm(task.conversation_id),
+    conversationWorkspaceId: textForm(task.conversation_workspace_id),
+    localWorkspaceId: textForm(task.local_workspace_id),
+    instruction: isRecord(task.instruction) ? task.instruction : { type: 'chat', text: '' },
+    requiredFileRefs: listOf(task.required_file_refs) as unknown as FileReference[],
+    serverFileRefs: listOf(task.server_file_refs).map((reference) => ({
+      workspaceFileId: textForm(reference.workspace_file_id).trim(),
+      fileName: textForm(reference.file_name),
+    })),
+    conversationSelection: isRecord(task.conversation_selection) ? task.conversation_selection : {},
+  }));
+}
+
+/** The records of a list; anything else is left out. */
+export function listOf(value: unknown): Record<string, unknown>[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+export function taskPath({ taskId }: Pick<LocalWorkspaceTask, 'taskId'>, end: 'events' | 'complete'): string {
+  return `/local-workspace-tasks/${encodeURIComponent(taskId)}/${end}`;
+}
+
+/** Tells the user on the web how the task goes. The task goes on without it. */
+export async function reportProgress(
+  { deviceId }: TaskSurroundings,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+  message: string,
+): Promise<void> {
+  const event = { device_id: deviceId(), claim_token: task.claimToken, status: 'running', message };
+  await errand.post(taskPath(task, 'events'), event).catch(() => {});
+  errand.ensureCurrent();
+}
+
+/** Fails the task where its workspace is gone. */
+export function workspaceOf(
+  { store }: TaskSurroundings,
+  { ownerScope }: Errand,
+  { localWorkspaceId }: LocalWorkspaceTask,
+): PublicWorkspace {
+  const workspace = store.listWorkspaces({ ownerScope }).find(({ id }) => id === localWorkspaceId);
+  if (!workspace) throw new TaskFailure('failed_workspace_unavailable', '本机工作空间不存在或已删除');
+  return workspace;
+}
+
+/** Whether the workspace's folder can be read. */
+export function isRootAvailable(store: TaskStore, ownerScope: string, workspaceId: string): boolean {
+  try {
+    store.listEntries({ ownerScope, workspaceId, limit: 1 });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,186 @@
+// Documents that a task leaves in its workspace, each under a name that was free.
+import { randomUUID } from 'node:crypto';
+import { errorText } from '../../common/errorText.ts';
+import type { CreatedDocument } from '../store/document-writes.ts';
+import type { Errand } from './errand.ts';
+import { type ContextFileText, EXCERPT_LENGTH } from './materials.ts';
+import { type LocalWorkspaceTask, TaskFailure, type TaskSurroundings } from './task.ts';
+
+const MAX_NAME_TRIES = 5;
+const MAX_STEM_LENGTH = 50;
+const MAX_HEADING_LENGTH = 60;
+const UNNAMED = 'AI产物';
+const MIN_WORD_BYTES = 5;
+const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
+const MARKDOWN_TYPE = 'text/markdown';
+
+export interface LocalResultArtifact {
+  readonly artifact_id: string;
+  readonly origin: 'local';
+  readonly sync_policy: 'never';
+  readonly local_file_id: string;
+  readonly name: string;
+  readonly mime_type: string;
+  readonly size: number;
+  readonly created_at: string;
+  readonly open_behavior: 'pc_only';
+}
+
+export interface ProposedDocument {
+  readonly title: string;
+  readonly markdown: string;
+  readonly documentType: string;
+  readonly archetype: string;
+  readonly documentModel: object | null;
+}
+
+/** As a Word file, which the cloud renders; as Markdown where it can't. */
+export async function writeProposedDocument(
+  around: TaskSurroundings,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+  proposed: ProposedDocument,
+): Promise<LocalResultArtifact> {
+  const bytes = await exportWord(errand, proposed);
+  errand.ensureCurrent();
+  const stem = plainName(proposed.title, MAX_STEM_LENGTH) || UNNAMED;
+  const { store } = around;
+  if (bytes === null) {
+    around.log('word export unavailable, falling back to markdown file');
+    return writeMarkdown(around, errand, task, stem, () => proposed.markdown);
+  }
+  return writeUnderFreeName(
+    around,
+    errand,
+    task,
+    { stem, extension: '.docx', mimeType: WORD_TYPE },
+    async (target) => ({
+      created: await store.createBinaryDocument({ ...target, bytes }),
+      size: bytes.length,
+    }),
+  );
+}
+
+/** What the PC can say by itself about the instruction. */
+export function writeLocalDocument(
+  around: TaskSurroundings,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+  instruction: string,
+  texts: readonly ContextFileText[],
+): Promise<LocalResultArtifact> {
+  const contentFor = (fileName: string) => {
+    const heading = plainName(fileName.replace(/\.md$/, ''), MAX_HEADING_LENGTH) || '产物';
+    const time = new Date(around.clock.now()).toISOString();
+    const sources = texts.flatMap(({ name, text, truncated }) => [
+      `### ${name}${truncated ? '（内容过长，仅截取开头部分）' : ''}`,
+      '',
+      text.slice(0, EXCERPT_LENGTH),
+      '',
+    ]);
+    return [
+      `# ${heading}`,
+      '',
+      `- 生成时间：${time}`,
+      `- 触发指令：${instruction}`,
+      '',
+      ...(sources.length > 0 ? ['## 参考的本机材料', '', ...sources] : []),
+      '---',
+      '',
+      '本产物由PC端根据指令在本机生成，权威副本保存在本机工作空间。',
+      '',
+    ].join('\n');
+  };
+  return writeMarkdown(around, errand, task, UNNAMED, contentFor);
+}
+
+function writeMarkdown(
+  around: TaskSurroundings,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+  stem: string,
+  contentFor: (fileName: string) => string,
+): Promise<LocalResultArtifact> {
+  return writeUnderFreeName(
+    around,
+    errand,
+    task,
+    { stem, extension: '.md', mimeType: MARKDOWN_TYPE },
+    async (target) => {
+      const content = contentFor(target.relativePath);
+      const created = await around.store.createDocument({ ...target, content });
+      return { created, size: Buffer.byteLength(content) };
+    },
+  );
+}
+
+interface Target {
+  readonly ownerScope: string;
+  readonly workspaceId: string;
+  readonly relativePath: string;
+  readonly area: 'output_file';
+}
+
+async function writeUnderFreeName(
+  { clock }: TaskSurroundings,
+  errand: Errand,
+  { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
+  {
+    stem,
+    extension,
+    mimeType,
+  }: { readonly stem: string; readonly extension: string; readonly mimeType: string },
+  write: (target: Target) => Promise<{ readonly created: CreatedDocument; readonly size: number }>,
+): Promise<LocalResultArtifact> {
+  const createdAt = new Date(clock.now()).toISOString();
+  const baseName = `${stem}-${createdAt.replace(/[:.]/g, '-').slice(0, 19)}`;
+  let refusal = '';
+  for (let attempt = 1; attempt <= MAX_NAME_TRIES; attempt += 1) {
+    errand.ensureCurrent();
+    const name = `${baseName}${attempt === 1 ? '' : `-${attempt}`}${extension}`;
+    try {
+      const { ownerScope } = errand;
+      const { created, size } = await write({
+        ownerScope,
+        workspaceId,
+        relativePath: name,
+        area: 'output_file',
+      });
+      return {
+        artifact_id: `artifact_${randomUUID().replaceAll('-', '')}`,
+        origin: 'local',
+        sync_policy: 'never',
+        local_file_id: created.file_id,
+        name,
+        mime_type: mimeType,
+        size,
+        created_at: createdAt,
+        open_behavior: 'pc_only',
+      };
+    } catch (error) {
+      refusal = errorText(error);
+      if (refusal !== 'VERSION_CONFLICT') break;
+    }
+  }
+  throw new TaskFailure('failed_local_write', `本机文件写入失败：${refusal || '未知错误'}`);
+}
+
+async function exportWord(errand: Errand, proposed: ProposedDocument): Promise<Uint8Array | null> {
+  const { title, markdown, documentType, archetype, documentModel } = proposed;
+  try {
+    const bytes = await errand.fetchFile('/document-writing/export/word', {
+      title: title || UNNAMED,
+      markdown,
+      ...(documentType ? { document_type: documentType } : {}),
+      ...(archetype ? { archetype } : {}),
+      ...(documentModel ? { document_model: documentModel } : {}),
+    });
+    return bytes.length >= MIN_WORD_BYTES ? bytes : null;
+  } catch {
+    return null;
+  }
+}
+
+function plainName(text: string, maxLength: number): string {
+  return text.replace(/[\\/:*?"<>|\s]+/g, '_').slice(0, maxLength);
+}
