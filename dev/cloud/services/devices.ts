@@ -1,21 +1,36 @@
-// The user's devices: each registration begins a session of the device.
-import type { Subject } from '../service.ts';
+// The user's devices: each registration begins a session, and leaves an earlier one of the device as it is.
+import { refusal, type Subject } from '../service.ts';
 import type { UserState } from '../userStates.ts';
+
+const SESSION_MS = 12 * 60 * 60 * 1000;
 
 interface Device {
   readonly name: string;
-  readonly sessionId: string;
+  /** When each session ends, by its id. */
+  readonly sessions: Record<string, number>;
 }
 
-const devicesOf = (state: UserState) => state.document('devices', (): Record<string, Device> => ({}));
+export const devicesOf = (state: UserState) => state.document('devices', (): Record<string, Device> => ({}));
+
+export function hasSession(state: UserState, { device_id, session_id }: Record<string, unknown>): boolean {
+  return (devicesOf(state)[String(device_id)]?.sessions[String(session_id)] ?? 0) > Date.now();
+}
 
 export const devices: Subject = {
   token: 'bearer',
   services: {
     'POST /morvelin/api/devices/register'({ state, body }) {
+      const id = String(body.device_id);
       const sessionId = crypto.randomUUID();
-      devicesOf(state)[String(body.device_id)] = { name: String(body.device_name), sessionId };
-      return { device_id: body.device_id, session_id: sessionId };
+      const sessions = { ...devicesOf(state)[id]?.sessions, [sessionId]: Date.now() + SESSION_MS };
+      devicesOf(state)[id] = { name: String(body.device_name), sessions };
+      return { device_id: id, session_id: sessionId };
+    },
+    'POST /morvelin/api/devices/heartbeat': ({ state, body }) =>
+      hasSession(state, body) ? {} : refusal(401),
+    'POST /morvelin/api/devices/revoke'({ state, body }) {
+      delete devicesOf(state)[String(body.device_id)]?.sessions[String(body.session_id)];
+      return {};
     },
   },
 };

@@ -1,3 +1,7 @@
 // All that the stand-in backend can be asked: a line for each file, naming its subjects.
 export { account, signIn } from './account.ts';
+export { conversations } from './conversations.ts';
 export { devices } from './devices.ts';
+export { tasks } from './tasks.ts';
+export { webSide } from './webSide.ts';
+export { workspaces } from './workspaces.ts';

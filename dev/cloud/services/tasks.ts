@@ -1,0 +1,96 @@
+// Tasks for a PC: it claims them, tells how they go, and reports their end. Where it can't work by itself, it asks the
+// conversation's assistant here.
+import { docx } from '../../../host/common/testDocuments.ts';
+import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { bytes, refusal, type SignedInCall, type Subject } from '../service.ts';
+import { addMessage, changeMessage, findConversation } from '../sync/conversations.ts';
+import { type Task, tasksOf } from '../sync/tasks.ts';
+import { workspacesOf } from '../sync/workspaces.ts';
+import { hasSession } from './devices.ts';
+
+export const tasks: Subject = {
+  token: 'bearer',
+  services: {
+    'POST /morvelin/api/local-workspace-tasks/claim'({ state, body }) {
+      if (!hasSession(state, body)) return refusal(401);
+      const isHere = ({ workspaceId }: Task) => workspacesOf(state)[workspaceId]?.deviceId === body.device_id;
+      const next = Object.values(tasksOf(state)).find((task) => task.state === 'queued' && isHere(task));
+      if (!next) return null;
+      next.state = 'claimed';
+      return [
+        {
+          task_id: next.id,
+          claim_token: next.claimToken,
+          conversation_id: next.conversationId,
+          conversation_workspace_id: next.workspaceId,
+          local_workspace_id: next.localWorkspaceId,
+          instruction: { type: 'chat', text: next.text },
+          required_file_refs: [],
+          server_file_refs: next.files.map(({ id, name }) => ({ workspace_file_id: id, file_name: name })),
+          conversation_selection: {},
+        },
+      ];
+    },
+
+    'POST /morvelin/api/local-workspace-tasks/{task}/events': (call) =>
+      withOpenTask(call, (task) => {
+        const { status, message, error_message } = call.body;
+        if (status === 'failed') task.state = 'failed';
+        task.steps.push(textOrEmpty(status === 'failed' ? error_message : message));
+        return {};
+      }),
+
+    'POST /morvelin/api/local-workspace-tasks/{task}/complete': (call) =>
+      withOpenTask(call, (task) => {
+        const { assistant_message, assistant_message_id } = call.body;
+        const conversation = findConversation(call.state, task.conversationId);
+        if (!conversation) return refusal(410);
+        const text = textOrEmpty(assistant_message);
+        const linked = conversation.messages.find(({ message_id }) => message_id === assistant_message_id);
+        if (assistant_message_id && !linked) return refusal(422);
+        if (!linked) addMessage(conversation, 'assistant', text);
+        else if (text !== '') changeMessage(conversation, linked, { content: text });
+        task.state = 'done';
+        return {};
+      }),
+
+    async 'POST /morvelin/api/bank/agents/conversations/{conversation}/messages'({
+      state,
+      places,
+      body,
+      pause,
+    }) {
+      const conversation = findConversation(state, places.conversation);
+      if (!conversation) return refusal(404);
+      await pause(50);
+      const content = textOrEmpty(body.content);
+      const context = isRecord(body.local_workspace_context) ? body.local_workspace_context : {};
+      const files = Array.isArray(context.files) ? context.files.filter(isRecord) : [];
+      const answer =
+        `关于“${content.slice(0, 40)}”：工作空间里有 ${files.length} 个文件。` +
+        files
+          .map(({ name, excerpt }) => (excerpt ? `\n《${name}》写着：${String(excerpt).slice(0, 60)}` : ''))
+          .join('');
+      const message = addMessage(conversation, 'assistant', answer);
+      const documents = /清单|文档|纪要/.test(content)
+        ? [{ title: content.slice(0, 20), markdown: `# ${content.slice(0, 20)}\n\n${answer}` }]
+        : [];
+      return {
+        answer,
+        assistant_message_id: message.message_id,
+        metadata: { document_artifacts: documents },
+      };
+    },
+
+    'POST /morvelin/api/document-writing/export/word': ({ body }) =>
+      bytes(docx(textOrEmpty(body.markdown).split(/\n+/))),
+  },
+};
+
+/** Only whoever has claimed a task may speak of it, and not after its end. */
+function withOpenTask(call: SignedInCall, answer: (task: Task) => unknown): unknown {
+  const task = tasksOf(call.state)[call.places.task];
+  if (!task) return refusal(404);
+  if (task.claimToken !== call.body.claim_token) return refusal(403);
+  return task.state === 'claimed' ? answer(task) : refusal(409);
+}

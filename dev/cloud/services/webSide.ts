@@ -1,0 +1,141 @@
+// The web side of an account, as somebody sees it who is away from his PC: plain lists and forms, without sign-in or
+// script. It stands for the other half of what is synchronised.
+import { ACCOUNTS, type Account } from '../accounts.ts';
+import { type Call, Reply, refusal, type Service, type Subject } from '../service.ts';
+import {
+  addMessage,
+  type CloudConversation,
+  changeMessage,
+  conversationsOf,
+  findConversation,
+} from '../sync/conversations.ts';
+import { queueTask, tasksOf } from '../sync/tasks.ts';
+import { type CloudWorkspace, putFile, removeFile, workspacesOf } from '../sync/workspaces.ts';
+import type { UserState } from '../userStates.ts';
+
+interface Visit extends Call {
+  readonly account: Account;
+  readonly state: UserState;
+}
+
+const found = (show: (visit: Visit) => unknown): Service<Call> => {
+  return (call) => {
+    const account = ACCOUNTS.find(({ userId }) => userId === call.places.user);
+    return account ? show({ ...call, account, state: call.stateOf(account) }) : refusal(404);
+  };
+};
+
+/** Does what a form asks for, and shows the account again. */
+const changing = (change: (visit: Visit, form: FormData) => void | Promise<void>): Service<Call> =>
+  found(async (visit) => {
+    await change(visit, await visit.form());
+    return new Reply(303, { location: `/web/${visit.account.userId}` }, '');
+  });
+
+const inConversation = (change: (conversation: CloudConversation, form: FormData, visit: Visit) => void) =>
+  changing((visit, form) => {
+    const conversation = findConversation(visit.state, visit.places.conversation);
+    if (conversation) change(conversation, form, visit);
+  });
+
+export const webSide: Subject = {
+  token: 'none',
+  services: {
+    'GET /web': () =>
+      page('网页端', ACCOUNTS.map(({ userId, name }) => `<p><a href="/web/${userId}">${name}</a>`).join('')),
+    'GET /web/{user}': found(({ account, state }) =>
+      page(`${account.name}的网页端`, overview(account, state)),
+    ),
+
+    'POST /web/{user}/conversations/{conversation}/delete': inConversation((conversation) => {
+      conversation.isDeleted = true;
+    }),
+    'POST /web/{user}/conversations/{conversation}/rebuild': inConversation((conversation) => {
+      conversation.rebuildFrom = conversation.lastSeq + 1;
+    }),
+    'POST /web/{user}/conversations/{conversation}/messages': inConversation((conversation, form) => {
+      const text = String(form.get('text') ?? '').trim();
+      if (text) addMessage(conversation, 'user', text);
+    }),
+    'POST /web/{user}/conversations/{conversation}/messages/{message}/delete': inConversation(
+      (conversation, _form, { places }) => {
+        const message = conversation.messages.find(({ message_id }) => message_id === places.message);
+        if (message) changeMessage(conversation, message, { isDeleted: true });
+      },
+    ),
+
+    'POST /web/{user}/workspaces/{workspace}/files/{file}/delete': changing(({ state, places }) => {
+      const workspace = workspacesOf(state)[places.workspace];
+      if (workspace) removeFile(state, workspace, places.file);
+    }),
+    'POST /web/{user}/workspaces/{workspace}/tasks': changing(async ({ state, places }, form) => {
+      const workspace = workspacesOf(state)[places.workspace];
+      const text = String(form.get('text') ?? '').trim();
+      if (!workspace || !text) return;
+      const attached = form.get('file');
+      const files =
+        attached instanceof File && attached.size > 0
+          ? [putFile(state, workspace, attached.name, new Uint8Array(await attached.arrayBuffer()))]
+          : [];
+      queueTask(state, workspace, { text, files });
+    }),
+  },
+};
+
+function overview({ userId }: Account, state: UserState): string {
+  const base = `/web/${userId}`;
+  const conversations = Object.values(conversationsOf(state)).filter(({ isDeleted }) => !isDeleted);
+  return [
+    '<h2>工作空间</h2>',
+    ...Object.values(workspacesOf(state)).map((workspace) =>
+      workspaceSection(`${base}/workspaces`, workspace),
+    ),
+    '<h2>对话</h2>',
+    ...conversations.reverse().map((conversation) => conversationSection(base, conversation, state)),
+  ].join('');
+}
+
+function workspaceSection(base: string, { id, name, deviceId, files }: CloudWorkspace): string {
+  const rows = files.map(
+    (file) =>
+      `<li>${asText(file.name)} · ${file.size} B${form(`${base}/${id}/files/${file.id}/delete`, '', '删除')}`,
+  );
+  const instruction =
+    '<input name="text" required placeholder="请电脑处理：整理一份证据清单"><input type="file" name="file">';
+  return `<section><h3>${asText(name)}</h3><p>${deviceId ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
+    ${deviceId ? form(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}</section>`;
+}
+
+function conversationSection(base: string, conversation: CloudConversation, state: UserState): string {
+  const path = `${base}/conversations/${conversation.id}`;
+  const messages = conversation.messages
+    .filter(({ isDeleted }) => !isDeleted)
+    .map(
+      ({ message_id, role, content }) =>
+        `<li class="${role}"><pre>${asText(content)}</pre>${form(`${path}/messages/${message_id}/delete`, '', '删除')}`,
+    );
+  const steps = Object.values(tasksOf(state))
+    .filter(({ conversationId }) => conversationId === conversation.id)
+    .flatMap((task) => task.steps)
+    .map((step) => `<li class="step">${asText(step)}`);
+  return `<section><h3>${asText(conversation.title || '未命名对话')}</h3><ul>${messages.join('')}${steps.join('')}</ul>
+    ${form(`${path}/messages`, '<input name="text" required placeholder="写一条消息">', '发送')}
+    ${form(`${path}/rebuild`, '', '让电脑重新读取')}${form(`${path}/delete`, '', '删除对话')}</section>`;
+}
+
+function form(action: string, fields: string, button: string): string {
+  return `<form method="post" enctype="multipart/form-data" action="${action}">${fields}<button>${button}</button></form>`;
+}
+
+function page(title: string, body: string): Reply {
+  const style =
+    'body{font:16px/1.6 sans-serif;max-width:46rem;margin:2rem auto;padding:0 1rem}section{border-top:1px solid #ccc}' +
+    'form{display:inline;margin-left:.5rem}pre{white-space:pre-wrap;font:inherit;margin:0}.user{font-weight:600}' +
+    '.step{color:#666}';
+  const html = `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${title}</title><style>${style}</style><h1>${title}</h1>${body}</html>`;
+  return new Reply(200, { 'content-type': 'text/html; charset=utf-8' }, html);
+}
+
+function asText(text: string): string {
+  return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}

@@ -1,0 +1,146 @@
+// The user's conversations in the cloud. Each change of a message gets the conversation's next number, by which a PC
+// asks for what it hasn't seen.
+import type { UserState } from '../userStates.ts';
+
+export interface CloudMessage {
+  readonly message_id: string;
+  sync_seq: number;
+  readonly role: 'user' | 'assistant';
+  content: string;
+  readonly created_at: string;
+  metadata: Record<string, unknown>;
+  citations?: unknown;
+  isDeleted?: boolean;
+}
+
+export interface CloudConversation {
+  readonly id: string;
+  readonly title: string;
+  /** Empty where it belongs to no workspace. */
+  readonly workspaceId: string;
+  isDeleted: boolean;
+  lastSeq: number;
+  /** Has PCs that know the conversation begin anew. */
+  rebuildFrom: number;
+  readonly messages: CloudMessage[];
+}
+
+/** Every so often a number is left out, as in a cloud that counts other things, too. */
+const GAP_EVERY = 5;
+
+export function conversationsOf(state: UserState): Record<string, CloudConversation> {
+  return state.document('conversations', (): Record<string, CloudConversation> => ({}));
+}
+
+/** Those that can be read. */
+export function findConversation(state: UserState, id: string): CloudConversation | undefined {
+  const conversation = conversationsOf(state)[id];
+  return conversation?.isDeleted ? undefined : conversation;
+}
+
+export function openConversation(state: UserState, title: string, workspaceId: string): CloudConversation {
+  const id = crypto.randomUUID();
+  const conversation = { id, title, workspaceId, isDeleted: false, lastSeq: 0, rebuildFrom: 0, messages: [] };
+  conversationsOf(state)[id] = conversation;
+  return conversation;
+}
+
+export function addMessage(
+  conversation: CloudConversation,
+  role: CloudMessage['role'],
+  content: string,
+  more: Partial<Pick<CloudMessage, 'metadata' | 'citations'>> = {},
+): CloudMessage {
+  const message: CloudMessage = {
+    message_id: crypto.randomUUID(),
+    sync_seq: nextSeq(conversation),
+    role,
+    content,
+    created_at: new Date().toISOString(),
+    metadata: {},
+    ...more,
+  };
+  conversation.messages.push(message);
+  return message;
+}
+
+export function changeMessage(
+  conversation: CloudConversation,
+  message: CloudMessage,
+  change: Partial<Pick<CloudMessage, 'content' | 'metadata' | 'citations' | 'isDeleted'>>,
+): void {
+  Object.assign(message, change, { sync_seq: nextSeq(conversation) });
+}
+
+function nextSeq(conversation: CloudConversation): number {
+  conversation.lastSeq += (conversation.lastSeq + 1) % GAP_EVERY === 0 ? 2 : 1;
+  return conversation.lastSeq;
+}
+
+export interface RecordedTurn {
+  readonly question: string;
+  readonly answer: string;
+  readonly requestId: string;
+  readonly resultVersion: number;
+  readonly digest: string;
+  readonly more: Partial<Pick<CloudMessage, 'citations'>> & { readonly metadata: Record<string, unknown> };
+}
+
+/** Takes a turn once, and a newer version of it in its place. */
+export function recordTurn(conversation: CloudConversation, turn: RecordedTurn) {
+  const { requestId, resultVersion, digest, more } = turn;
+  const metadata = {
+    ...more.metadata,
+    request_id: requestId,
+    result_version: resultVersion,
+    content_digest: digest,
+  };
+  const known = conversation.messages.find(
+    (message) => message.role === 'assistant' && message.metadata.request_id === requestId,
+  );
+  if (!known) {
+    // What was written on the web and is answered by this turn stands there already.
+    const asked = conversation.messages.findLast(
+      ({ role, content, metadata: of }) => role === 'user' && content === turn.question && !of.request_id,
+    );
+    if (asked) changeMessage(conversation, asked, { metadata: { ...asked.metadata, request_id: requestId } });
+    else addMessage(conversation, 'user', turn.question, { metadata: { request_id: requestId } });
+    const answer = addMessage(conversation, 'assistant', turn.answer, { ...more, metadata });
+    return { ack: 'accepted', assistant_message_id: answer.message_id };
+  }
+  const held = {
+    version: Number(known.metadata.result_version),
+    digest: String(known.metadata.content_digest),
+  };
+  const kept = {
+    assistant_message_id: known.message_id,
+    server_result_version: held.version,
+    server_content_digest: held.digest,
+  };
+  if (resultVersion < held.version) return { ack: 'stale_version', ...kept };
+  if (resultVersion === held.version)
+    return digest === held.digest
+      ? { ack: 'duplicate', replayed: true, ...kept }
+      : { ack: 'content_conflict', ...kept };
+  changeMessage(conversation, known, { ...more, content: turn.answer, metadata });
+  return { ack: 'accepted', assistant_message_id: known.message_id };
+}
+
+/** What has changed after the number, the oldest change first. */
+export function incrementsAfter(conversation: CloudConversation, after: number, limit: number) {
+  const changed = conversation.messages
+    .filter(({ sync_seq }) => sync_seq > after)
+    .sort((one, other) => one.sync_seq - other.sync_seq);
+  return {
+    events: changed
+      .slice(0, limit)
+      .map(({ isDeleted, ...message }) =>
+        isDeleted
+          ? { kind: 'tombstone', message_id: message.message_id, sync_seq: message.sync_seq }
+          : { kind: 'upsert', ...message },
+      ),
+    server_sync_seq: conversation.lastSeq,
+    has_more: changed.length > limit,
+    resync_suggested: after > 0 && after < conversation.rebuildFrom,
+  };
+}
