@@ -1,12 +1,14 @@
 // What the scripted model does with which words. The first row that fits counts, so the order is part of the table:
 // a question often holds the words of several.
+
+import { formalOpinion } from './delegation.ts';
 import { askFirst, readDraft, writeDraft } from './drafts.ts';
 import { type Row, search } from './row.ts';
 
 export const ROWS: readonly Row[] = [
   // 分头查
   // 凭记忆
-  // 正式意见
+  formalOpinion,
   // 整理成…文件
   // 转成PDF
   // 写成Word

@@ -1,5 +1,6 @@
 // All that the stand-in backend can be asked: a line for each file, naming its subjects.
 export { account, signIn } from './account.ts';
+export { cloudAgent } from './cloudAgent.ts';
 export { conversations } from './conversations.ts';
 export { devices } from './devices.ts';
 export { tasks } from './tasks.ts';

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../common/testSpeed.ts';
 import {
   extractAssistantFinalText,
   extractAttemptFailure,
@@ -133,12 +134,10 @@ test('a summary tells the question of a search and nothing that identifies anybo
     assert.equal(delegate(id), '');
 });
 
-test('a long run of letters costs no more than its length', () => {
-  const started = performance.now();
-  for (const run of ['a'.repeat(300_000), 'eyJabcd-'.repeat(40_000), '1380013800'.repeat(30_000)])
-    assert.ok(safeToolCallSummary('web_search', { query: run }).length <= 81);
-  assert.ok(performance.now() - started < 1000);
-});
+test('a long run of letters costs no more than its length', () =>
+  assertLinearInRuns(['a', 'eyJabcd-', '1380013800'], 300_000, (query) =>
+    assert.ok(safeToolCallSummary('web_search', { query }).length <= 81),
+  ));
 
 test('tool events are read whichever member names the tool, the call and the failure', () => {
   assert.deepEqual(extractToolCall({ name: 'bash', arguments: { command: 'ls' } }, 17), {

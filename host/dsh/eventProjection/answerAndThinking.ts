@@ -28,14 +28,51 @@ export function applyLiveDeltaFrame(fold: SessionFold, frame: unknown): Projecti
   const sourceKey =
     frameId === null ? `live:turn:${turn.turnNumber}:delta:${turn.liveDeltaCount}` : `live:frame:${frameId}`;
   return fold.once(sourceKey, () => {
-    if (isStepSettled(turn)) return skipDelta(fold, 'final-text-already-projected').skippedReason;
-    if (turn.finalTextProjected) beginStep(fold, turn, text);
+    const isOverDelegation = takeOverFromDelegation(fold, turn);
+    if (isOverDelegation) beginStep(fold, turn, text);
+    else if (isStepSettled(turn)) return skipDelta(fold, 'final-text-already-projected').skippedReason;
+    else if (turn.finalTextProjected) beginStep(fold, turn, text);
     else {
       turn.liveDeltaText += text;
       fold.emitText('answer', 'delta', turn.turnId, text);
     }
     turn.liveDeltaCount += 1;
   });
+}
+
+export interface DelegationDelta {
+  readonly taskId: string;
+  readonly sequence: number;
+  readonly text: string;
+}
+
+/**
+ * What a delegated task writes live is a step of its own: it takes the place of what the model said before, and the model
+ * that then relays it takes its place in turn.
+ */
+export function applyDelegationDelta(
+  fold: SessionFold,
+  { taskId, sequence, text }: DelegationDelta,
+): ProjectionBatch {
+  const turn = fold.runningTurn();
+  if (text === '') return skipDelta(fold, 'empty-live-delta');
+  if (turn === null) return skipDelta(fold, 'no-running-turn');
+  return fold.once(`live:frame:cloud-delegate:${taskId}:${sequence}`, () => {
+    const { delegatedAnswer } = fold;
+    if (delegatedAnswer?.turnId === turn.turnId && delegatedAnswer.taskId === taskId) {
+      turn.liveDeltaText += text;
+      fold.emitText('answer', 'delta', turn.turnId, text);
+    } else beginStep(fold, turn, text);
+    fold.delegatedAnswer = { turnId: turn.turnId, taskId };
+    turn.liveDeltaCount += 1;
+  });
+}
+
+/** Whether the answer that is shown is a delegated task's; from now on it is the model's. */
+function takeOverFromDelegation(fold: SessionFold, turn: TurnRecord): boolean {
+  const isDelegated = fold.delegatedAnswer?.turnId === turn.turnId;
+  fold.delegatedAnswer = null;
+  return isDelegated;
 }
 
 function skipDelta(fold: SessionFold, skippedReason: SkippedReason): ProjectionBatch {
@@ -69,14 +106,15 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     fold.log('info', 'assistant-message-no-text', 'assistant/message carried no text part', event);
     return;
   }
-  if (turn.finalTextProjected) {
+  const isNewStep = takeOverFromDelegation(fold, turn) || turn.finalTextProjected;
+  turn.finalTextProjected = true;
+  if (isNewStep) {
     const message = `turn ${turn.turnId} received a later step final text; projecting answer.replace`;
     fold.log('info', 'assistant-message-new-step', message, event);
     turn.liveDeltaText = text;
     fold.emitText('answer', 'replace', turn.turnId, text);
     return;
   }
-  turn.finalTextProjected = true;
   const change = changeOf(turn.liveDeltaText, text);
   if (change === null) return;
   if (change.mode === 'replace') {

@@ -94,6 +94,25 @@ test('the answer follows live text, final texts and steps', () => {
   assert.equal(projector.getState().finalTextMismatchCount, 1);
 });
 
+test('what a delegated task writes takes the place of the answer, and the model that relays it takes its own', () => {
+  const { durable, answer, final, projector } = session();
+  const write = (sequence: number, text: string) =>
+    shown(projector.applyDelegationDelta({ taskId: 't', sequence, text }));
+  assert.deepEqual(write(1, '早'), ['no-running-turn']);
+  durable('turn/start');
+  answer('先委托。');
+  final('先委托。');
+  assert.deepEqual(
+    [write(1, '审'), write(2, '查'), write(2, '查')],
+    [['answer.replace 审'], ['answer.delta 查'], []],
+  );
+  assert.deepEqual([answer('审'), answer('查')], [['answer.replace 审'], ['answer.delta 查']]);
+  assert.deepEqual(final('审查完'), ['answer.delta 完']);
+  write(3, '二审');
+  assert.deepEqual(final('转述'), ['answer.replace 转述']);
+  assert.equal(projector.getState().finalTextMismatchCount, 0);
+});
+
 test('reasoning runs through all attempts of a turn and is timed from its beginning', () => {
   const { durable, think, attempt, projector } = session();
   durable('turn/start');

@@ -2,7 +2,13 @@
 // source counts once, however often it is delivered. Synchronous; no timers, no input or output.
 import type { ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
 import { parseWireSnapshot } from './adapter.ts';
-import { applyLiveDeltaFrame, applyLiveReasoningFrame, reconcileLiveBaseline } from './answerAndThinking.ts';
+import {
+  applyDelegationDelta,
+  applyLiveDeltaFrame,
+  applyLiveReasoningFrame,
+  type DelegationDelta,
+  reconcileLiveBaseline,
+} from './answerAndThinking.ts';
 import { applyDurableEvent } from './durableEvents.ts';
 import * as hostInputs from './hostInputs.ts';
 import type { ProjectionBatch, ProjectionLogEntry } from './projectedEvents.ts';
@@ -34,6 +40,7 @@ export function createEventProjector({ sessionId, logger, restoredState }: Event
     applyDurableEvent: (raw: unknown) => applyDurableEvent(fold, raw),
     applySnapshot: (raw: unknown) => applySnapshot(fold, raw),
     applyLiveDeltaFrame: (frame: unknown) => applyLiveDeltaFrame(fold, frame),
+    applyDelegationDelta: (delta: DelegationDelta) => applyDelegationDelta(fold, delta),
     applyLiveReasoningFrame: (frame: unknown) => applyLiveReasoningFrame(fold, frame),
     reconcileLiveBaseline: (entries: readonly unknown[]) => reconcileLiveBaseline(fold, entries),
     noteSessionCreated: () => hostInputs.noteSessionCreated(fold),

@@ -21,6 +21,8 @@ export class SessionFold {
    * a turn of many attempts linear.
    */
   unconfirmedReasoning: string;
+  /** The delegated task that wrote the shown answer last, with its turn; null when the model did. */
+  delegatedAnswer: { readonly turnId: string; readonly taskId: string } | null = null;
   readonly #writeLog: (entry: ProjectionLogEntry) => void;
   #events: ProjectedEvent[] = [];
 

@@ -190,6 +190,26 @@ test('turns keep the numbers of the whole session however much of it is read', (
   assert.deepEqual(started(snapshotOf(withinTurn, [], { hasMore: true }), 1000), [8, 9]);
 });
 
+test('of a long turn that still runs the start is read too, under its own number', () => {
+  const records = [
+    durable(1, 'turn/start', { turn: 11 }),
+    durable(2, 'turn/end'),
+    durable(3, 'turn/start', { turn: 12 }),
+    ...[4, 5, 6].map((seq) => durable(seq, 'step/end')),
+  ];
+  const followed = (snapshot: object) => {
+    const { onSnapshot, onEvent, events } = subscribe({ maxSnapshotRecords: 2 });
+    const parsed = parseWireSnapshot(snapshot);
+    assert.ok(parsed);
+    onSnapshot(snapshot, firstTurnNumber(parsed, 2));
+    onEvent(durable(8, 'assistant/message', { content: [{ type: 'text', text: '答' }] }));
+    return viewOf(events).map(({ turnId, answerText }) => `${turnId.split(':').at(-1)} ${answerText}`);
+  };
+  assert.deepEqual(followed(snapshotOf(records)), ['2 答']);
+  assert.deepEqual(followed(snapshotOf(records, [], { hasMore: true })), ['12 答']);
+  assert.deepEqual(followed(snapshotOf([...records, durable(7, 'turn/end')])), []);
+});
+
 test('silence after the last retry fails the running turns, and any sign of an answer prevents it', () => {
   const exhausted = { mode: 'normal', retry: 3, maxRetries: 3, delayMs: 2000 };
   const chunk = (attemptId: string, type: string) => ({

@@ -1,6 +1,7 @@
 // Serves one subscription of the page to one engine session: reads the follow stream and what the host adds,
 // hands the resulting records on in small slices, and knows which turns run. Every input is processed to its
 // end before the call returns.
+
 import {
   DSH_BRIDGE_LIMITS,
   type DshProjectedEventDto,
@@ -17,6 +18,7 @@ import {
   parseWireDurableEvent,
   parseWireSnapshot,
 } from './adapter.ts';
+import type { DelegationDelta } from './answerAndThinking.ts';
 import { createGatewayRetryWatchdog } from './gatewayRetryWatchdog.ts';
 import type * as hostInputs from './hostInputs.ts';
 import { createLiveAttempt } from './liveAttempt.ts';
@@ -33,6 +35,7 @@ import {
   type ProjectionLogEntry,
 } from './projectedEvents.ts';
 import { createEventProjector } from './projection.ts';
+import { newestRecords } from './turnId.ts';
 
 export * from './projectedEventDto.ts';
 
@@ -63,6 +66,8 @@ export interface SubscriptionPipelineOptions {
   readonly onEvents: (events: readonly DshProjectedEventDto[], delivery: Delivery) => void;
   readonly onPresented?: (presented: PresentedDeliverables) => void;
   readonly onRunningTurnsChange?: (count: number) => void;
+  /** The running turns are about to fail, because their model cannot be reached; the engine still goes on with them. */
+  readonly onGatewayGivenUp?: () => void;
   readonly maxSnapshotRecords?: number;
   readonly maxEventsPerDelivery?: number;
   readonly maxTextLength?: number;
@@ -76,12 +81,6 @@ export interface SynthesizeTurnFailuresInput {
   readonly message: string;
   /** Milliseconds since the epoch. When given, only turns that are known to have started earlier fail. */
   readonly startedBefore?: number;
-}
-
-export interface CloudDelegateDeltaInput {
-  readonly taskId: string;
-  readonly sequence: number;
-  readonly text: string;
 }
 
 export const GATEWAY_RETRY_SYNTHESIS = Object.freeze({
@@ -101,6 +100,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     onEvents,
     onPresented,
     onRunningTurnsChange,
+    onGatewayGivenUp,
     maxSnapshotRecords = DSH_BRIDGE_LIMITS.maxSnapshotRecords,
     maxEventsPerDelivery = DSH_BRIDGE_LIMITS.maxProjectedEventsPerDelivery,
     maxTextLength = DSH_BRIDGE_LIMITS.maxProjectedEventTextLength,
@@ -116,7 +116,10 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     graceMs: gatewayRetryGraceMs,
     setTimer,
     clearTimer,
-    onExpired: () => synthesizeTurnFailures(GATEWAY_RETRY_SYNTHESIS),
+    onExpired() {
+      onGatewayGivenUp?.();
+      synthesizeTurnFailures(GATEWAY_RETRY_SYNTHESIS);
+    },
   });
   /** The turns that have started and not ended, oldest first, with their start times. */
   const runningTurns = new Map<string, number | undefined>();
@@ -136,7 +139,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       logger.warn(`subscription pipeline truncated snapshot records to ${maxSnapshotRecords}`);
     if (firstTurnNumber !== undefined) projector.numberTurnsFrom(firstTurnNumber);
     projectionLog.summingUp(() => {
-      for (const record of snapshot.records.slice(-maxSnapshotRecords)) applyWireEvent(record, true);
+      for (const record of newestRecords(snapshot.records, maxSnapshotRecords)) applyWireEvent(record, true);
     });
     const baseline = parseSnapshotLiveBaseline(raw);
     if (baseline !== null) applyLiveBaseline(baseline);
@@ -282,10 +285,8 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       applyHostInput(() => projector.applyCloudDelegateCitations(input)),
     applyCloudDelegateProgress: (input: hostInputs.CloudDelegateProgressInput) =>
       applyHostInput(() => projector.applyCloudDelegateProgress(input)),
-    applyCloudDelegateDelta: ({ taskId, sequence, text }: CloudDelegateDeltaInput) => {
-      const frameId = `cloud-delegate:${taskId}:${sequence}`;
-      return applyHostInput(() => projector.applyLiveDeltaFrame({ type: 'assistant-stream', text, frameId }));
-    },
+    applyCloudDelegateDelta: (delta: DelegationDelta) =>
+      applyHostInput(() => projector.applyDelegationDelta(delta)),
     synthesizeTurnFailures,
     get runningTurns(): number {
       return runningTurns.size;

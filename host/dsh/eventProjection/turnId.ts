@@ -22,8 +22,18 @@ export function buildTurnId(sessionId: unknown, turnNumber: unknown): string | n
     : null;
 }
 
+/** The newest records of a snapshot. Where a turn still runs whose start is older, that start comes first. */
+export function newestRecords(
+  records: readonly DshWireDurableEvent[],
+  maxRecords: number,
+): readonly DshWireDurableEvent[] {
+  const newest = records.slice(-maxRecords);
+  const running = records.findLast(({ type }) => type === 'turn/start' || type === 'turn/end');
+  return running?.type === 'turn/start' && !newest.includes(running) ? [running, ...newest] : newest;
+}
+
 /**
- * The number of the next turn that starts when only the newest `keptRecords` of a snapshot are read. Starts that
+ * The number of the next turn that starts when only the `newestRecords` of a snapshot are read. Starts that
  * the snapshot itself leaves out are known only through the engine's own index.
  */
 export function firstTurnNumber(
@@ -31,10 +41,10 @@ export function firstTurnNumber(
   keptRecords: number = snapshot.records.length,
 ): number {
   const isStart = (event: DshWireDurableEvent) => event.type === 'turn/start';
-  const firstKept = Math.max(0, snapshot.records.length - keptRecords);
-  const counted = snapshot.records.slice(0, firstKept).filter(isStart).length + MIN_TURN_NUMBER;
+  const kept = newestRecords(snapshot.records, keptRecords);
+  const leftOut = snapshot.records.slice(0, Math.max(0, snapshot.records.indexOf(kept[0])));
+  const counted = leftOut.filter(isStart).length + MIN_TURN_NUMBER;
   if (snapshot.hasMore !== true) return counted;
-  const kept = snapshot.records.slice(firstKept);
   const start = kept.find(isStart);
   const indexed = start
     ? extractTurnNumber(start.data)

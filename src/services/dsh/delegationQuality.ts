@@ -230,6 +230,11 @@ function findingsOnCompleted(
   return findings;
 }
 
+/** Such an artifact has no file of its own: its content is the task's answer. */
+export function isTextualArtifactType(type: unknown): boolean {
+  return artifactFormatTokenOf(textOrEmpty(type).trim()) === 'markdown';
+}
+
 function artifactFormatTokenOf(type: string): string | undefined {
   return ownValue(ARTIFACT_FORMAT_TOKENS, type.toLowerCase());
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { processorMs } from '../../../host/common/testSpeed.ts';
 import {
   createDshMessageProjection,
   DSH_NO_EVIDENCE_ANSWER_NOTICE,
@@ -193,14 +194,24 @@ test('rows end with their calls, keep their query and show only refusals that th
   );
 });
 
-test('a cloud task goes on in a finished turn when no other runs', () => {
+test('a cloud task that outlasts its turn stays there, and its late stages are shown as done', () => {
   const { tell, turn, view } = conversation();
   turn('t1');
   tell('cloud.progress', { taskId: 'task', stage: 'a', title: '起草' });
-  assert.deepEqual(
-    view('t1')?.traceTimeline.map((row) => [row.summary, row.status]),
-    [['起草', 'running']],
-  );
+  tell('turn.started', { turnId: 't2' });
+  tell('cloud.progress', { taskId: 'task', stage: 'b', title: '校对' });
+  const stages = (turnId: string) => view(turnId)?.traceTimeline.map((row) => [row.summary, row.status]);
+  assert.deepEqual(stages('t1'), [['校对', 'done']]);
+  assert.deepEqual(view('t1')?.cloudStages, ['起草', '校对']);
+  assert.deepEqual(stages('t2'), []);
+});
+
+test('what repairs the citations of an answer stands beside it, though the next one is being written', () => {
+  const { tell, turn, view } = conversation();
+  turn('t1');
+  tell('turn.started', { turnId: 't2' });
+  tell('citations.attached', { taskId: 't1-cr-1', citations: [{ document_title: '民法典' }] });
+  assert.deepEqual([view('t1')?.citations.length, view('t2')?.citations.length], [1, 0]);
 });
 
 test('a turn that is being stopped says nothing more, and can be ended without its end', () => {
@@ -350,17 +361,18 @@ test('the first terminal of the citation gate stands', () => {
   assert.equal(view('t1')?.gateTerminal, 'partial');
 });
 
-test('a turn with thousands of events stays quick, and its thinking bounded', () => {
+test('a turn with thousands of events stays quick, and its thinking bounded', async () => {
   const { projection, tell, view } = conversation();
-  const started = performance.now();
   tell('turn.started', { turnId: 't1' });
-  for (let index = 0; index < 10_000; index += 1) {
-    tell('thinking.delta', { turnId: 't1', text: '思考的文字'.repeat(4) });
-    tell('tool.started', call(`c${index}`, 'bash'));
-  }
+  const spentMs = await processorMs(() => {
+    for (let index = 0; index < 10_000; index += 1) {
+      tell('thinking.delta', { turnId: 't1', text: '思考的文字'.repeat(4) });
+      tell('tool.started', call(`c${index}`, 'bash'));
+    }
+  });
   assert.equal(view('t1')?.thinkingText, `${'思考的文字'.repeat(1600)}…`);
   assert.equal(view('t1')?.tools.length, 10_000);
   assert.equal(projection.consumedCount, 20_001);
   // Making the thinking safe at every event, or searching the calls from the start, takes many times as long.
-  assert.ok(performance.now() - started < 3000);
+  assert.ok(spentMs < 3000, `${spentMs} ms`);
 });

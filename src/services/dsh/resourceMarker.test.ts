@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import {
   base64UrlDecode,
   base64UrlEncode,
@@ -128,7 +129,7 @@ test('markers on lines of their own are taken out, those in fences or sentences 
   assert.equal(result.invalidCount, 1);
 });
 
-test('tokens are stripped wherever they stand', () => {
+test('tokens are stripped wherever they stand', async () => {
   const cases: [string, string][] = [
     [`前${encode()}后${v1}。`, '前后。'],
     [`问题\n\n${encode()}\n${encode()}\n`, '问题'],
@@ -142,10 +143,9 @@ test('tokens are stripped wherever they stand', () => {
   ];
   for (const [text, stripped] of cases) assert.equal(stripDurableResourceMarkerTokens(text), stripped);
 
-  const started = performance.now();
-  const open = '[morvelin-local-file '.repeat(100_000);
-  assert.equal(stripDurableResourceMarkerTokens(open), open.trimEnd());
-  assert.ok(performance.now() - started < 2000);
+  await assertLinearInRuns(['[morvelin-local-file '], 2_000_000, (open) =>
+    assert.equal(stripDurableResourceMarkerTokens(open), open.trimEnd()),
+  );
 });
 
 test('the codecs take malformed input the same way everywhere', () => {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import {
   DSH_AGENT_LEGAL_INTENT_PATTERNS,
   DSH_CAPABILITY_RULES,
@@ -83,15 +84,14 @@ test('intents are recognised within one sentence', () => {
   }
 });
 
-test('a long prompt is judged without holding anything up', () => {
-  const prompt = '读一下这个工作空间里的法律查写合'.repeat(6000);
+test('a long prompt is judged without holding anything up', async () => {
   const tables = [
     DSH_AGENT_LEGAL_INTENT_PATTERNS,
     DSH_WORKSPACE_READ_INTENT_PATTERNS,
     DSH_LEGAL_DOMAIN_PATTERNS,
   ];
-  const started = performance.now();
-  for (const patterns of [...tables, ...DSH_CAPABILITY_RULES.map((rule) => rule.patterns)])
-    triggers(patterns, prompt);
-  assert.ok(performance.now() - started < 3000);
+  await assertLinearInRuns(['读一下这个工作空间里的法律查写合'], 96_000, (prompt) => {
+    for (const patterns of [...tables, ...DSH_CAPABILITY_RULES.map((rule) => rule.patterns)])
+      triggers(patterns, prompt);
+  });
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import { projectTraceEvent, sanitizeTraceText } from './safeTraceProjection.ts';
 
 const MASKED = '〈已脱敏〉';
@@ -42,12 +43,10 @@ test('slashes between digits stay where a text is prose, but never those of a pa
   }
 });
 
-test('a long unbroken run costs no more than its length', () => {
-  const started = performance.now();
-  for (const run of ['a', '1', 'eyJ', 'a:', '...a', '/.', ' '])
-    sanitizeTraceText(run.repeat(200_000), { keepNumberSlashes: true });
-  assert.ok(performance.now() - started < 2000);
-});
+test('a long unbroken run costs no more than its length', () =>
+  assertLinearInRuns(['a', '1', 'eyJ', 'a:', '...a', '/.', ' '], 300_000, (run) =>
+    sanitizeTraceText(run, { keepNumberSlashes: true }),
+  ));
 
 test('a row names the tool in Chinese and says what is asked for or what went wrong', () => {
   const proposed = (toolId: string, summary: string) => ({

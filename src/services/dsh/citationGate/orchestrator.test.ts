@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../../host/common/testSpeed.ts';
 import { citationGatePartialNotice } from './copy.ts';
 import {
   buildCitationRepairQueries,
@@ -142,7 +143,6 @@ test('the log learns nothing of what the answer says', async () => {
 });
 
 test('long answers without a break are judged at once', async () => {
-  const length = 100_000;
   const runs = [
     '字',
     'a',
@@ -158,11 +158,8 @@ test('long answers without a break are judged at once', async () => {
     'https://',
     '合同（',
   ];
-  const answers = runs.map((run) => run.repeat(length / run.length));
-  const startedAt = performance.now();
-  for (const answer of answers) {
+  await assertLinearInRuns(runs, 100_000, async (answer) => {
     await runGate(`《民法典》第${answer}`, { retrieved: [article(`民法典${answer}`, answer)] });
     await runGate(`《${answer}》第一条 https://${answer}x`);
-  }
-  assert.ok(performance.now() - startedAt < 3000);
+  });
 });

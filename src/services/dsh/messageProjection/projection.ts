@@ -1,6 +1,7 @@
 // Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
 // questions, how it ended and what to say about it. The page shows these views; the host reads from them what a
 // turn has answered.
+import { repairedTurnOf } from '../citationGate/repairCalls.ts';
 import type { DshProjectedEventDto, ProjectedEventType } from '../protocol/bridgeTables.ts';
 import {
   applySessionEvent,
@@ -70,6 +71,11 @@ interface TurnEnd {
   readonly message?: string;
 }
 
+interface CitationsEvent {
+  readonly taskId: string;
+  readonly citations: readonly CitationDto[];
+}
+
 const STATUS_AFTER_END = {
   'turn.completed': 'completed',
   'turn.failed': 'failed',
@@ -88,6 +94,8 @@ export function createDshMessageProjection({
   const turns: Turn[] = [];
   const artifacts = new Map<string, ArtifactChip>();
   const audits: NoEvidenceAuditRecord[] = [];
+  /** In which turn each delegated task was first heard of. */
+  const delegatingTurns = new Map<string, string>();
   let sessionEvents = createInitialSessionEventState(sessionId);
   let consumedCount = 0;
 
@@ -123,18 +131,21 @@ export function createDshMessageProjection({
       for (const chips of [artifacts, ownerTurn()?.artifacts])
         if (chips && !chips.has(chip.artifactId)) chips.set(chip.artifactId, chip);
     },
-    'citations.attached': ({ citations }: { readonly citations: readonly CitationDto[] }) => {
-      const turn = ownerTurn();
+    'citations.attached': ({ taskId, citations }: CitationsEvent) => {
+      const turn = turnOf(repairedTurnOf(taskId)) ?? ownerTurn();
       if (turn) mergeCitations(turn, citations);
     },
     'question.requested': (event: QuestionCard) => {
       const cards = ownerTurn()?.questions;
       if (cards && !cards.has(event.questionId)) cards.set(event.questionId, copyQuestionCard(event));
     },
-    'cloud.progress': (event: { readonly title: string }) => {
-      const turn = ownerTurn();
+    'cloud.progress': (event: { readonly title: string; readonly taskId: string }) => {
+      // A task may go on after its turn, while the next one runs.
+      const turn = turnOf(delegatingTurns.get(event.taskId)) ?? ownerTurn();
       if (!turn) return;
+      delegatingTurns.set(event.taskId, turn.turnId);
       upsertTrace(turn, event);
+      if (turn.status !== 'streaming') settleRunningTraceEntries(turn.traceTimeline, 'done', traceClock);
       turn.cloudStages.add(event.title);
     },
   } satisfies Record<ProjectedEventType, (event: never) => void>;

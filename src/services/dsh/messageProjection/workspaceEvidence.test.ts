@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../../host/common/testSpeed.ts';
 import { detectUnevidencedWorkspaceAnswer, type EvidenceSignal } from './workspaceEvidence.ts';
 
 test('an answer is caught when it counts, lists or names files', () => {
@@ -35,9 +36,7 @@ test('only a completed look at the workspace is evidence', () => {
   assert.equal(violatedWith(undefined), true);
 });
 
-test('a long answer is searched in a moment', () => {
-  const started = performance.now();
-  for (const run of ['共', '共1', '1 ', '文件清单', '字', '.'])
-    detectUnevidencedWorkspaceAnswer({ answerText: run.repeat(100_000), tools: [] });
-  assert.ok(performance.now() - started < 2000);
-});
+test('a long answer is searched in a moment', () =>
+  assertLinearInRuns(['共', '共1', '1 ', '文件清单', '字', '.'], 200_000, (answerText) =>
+    detectUnevidencedWorkspaceAnswer({ answerText, tools: [] }),
+  ));

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinear } from '../../../../host/common/testSpeed.ts';
 import { applySessionEvent, createInitialSessionEventState, type SessionEventState } from './index.ts';
 
 const event = (type: string, seq: unknown, turnId?: unknown) => ({ type, sessionId: 's1', seq, turnId });
@@ -80,11 +81,9 @@ test('a state stays what it was however often it is continued, also when it was 
   );
 });
 
-test('the cost of an event does not grow with the events before it', () => {
-  const started = performance.now();
-  let state = createInitialSessionEventState('s1');
-  for (let seq = 0; seq < 100_000; seq += 1) state = accept(state, event('answer.delta', seq, 't1'));
-  // Copying what came before would take minutes.
-  assert.ok(performance.now() - started < 5000);
-  assert.equal(state.consumedSeqs.size, 100_000);
-});
+test('the cost of an event does not grow with the events before it', () =>
+  assertLinear((count) => {
+    let state = createInitialSessionEventState('s1');
+    for (let seq = 0; seq < count; seq += 1) state = accept(state, event('answer.delta', seq, 't1'));
+    assert.equal(state.consumedSeqs.size, count);
+  }, 20_000));

@@ -1,0 +1,27 @@
+// The scripted model hands a formal opinion to the cloud agent, and relays what comes back word for word.
+import type { Row, Turn } from './row.ts';
+
+const CAPABILITIES = [
+  { words: /起诉状/, id: 'legal.element.indictment' },
+  { words: /律师函|文书/, id: 'legal.document.write' },
+  { words: /证据/, id: 'legal.evidence.organization' },
+];
+
+export const formalOpinion: Row = {
+  words: /正式意见/,
+  tool: 'cloud_delegate',
+  next({ task, results }) {
+    if (results.length > 0) return [];
+    const capabilityId = CAPABILITIES.find(({ words }) => words.test(task))?.id ?? 'legal.contract.review';
+    return [
+      { text: '这需要正式意见，交给专业能力处理。' },
+      { call: { name: 'cloud_delegate', args: { capabilityId, input: task } } },
+    ];
+  },
+  answer: ({ results }) => relayed(results[0].text),
+};
+
+function relayed(result: Turn['results'][number]['text']): string[] {
+  const body = /<<<morvelin-cloud-delegate-result [^>]*>>\n([\s\S]*?)\n<<<\/morvelin/.exec(result)?.[1];
+  return body ? [body.slice(body.indexOf('\n') + 1)] : ['专业能力这次没有给出结果，请稍后再试。'];
+}

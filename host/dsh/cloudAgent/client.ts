@@ -1,0 +1,251 @@
+// The host's way to the cloud agent, which runs the professional workflows: hand over a task, follow it, ask how it
+// stands, cancel it. It keeps nothing, tries nothing twice, and every failure is a `CloudAgentError`.
+import { withoutTrailing } from '../../../src/services/dsh/text.ts';
+import { type BackendHttp, callBackend, openBackendStream, tokenHeader } from '../../common/backendClient.ts';
+import type { Clock } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { type CloudAgentSseEvent, createSseFrameParser, parseSseFrame } from './eventStream.ts';
+import {
+  CLOUD_AGENT_VERSION_CONFLICT_NOTICE,
+  CloudAgentError,
+  type CloudAgentTaskStatus,
+  isDelegateVersionConflictBody,
+  readTaskStatus,
+  unwrapApiData,
+  wholeFromZero,
+} from './replies.ts';
+
+export {
+  CLOUD_DELEGATE_TERMINAL_STATUSES as CLOUD_AGENT_TERMINAL_STATUSES,
+  isCloudDelegateTerminalStatus as isCloudAgentTerminalStatus,
+} from '../../../src/services/dsh/delegationQuality.ts';
+export * from './eventStream.ts';
+export * from './replies.ts';
+
+export const CLOUD_AGENT_DELEGATE_PATH = '/morvelin/api/cloud-agent/delegate';
+export const CLOUD_AGENT_TASK_PATH = '/morvelin/api/cloud-agent/tasks';
+
+export const cloudAgentTaskPath = (taskId: string) =>
+  `${CLOUD_AGENT_TASK_PATH}/${encodeURIComponent(taskId)}`;
+export const cloudAgentTaskEventsPath = (taskId: string) => `${cloudAgentTaskPath(taskId)}/events`;
+export const cloudAgentTaskCancelPath = (taskId: string) => `${cloudAgentTaskPath(taskId)}/cancel`;
+
+/** For a request with its answer, and for opening a stream. */
+const REQUEST_TIMEOUT_MS = 30_000;
+
+export interface CloudAgentResourceRef {
+  readonly attachmentId: string;
+  readonly filename: string;
+  readonly contentType?: string;
+  readonly sizeBytes?: number;
+}
+
+export interface CloudAgentDelegateInput {
+  /** The same id gives the same task. */
+  readonly requestId: string;
+  readonly capabilityId: string;
+  readonly question: string;
+  readonly agentId?: string | null;
+  readonly capabilityVersion?: string | null;
+  readonly skillIds?: readonly string[];
+  readonly knowledgeBaseIds?: readonly string[];
+  readonly resourceRefs?: readonly CloudAgentResourceRef[];
+}
+
+export interface CloudAgentStreamHandlers {
+  readonly onEvent?: (event: CloudAgentSseEvent) => void;
+  readonly onDone?: () => void;
+  readonly onError?: (error: CloudAgentError) => void;
+}
+
+export interface CloudAgentStreamHandle {
+  /** From now on no handler is called. */
+  close(): void;
+}
+
+/** Opens an event stream; it gives text or bytes. */
+export type SseTransport = (
+  url: string,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+) => Promise<{ readonly status: number; readonly stream: AsyncIterable<string | Uint8Array> }>;
+
+export interface CloudAgentClientOptions {
+  readonly baseUrl: string;
+  readonly http?: BackendHttp;
+  readonly sseTransport?: SseTransport;
+  readonly logger?: Pick<BoundedLogger, 'info'>;
+  readonly clock?: Clock;
+}
+
+export class CloudAgentHttpClient {
+  readonly #options: CloudAgentClientOptions;
+  readonly #baseUrl: string;
+
+  constructor(options: CloudAgentClientOptions) {
+    this.#options = options;
+    this.#baseUrl = withoutTrailing(options.baseUrl, '/');
+  }
+
+  async delegate(token: string, input: CloudAgentDelegateInput) {
+    const { status, body } = await this.post(token, CLOUD_AGENT_DELEGATE_PATH, delegateBody(input));
+    refuseIdentityOrPath(status, 'cloud agent delegate endpoint not found');
+    if (status === 409 && isDelegateVersionConflictBody(body))
+      throw new CloudAgentError('version-conflict', CLOUD_AGENT_VERSION_CONFLICT_NOTICE);
+    if (status !== 200 && status !== 202) throw unexpectedStatus('delegate', status);
+    const { task_id: taskId, idempotent_replay } = unwrapApiData('delegate', body);
+    if (typeof taskId !== 'string' || taskId === '')
+      throw new CloudAgentError('bad-response', 'cloud agent delegate response missing task_id');
+    const idempotentReplay = idempotent_replay === true;
+    this.#options.logger?.info(`cloud agent delegated: task=${taskId} replay=${idempotentReplay}`);
+    return { taskId, idempotentReplay };
+  }
+
+  async getTask(token: string, taskId: string): Promise<CloudAgentTaskStatus> {
+    const { status, body } = await this.get(token, cloudAgentTaskPath(taskId));
+    refuseIdentityOrPath(status);
+    if (status !== 200) throw unexpectedStatus('getTask', status);
+    return readTaskStatus(unwrapApiData('getTask', body));
+  }
+
+  /** A task that has ended already keeps its end. */
+  async cancelTask(token: string, taskId: string) {
+    const { status, body } = await this.post(token, cloudAgentTaskCancelPath(taskId), {});
+    refuseIdentityOrPath(status);
+    if (status === 409) return { status: 'terminal', alreadyTerminal: true };
+    if (status !== 200) throw unexpectedStatus('cancel', status);
+    const { status: taskStatus } = unwrapApiData('cancel', body);
+    if (typeof taskStatus !== 'string' || taskStatus === '')
+      throw new CloudAgentError('bad-response', 'cloud agent cancel response missing status');
+    return { status: taskStatus, alreadyTerminal: false };
+  }
+
+  /** Follows what happens to the task after that event. Breaking off doesn't cancel it. */
+  async streamTask(
+    token: string,
+    taskId: string,
+    handlers: CloudAgentStreamHandlers,
+    afterSequence = 0,
+  ): Promise<CloudAgentStreamHandle> {
+    const path = `${cloudAgentTaskEventsPath(taskId)}?after_sequence=${wholeFromZero(afterSequence)}`;
+    const closing = new AbortController();
+    const headers = { accept: 'text/event-stream', ...tokenHeader.bearer(token) };
+    const open = this.#options.sseTransport ?? this.#openStream;
+    const { status, stream } = await open(this.#baseUrl + path, headers, closing.signal).catch((error) => {
+      throw asCloudAgentError(error, 'cloud agent sse transport failed');
+    });
+    refuseIdentityOrPath(status);
+    if (status !== 200) throw unexpectedStatus('sse', status);
+    void readStream(stream, handlers, closing.signal);
+    return { close: () => closing.abort() };
+  }
+
+  get(token: string, path: string) {
+    return this.request('GET', token, path);
+  }
+
+  post(token: string, path: string, body: object) {
+    return this.request('POST', token, path, body);
+  }
+
+  /** Answers whatever the status is. */
+  async request(
+    method: string,
+    token: string,
+    path: string,
+    body?: object,
+  ): Promise<{ readonly status: number; readonly body: string }> {
+    const { http, clock } = this.#options;
+    const { status, text, failure } = await callBackend({
+      url: this.#baseUrl + path,
+      method,
+      headers: { 'content-type': 'application/json', ...tokenHeader.bearer(token) },
+      json: body,
+      timeoutMs: REQUEST_TIMEOUT_MS,
+      http,
+      clock,
+    });
+    if (text !== null) return { status, body: text };
+    const isAnswered = status !== 0 && failure !== 'timeout';
+    const problem = isAnswered ? 'cloud agent response body unreadable' : 'cloud agent endpoint unreachable';
+    throw new CloudAgentError('unreachable', problem);
+  }
+
+  readonly #openStream: SseTransport = async (url, headers, signal) => {
+    const { clock } = this.#options;
+    const { status, pieces } = await openBackendStream({
+      url,
+      headers,
+      signal,
+      timeoutMs: REQUEST_TIMEOUT_MS,
+      clock,
+    });
+    if (pieces) return { status, stream: pieces };
+    if ([401, 403, 404].includes(status)) refuseIdentityOrPath(status);
+    throw new CloudAgentError('unreachable', `cloud agent sse open failed with http ${status}`);
+  };
+}
+
+function delegateBody(input: CloudAgentDelegateInput): object {
+  const { agentId, skillIds = [], knowledgeBaseIds = [], resourceRefs = [] } = input;
+  const capabilityVersion = input.capabilityVersion?.trim();
+  return {
+    request_id: input.requestId,
+    capability_id: input.capabilityId,
+    question: input.question,
+    selection: {
+      ...(agentId == null ? {} : { agent_id: agentId }),
+      ...(capabilityVersion ? { capability_version: capabilityVersion } : {}),
+      skill_ids: skillIds,
+      knowledge_base_ids: knowledgeBaseIds,
+    },
+    ...(resourceRefs.length > 0 ? { resource_refs: resourceRefs.map(wireRef) } : {}),
+  };
+}
+
+function wireRef({ attachmentId, filename, contentType, sizeBytes }: CloudAgentResourceRef): object {
+  return {
+    attachment_id: attachmentId,
+    filename,
+    ...(contentType == null ? {} : { content_type: contentType }),
+    ...(sizeBytes == null ? {} : { size_bytes: sizeBytes }),
+  };
+}
+
+function refuseIdentityOrPath(status: number, missing = 'cloud agent task not found'): void {
+  if (status === 401 || status === 403)
+    throw new CloudAgentError('auth-required', 'vokt identity rejected by cloud agent');
+  if (status === 404) throw new CloudAgentError('not-found', missing);
+}
+
+function unexpectedStatus(endpoint: string, status: number): CloudAgentError {
+  return new CloudAgentError('server-error', `cloud agent ${endpoint} failed with http ${status}`);
+}
+
+function asCloudAgentError(error: unknown, message: string): CloudAgentError {
+  return error instanceof CloudAgentError ? error : new CloudAgentError('unreachable', message);
+}
+
+async function readStream(
+  stream: AsyncIterable<string | Uint8Array>,
+  { onEvent, onDone, onError }: CloudAgentStreamHandlers,
+  closed: AbortSignal,
+): Promise<void> {
+  const frames = createSseFrameParser();
+  const decoder = new TextDecoder();
+  try {
+    for await (const piece of stream) {
+      const text = typeof piece === 'string' ? piece : decoder.decode(piece, { stream: true });
+      for (const frame of frames.push(text)) {
+        if (closed.aborted) return;
+        const event = parseSseFrame(frame);
+        if (event) onEvent?.(event);
+      }
+      if (closed.aborted) return;
+    }
+  } catch (error) {
+    if (!closed.aborted) onError?.(asCloudAgentError(error, 'cloud agent sse stream failed'));
+    return;
+  }
+  if (!closed.aborted) onDone?.();
+}

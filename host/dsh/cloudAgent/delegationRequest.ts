@@ -1,0 +1,143 @@
+// Puts together what the cloud agent is asked: the task, what the user has selected for it, and the text of the files
+// that are attached to the turn.
+import {
+  isBlank,
+  isFilled,
+  isRecord,
+  isTextUpTo,
+  isWholeNumber,
+  parseJson,
+} from '../../../src/services/dsh/text.ts';
+import type { CloudAgentDelegateInput, CloudAgentResourceRef } from './client.ts';
+
+const MAX_SELECTION_LENGTH = 8192;
+const MAX_ID_LENGTH = 128;
+const MAX_VERSION_LENGTH = 64;
+const MAX_REFS_LENGTH = 65_536;
+const MAX_REFS = 32;
+const MAX_DISPLAY_NAME_LENGTH = 200;
+const MAX_REQUEST_ID_LENGTH = 200;
+
+/** The first line of the block in which the files' text reaches a model. */
+export const CLOUD_DELEGATE_INJECTION_SENTINEL = '【用户提供的文件资料开始】';
+
+export interface DelegationAttachmentRef {
+  readonly displayName: string;
+  readonly sourceUri: string;
+  readonly mimeType?: string;
+  readonly sizeBytes?: number;
+}
+
+export interface CloudDelegateSelection {
+  readonly agentId?: string;
+  readonly capabilityVersion?: string;
+  readonly skillIds: readonly string[];
+  readonly knowledgeBaseIds: readonly string[];
+}
+
+export interface DelegationParts {
+  readonly sessionId: string;
+  readonly callId: string;
+  readonly capabilityId: string;
+  readonly input: string;
+  readonly selectionSnapshot: unknown;
+  readonly attachmentRefs: unknown;
+  /** Those that the user chose with the prompt; they come first. */
+  readonly intentRefs: readonly DelegationAttachmentRef[];
+  readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
+}
+
+export function buildDelegation(parts: DelegationParts): CloudAgentDelegateInput {
+  const { sessionId, callId, capabilityId, input } = parts;
+  const selection = parseSelectionSnapshot(parts.selectionSnapshot);
+  const refs = mergeAttachmentRefs(parts.intentRefs, parseAttachmentRefsBody(parts.attachmentRefs));
+  const resourceRefs = toCloudAgentResourceRefs(refs);
+  const attachments = resourceRefs.length > 0 ? attachedText(parts) : '';
+  return {
+    requestId: toDelegateRequestId(sessionId, callId),
+    capabilityId,
+    question: buildCloudDelegateQuestion(input, attachments),
+    agentId: selection.agentId ?? null,
+    capabilityVersion: selection.capabilityVersion ?? null,
+    skillIds: selection.skillIds,
+    knowledgeBaseIds: selection.knowledgeBaseIds,
+    ...(resourceRefs.length > 0 ? { resourceRefs } : {}),
+  };
+}
+
+export function parseSelectionSnapshot(snapshot: unknown): CloudDelegateSelection {
+  const text = isTextUpTo(snapshot, MAX_SELECTION_LENGTH) ? parseJson(snapshot) : null;
+  const chosen = isRecord(text) ? text : {};
+  const isUpTo = (value: unknown, length: number): value is string =>
+    isFilled(value) && value.length <= length;
+  const ids = (list: unknown) =>
+    (Array.isArray(list) ? list : []).filter((id): id is string => isUpTo(id, MAX_ID_LENGTH));
+  return {
+    ...(isUpTo(chosen.agent_id, MAX_ID_LENGTH) ? { agentId: chosen.agent_id } : {}),
+    ...(isUpTo(chosen.capability_version, MAX_VERSION_LENGTH)
+      ? { capabilityVersion: chosen.capability_version }
+      : {}),
+    skillIds: ids(chosen.skill_ids),
+    knowledgeBaseIds: ids(chosen.knowledge_base_ids),
+  };
+}
+
+/** A list, or the JSON text of one. One that is too long gives none at all. */
+export function parseAttachmentRefsBody(given: unknown): DelegationAttachmentRef[] {
+  const list = isTextUpTo(given, MAX_REFS_LENGTH) ? parseJson(given) : given;
+  if (!Array.isArray(list) || list.length > MAX_REFS) return [];
+  return list.filter(isRecord).flatMap(({ displayName, sourceUri, mimeType, sizeBytes }) => {
+    if (!isFilled(displayName) || displayName.length > MAX_DISPLAY_NAME_LENGTH || !isFilled(sourceUri))
+      return [];
+    const ref = {
+      displayName,
+      sourceUri,
+      ...(typeof mimeType === 'string' ? { mimeType } : {}),
+      ...(isWholeNumber(sizeBytes) ? { sizeBytes } : {}),
+    };
+    return [ref];
+  });
+}
+
+export function mergeAttachmentRefs(
+  first: readonly DelegationAttachmentRef[],
+  more: readonly DelegationAttachmentRef[],
+): DelegationAttachmentRef[] {
+  const merged = [...first];
+  for (const ref of more) if (!merged.some(({ sourceUri }) => sourceUri === ref.sourceUri)) merged.push(ref);
+  return merged;
+}
+
+export function toCloudAgentResourceRefs(refs: readonly DelegationAttachmentRef[]): CloudAgentResourceRef[] {
+  const byId = new Map<string, CloudAgentResourceRef>();
+  for (const { sourceUri, displayName, mimeType, sizeBytes } of refs) {
+    const attachmentId = sourceUri.trim();
+    const filename = displayName.trim();
+    if (attachmentId === '' || filename === '' || byId.has(attachmentId)) continue;
+    byId.set(attachmentId, {
+      attachmentId,
+      filename,
+      ...(mimeType ? { contentType: mimeType } : {}),
+      ...(isWholeNumber(sizeBytes, 0) ? { sizeBytes } : {}),
+    });
+  }
+  return [...byId.values()];
+}
+
+function attachedText({ resolveAttachmentInjection, sessionId }: DelegationParts): string {
+  try {
+    return resolveAttachmentInjection?.(sessionId)?.trim() ?? '';
+  } catch {
+    return '';
+  }
+}
+
+export function buildCloudDelegateQuestion(input: string, attachments: string): string {
+  const isThere = isBlank(attachments) || input.includes(CLOUD_DELEGATE_INJECTION_SENTINEL);
+  return isThere ? input : `${input}\n\n${attachments}`;
+}
+
+/** The same for a call that the engine repeats, so that the cloud answers with the same task. */
+export function toDelegateRequestId(sessionId: string, callId: string): string {
+  return `dshd-${sessionId}-${callId}`.replace(/[^A-Za-z0-9._:-]/g, '-').slice(0, MAX_REQUEST_ID_LENGTH);
+}

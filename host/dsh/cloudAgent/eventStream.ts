@@ -1,0 +1,45 @@
+// The event streams of the cloud agent: frames out of text that arrives in pieces, and events out of frames.
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+
+export interface CloudAgentSseEvent {
+  /** Null where the frame has none. */
+  readonly id: string | null;
+  readonly type: string;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+const FRAME_END = /\r\n\r\n|\n\n/;
+const LONGEST_END = 4;
+
+/** Gives the frames that are complete with each piece. Comments are left out. */
+export function createSseFrameParser() {
+  let pieces: string[] = [];
+  /** The last characters before the new piece: an end may be cut in two. */
+  let tail = '';
+  return {
+    push(text: string): string[] {
+      pieces.push(text);
+      const seam = tail + text;
+      tail = seam.slice(1 - LONGEST_END);
+      if (!FRAME_END.test(seam)) return [];
+      const frames = pieces.join('').split(FRAME_END);
+      const rest = frames.pop() as string;
+      pieces = [rest];
+      tail = rest.slice(1 - LONGEST_END);
+      return frames.filter((frame) => frame.trim() !== '' && !frame.startsWith(':'));
+    },
+  };
+}
+
+/** Null for a frame that names no event. */
+export function parseSseFrame(frame: string): CloudAgentSseEvent | null {
+  const fields = { id: null as string | null, event: '', data: '' };
+  for (const line of frame.split(/\r?\n/)) {
+    const [, name, value] = /^(id|event|data):(.*)$/s.exec(line) ?? [];
+    if (name === 'data') fields.data += value.trim();
+    else if (name === 'id' || name === 'event') fields[name] = value.trim();
+  }
+  if (fields.event === '') return null;
+  const data = parseJson(fields.data);
+  return { id: fields.id, type: fields.event, data: isRecord(data) ? data : {} };
+}

@@ -1,0 +1,106 @@
+// What the cloud agent answers, read into the records that the rest of the host works with.
+import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { readEnvelope } from '../../common/backendClient.ts';
+
+/** Of a list with more, only so many are looked at. */
+const MAX_LISTED = 50;
+
+export const CLOUD_AGENT_VERSION_CONFLICT_NOTICE = '能力已更新，请重新确认';
+export const CLOUD_AGENT_NON_TERMINAL_STATUSES = ['accepted', 'pending', 'running', 'stopping'] as const;
+
+export type CloudAgentErrorKind =
+  'auth-required' | 'not-found' | 'version-conflict' | 'server-error' | 'bad-response' | 'unreachable';
+
+export class CloudAgentError extends Error {
+  override readonly name = 'CloudAgentError';
+  readonly kind: CloudAgentErrorKind;
+
+  constructor(kind: CloudAgentErrorKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+export interface CloudAgentArtifactSummary {
+  readonly artifactId: string;
+  readonly title: string;
+  readonly artifactType: string;
+}
+
+export type CitationRecord = Readonly<Record<string, unknown>>;
+
+export interface CloudAgentTaskStatus {
+  readonly taskId: string;
+  readonly capabilityId: string;
+  readonly status: string;
+  readonly isTerminal: boolean;
+  readonly answerPreview: string | null;
+  readonly errorCode: string | null;
+  readonly errorMessage: string | null;
+  readonly lastEventSequence: number;
+  readonly citations: readonly CitationRecord[];
+  readonly artifacts: readonly CloudAgentArtifactSummary[];
+  readonly conversationId: string;
+}
+
+/** The envelope's data; `endpoint` names the call in the error. */
+export function unwrapApiData(endpoint: string, body: string): Readonly<Record<string, unknown>> {
+  const { data, problem } = readEnvelope(body);
+  if (data === null) throw new CloudAgentError('bad-response', `cloud agent ${endpoint} response ${problem}`);
+  return data;
+}
+
+export function isDelegateVersionConflictBody(body: string): boolean {
+  const answer = parseJson(body);
+  return isRecord(answer) && answer.error_code === 'version_conflict';
+}
+
+export function readTaskStatus(data: Readonly<Record<string, unknown>>): CloudAgentTaskStatus {
+  const taskId = textOrEmpty(data.task_id);
+  const status = textOrEmpty(data.status);
+  if (!taskId || !status)
+    throw new CloudAgentError('bad-response', 'cloud agent getTask response missing task_id/status');
+  const progress = isRecord(data.progress) ? data.progress : {};
+  const result = isRecord(data.result) ? data.result : {};
+  return {
+    taskId,
+    status,
+    capabilityId: textOrEmpty(data.capability_id),
+    isTerminal: data.is_terminal === true,
+    answerPreview: textOrEmpty(result.answer_preview) || null,
+    errorCode: textOrNull(data.error_code),
+    errorMessage: textOrNull(data.error_message),
+    lastEventSequence: wholeFromZero(progress.last_event_sequence),
+    citations: parseCloudAgentCitationRecords(result.citations),
+    artifacts: parseCloudAgentArtifactSummaries(result.artifacts),
+    conversationId: textOrEmpty(result.conversation_id),
+  };
+}
+
+/** A record passes on whole; it only needs a title to be shown under. */
+export function parseCloudAgentCitationRecords(list: unknown): CitationRecord[] {
+  return firstRecords(list).filter(({ document_title }) => textOrEmpty(document_title).trim() !== '');
+}
+
+export function parseCloudAgentArtifactSummaries(list: unknown): CloudAgentArtifactSummary[] {
+  return firstRecords(list).flatMap(({ artifact_id, title, artifact_type }) => {
+    const artifactId = textOrEmpty(artifact_id).trim();
+    if (artifactId === '') return [];
+    return [
+      { artifactId, title: textOrEmpty(title) || artifactId, artifactType: textOrEmpty(artifact_type) },
+    ];
+  });
+}
+
+function firstRecords(list: unknown): Record<string, unknown>[] {
+  return (Array.isArray(list) ? list : []).slice(0, MAX_LISTED).filter(isRecord);
+}
+
+export function textOrNull(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}
+
+/** The number without its fraction, 0 for a negative one and for anything else. */
+export function wholeFromZero(value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.trunc(value)) : 0;
+}

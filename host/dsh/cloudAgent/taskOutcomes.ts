@@ -1,0 +1,50 @@
+// How delegated tasks ended, kept for the half hour in which the user may still save their files.
+import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
+import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
+
+const CLOUD_DELEGATE_OUTCOME_MAX = 64;
+const CLOUD_DELEGATE_OUTCOME_TTL_MS = 30 * 60 * 1000;
+
+export interface CloudDelegateTaskOutcome {
+  readonly sessionId: string;
+  readonly taskId: string;
+  readonly capabilityId: string;
+  readonly terminalStatus: CloudDelegateTerminalStatus;
+  readonly answerText: string;
+  readonly artifacts: readonly CloudAgentArtifactSummary[];
+  readonly citations: readonly CitationRecord[];
+  readonly conversationId: string;
+}
+
+export function createTaskOutcomes(now: () => number) {
+  const outcomes = new Map<
+    string,
+    { readonly outcome: CloudDelegateTaskOutcome; readonly capturedAt: number }
+  >();
+
+  function removeWhere(matches: (outcome: CloudDelegateTaskOutcome, capturedAt: number) => boolean): void {
+    for (const [taskId, { outcome, capturedAt }] of outcomes)
+      if (matches(outcome, capturedAt)) outcomes.delete(taskId);
+  }
+  const removeExpired = () =>
+    removeWhere((_, capturedAt) => capturedAt <= now() - CLOUD_DELEGATE_OUTCOME_TTL_MS);
+
+  return {
+    remember(outcome: CloudDelegateTaskOutcome): void {
+      removeExpired();
+      outcomes.delete(outcome.taskId);
+      for (const oldest of outcomes.keys()) {
+        if (outcomes.size < CLOUD_DELEGATE_OUTCOME_MAX) break;
+        outcomes.delete(oldest);
+      }
+      outcomes.set(outcome.taskId, { outcome: structuredClone(outcome), capturedAt: now() });
+    },
+    find(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
+      removeExpired();
+      const { outcome } = outcomes.get(taskId) ?? {};
+      return outcome?.sessionId === sessionId ? structuredClone(outcome) : null;
+    },
+    clearSession: (sessionId: string) => removeWhere((outcome) => outcome.sessionId === sessionId),
+    clear: () => outcomes.clear(),
+  };
+}
