@@ -328,7 +328,7 @@ test('a restored end completes a running turn, fills gaps of a finished one, or 
         filled.thinkingElapsedMs,
         filled.citationGateNotice,
       ],
-      [40, '第0步', 50, '看 b.txt', 9, '请核对'],
+      [40, '第0步', 60, '看 b.txt', 9, '请核对'],
     );
   const refused = [null, { status: 'streaming' }, { index: -1 }, { index: Number.NaN }, { turnId: '' }];
   for (const change of refused)

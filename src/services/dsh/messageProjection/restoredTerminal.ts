@@ -12,7 +12,6 @@ import {
 } from './turn.ts';
 
 const MAX_THINKING_STEPS = 40;
-const MAX_CITATIONS = 50;
 
 export interface RestoredTerminalInput {
   readonly status: TurnTerminalStatus;
@@ -43,7 +42,7 @@ export function readRestoredTerminal(input: unknown) {
     turnId,
     answerText: textOrNull(input.answerText) ?? '',
     thinkingSteps: entriesOf(input.thinkingSteps, isNonEmptyString).slice(0, MAX_THINKING_STEPS),
-    citations: entriesOf(input.citations, isTitledCitation).slice(0, MAX_CITATIONS),
+    citations: entriesOf(input.citations, isTitledCitation),
     thinkingText: sanitizeDshThinkingText(input.thinkingText),
     thinkingElapsedMs: isFiniteNumber(thinkingElapsedMs) ? Math.max(0, thinkingElapsedMs) : null,
     citationGateNotice: isNonEmptyString(citationGateNotice) ? citationGateNotice : null,

@@ -1,0 +1,21 @@
+// The tool for background assistants. What they find is shown to, and judged with, the session that they work for.
+import { createSpawnAgentToolService } from '../../spawnAgent/service.ts';
+import { registerSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
+import { clearSessionState } from '../turns/clearing.ts';
+import type { MakeToolService } from './toolAssembly.ts';
+
+export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTier, showCitations }) => {
+  const service = createSpawnAgentToolService({
+    sidecarClientProvider: () => bridge.deps.getManager()?.getClient() ?? null,
+    ensureSessionTier,
+    onNormalizedCitations({ parentSessionId, callId, citations }) {
+      bridge.gateInputs.noteCitations(parentSessionId, citations);
+      showCitations(parentSessionId, `normalized:${callId}`, citations);
+    },
+    // Nobody follows such a session, so no end of its turn is heard elsewhere.
+    onSubSessionSettled: (subSessionId) => void clearSessionState(bridge, 'turnEnd', subSessionId),
+    logger: bridge.logger,
+    clock: bridge.clock,
+  });
+  registerSharedSpawnAgentToolService(service);
+};

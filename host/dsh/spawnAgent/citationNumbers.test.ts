@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createCitationNumberingRegistry, normalizeConclusionCitations } from './citationNumbers.ts';
+import { createCitationWindows } from './citationWindows.ts';
+
+const source = (document_title: string, chunk_text = '') => ({
+  citation_id: 'lc-1',
+  document_title,
+  ...(chunk_text ? { chunk_text } : {}),
+});
+
+/** The conclusion's text and its sources' titles, when the sub-agent has found these. */
+function concluded(text: string, citations: ReturnType<typeof source>[], start = 0) {
+  const batches = [{ callId: 'c', citations }];
+  const result = normalizeConclusionCitations(text, batches, createCitationNumberingRegistry(start));
+  return [result.text, ...result.citations.map(({ document_title }) => document_title)];
+}
+
+test('the numbers of a conclusion lead to the sources that its list names', () => {
+  const code = '中华人民共和国民法典';
+  const found = [
+    source(code, '第五百八十四条 损失赔偿额'),
+    source(code, '第一千一百六十五条 行为人因过错'),
+    source(`${code}第五百八十五条`, '违约金'),
+  ];
+  const cases: [string, string][] = [
+    [
+      '依据[1]，应赔偿[2]。\n\n【引用清单】\n[1] 《民法典》第一千一百六十五条\n [2] 《民法典》第 585 条',
+      '依据[12]，应赔偿[13]。',
+    ],
+    [
+      '依据[1] 与[7] 赔偿，见[2024]。<sup>[8]</sup>\n【引用清单】\n[1] 《民法典》第584条',
+      '依据[11] 与赔偿，见[2024]。',
+    ],
+    ['依据[1]。【引用清单】\n[1] 《刑法》第一条\n[0] 《民法典》', '依据。'],
+    ['依据[1]。【引用清单】\n[1] 《民法典》第三款', '依据[11]。'],
+    ['没有清单的[1]保持原样。', '没有清单的[1]保持原样。'],
+  ];
+  for (const [text, expected] of cases) assert.equal(concluded(text, found, 10)[0], expected);
+  const only = concluded('见[1]。【引用清单】\n[1] 《民法典》第五百七十七条', [found[2]!]);
+  assert.equal(only[0], '见。', 'an article is none of the others');
+});
+
+test('a long conclusion of blanks costs no more than other text', () => {
+  const text = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
+  const started = process.cpuUsage();
+  concluded(text, [source('民法典')]);
+  const { user, system } = process.cpuUsage(started);
+  assert.ok(user + system < 2_000_000);
+});
+
+test('a sub-agent goes on with the numbers of the page, and hands over only what is new there', () => {
+  const windows = createCitationWindows();
+  windows.notePanelCitations('p', [source('甲'), source('甲'), source('乙'), {}, source('丙')]);
+  windows.recordSubCitations('s', 'c', [
+    source(' 丁 '),
+    source('《乙》'),
+    source('戊'),
+    { document_title: 5 },
+  ]);
+  const text = '[1][2][3]【引用清单】\n[1] 丁\n[2] 乙\n[3] 戊';
+  const { text: conclusion, added } = windows.conclude('p', 's', text);
+  assert.equal(conclusion, '[4][2][5]');
+  assert.deepEqual(
+    added.map(({ document_title }) => document_title),
+    ['丁', '戊'],
+  );
+  assert.deepEqual(windows.conclude('p', 's', text).added, [], 'taken once');
+
+  windows.drop('p');
+  const many = Array.from({ length: 130 }, (_, index) => source(`第${index}号`));
+  windows.recordSubCitations('s', 'c', many.slice(0, 100));
+  windows.recordSubCitations('s', 'd', many.slice(100));
+  assert.equal(windows.conclude('p', 's', '').added.length, 120);
+});

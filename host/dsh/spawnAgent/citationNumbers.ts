@@ -1,0 +1,157 @@
+// Numbers of sources. A sub-agent counts its sources from 1 and lists them at the end of its conclusion; here its numbers
+// become those under which the page shows the same sources.
+import {
+  ARTICLE_NO_PATTERN,
+  articleOf,
+  parseArticleNumber,
+  parseCitationTitle,
+} from '../../../src/services/dsh/citationGate/normalize.ts';
+
+export const SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING = '【引用清单】';
+const KEYED_EXCERPT_LENGTH = 80;
+
+export interface NumberedCitation {
+  readonly document_title: string;
+  readonly chunk_text?: string;
+}
+
+export interface SubAgentCitation extends NumberedCitation {
+  readonly citation_id: string;
+  readonly source_url?: string;
+}
+
+export interface SubCitationBatch {
+  readonly callId: string;
+  readonly citations: readonly SubAgentCitation[];
+}
+
+/** By this key the page tells whether it shows a source already. */
+export function rendererCitationRawKey({ document_title, chunk_text = '' }: NumberedCitation): string {
+  return `${document_title}|${chunk_text.slice(0, KEYED_EXCERPT_LENGTH)}`;
+}
+
+function citationContentKey({ document_title, chunk_text = '' }: NumberedCitation): string {
+  const excerpt = chunk_text.slice(0, KEYED_EXCERPT_LENGTH);
+  return `${normalizeCitationText(document_title)}|${normalizeCitationText(excerpt)}`;
+}
+
+function normalizeCitationText(text: string): string {
+  return text.replace(/[\s《》「」『』"']/g, '').toLowerCase();
+}
+
+export type CitationNumberingRegistry = ReturnType<typeof createCitationNumberingRegistry>;
+
+export function createCitationNumberingRegistry(start = 0) {
+  let cursor = start;
+  const numbers = new Map<string, number>();
+  function allocateFor(citation: NumberedCitation): number {
+    cursor += 1;
+    numbers.set(citationContentKey(citation), cursor);
+    return cursor;
+  }
+  return {
+    /** Always a new number. */
+    allocateFor,
+    numberFor: (citation: NumberedCitation): number =>
+      numbers.get(citationContentKey(citation)) ?? allocateFor(citation),
+  };
+}
+
+/** The conclusion with the registry's numbers and without its list of sources, and all sources by their number. */
+export function normalizeConclusionCitations(
+  text: string,
+  batches: readonly SubCitationBatch[],
+  numbering: CitationNumberingRegistry = createCitationNumberingRegistry(),
+): { readonly text: string; readonly citations: readonly SubAgentCitation[] } {
+  const found = batches.flatMap(({ citations }) => citations);
+  const numbers = found.map(numbering.numberFor);
+  const byNumber = new Map<number, SubAgentCitation>();
+  for (const [index, number] of numbers.entries())
+    if (!byNumber.has(number)) byNumber.set(number, found[index]);
+  const citations = [...byNumber].sort(([one], [other]) => one - other).map(([, citation]) => citation);
+
+  const heading = text.lastIndexOf(SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING);
+  if (heading === -1) return { text, citations };
+  const newNumbers = new Map<number, number>();
+  for (const { marker, description } of bibliographyIn(
+    text.slice(heading + SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING.length),
+  )) {
+    const place = bestMatch(description, found);
+    if (place !== -1) newNumbers.set(marker, numbers[place]);
+  }
+  const body = text
+    .slice(0, heading)
+    .trimEnd()
+    .replace(/\[(\d{1,3})\]( ?)/g, (_, marker: string, blank: string) => {
+      const number = newNumbers.get(Number(marker));
+      return number === undefined ? '' : `[${number}]${blank}`;
+    })
+    .replace(/<sup>\s*<\/sup>/gi, '');
+  return { text: body, citations };
+}
+
+interface BibliographyEntry {
+  readonly marker: number;
+  readonly description: string;
+}
+
+function bibliographyIn(text: string): BibliographyEntry[] {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const [, marker, description = ''] = /^\[(\d{1,3})\](.*)$/s.exec(line.trim()) ?? [];
+    const entry = { marker: Number(marker), description: description.trimStart() };
+    return entry.marker > 0 && entry.description !== '' ? [entry] : [];
+  });
+}
+
+/** The source that the entry means: of those with its title the one that has its articles. -1 where there is none. */
+function bestMatch(description: string, citations: readonly SubAgentCitation[]): number {
+  const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
+  const articles = articleNumbersIn(description);
+  const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
+  let best = -1;
+  let mostHits = 0;
+  for (const [index, citation] of citations.entries()) {
+    if (!isSameTitle(title, citation) || isAnotherArticle(named, citation)) continue;
+    const haystack = articles.length === 0 ? '' : articleText(citation);
+    const hits = articles.filter((number) => haystack.includes(`第${number}条`)).length;
+    if (best !== -1 && hits <= mostHits) continue;
+    best = index;
+    mostHits = hits;
+  }
+  return best;
+}
+
+function isSameTitle(title: string, { document_title }: SubAgentCitation): boolean {
+  const own = normalizeCitationText(document_title);
+  return title !== '' && own !== '' && (own.includes(title) || title.includes(own));
+}
+
+/** A source that is one article is none of the others that an entry may name. */
+function isAnotherArticle(
+  named: readonly ReturnType<typeof articleOf>[],
+  { document_title }: SubAgentCitation,
+): boolean {
+  const { articleNo, articleBranch } = parseCitationTitle(document_title);
+  if (articleNo === null || named.length === 0) return false;
+  return !named.some((one) => one.articleNo === articleNo && one.articleBranch === articleBranch);
+}
+
+function articleText({ chunk_text = '', document_title }: SubAgentCitation): string {
+  return [chunk_text, document_title]
+    .map((text) => canonicalizeArticleNumbers(normalizeCitationText(text)))
+    .join(' ');
+}
+
+/** 第十二条 and 第 12 条 both become 第12条. */
+function canonicalizeArticleNumbers(text: string): string {
+  const numbered = /第\s*([0-9一二三四五六七八九十百千零两]+)\s*([条款项目章节编])/g;
+  return text.replace(numbered, (whole, numeral: string, unit: string) => {
+    const number = parseArticleNumber(numeral);
+    return number ? `第${number}${unit}` : whole;
+  });
+}
+
+function articleNumbersIn(description: string): number[] {
+  const numbered = /第\s*([0-9]{1,4})\s*[条款项目章节编]/g;
+  return [...canonicalizeArticleNumbers(description).matchAll(numbered)].map(([, digits]) => Number(digits));
+}

@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestClock } from '../../common/testClock.ts';
+import type { SidecarClient } from '../sidecarClient.ts';
+import { runtimeForSession } from '../tools/runtimeSessionRegistry.ts';
+import { createSpawnAgentToolService, type SpawnNormalizedCitations } from './service.ts';
+
+type SidecarFollowHandlers = Parameters<SidecarClient['followSession']>[1];
+
+/** The service with an engine whose sub-agents a test lets speak. */
+function startService({ ensureSessionTier }: { readonly ensureSessionTier?: () => Promise<void> } = {}) {
+  const clock = createTestClock();
+  const engine = {
+    created: 0,
+    prompts: [] as { sessionId: string; text: string }[],
+    followers: [] as SidecarFollowHandlers[],
+    cancelled: [] as string[],
+    /** What a new follower is told at once. */
+    snapshot: null as object | null,
+    accepts: true,
+  };
+  const found: SpawnNormalizedCitations[] = [];
+  const settled: string[] = [];
+  const service = createSpawnAgentToolService({
+    sidecarClientProvider: () => ({
+      async sessionCreate() {
+        engine.created += 1;
+        return { sessionId: `dshs_sub${engine.created}` };
+      },
+      async sessionPrompt({ sessionId, content }) {
+        engine.prompts.push({ sessionId, text: content[0]!.text });
+        return { accepted: engine.accepts };
+      },
+      async followSession(_sessionId, handlers) {
+        engine.followers.push(handlers);
+        if (engine.snapshot) handlers.onSnapshot?.(engine.snapshot as never);
+        return { close: () => {} } as never;
+      },
+      async sessionCancel(sessionId) {
+        engine.cancelled.push(sessionId);
+        return { accepted: true };
+      },
+    }),
+    ensureSessionTier,
+    onNormalizedCitations: (notice) => found.push(notice),
+    onSubSessionSettled: (sessionId) => settled.push(sessionId),
+    clock,
+  });
+  let calls = 0;
+  return {
+    service,
+    clock,
+    engine,
+    found,
+    settled,
+    call(given: object = {}, isAbandoned?: () => boolean) {
+      calls += 1;
+      const body = JSON.stringify({ sessionId: 'parent', requestId: `r${calls}`, task: '查法条', ...given });
+      return service.handleSpawnAgent({ authOk: true, body, isAbandoned }).then(({ status, body: text }) => {
+        const { error, conclusion } = JSON.parse(text);
+        return [status, error?.code ?? conclusion];
+      });
+    },
+    async tell(place: number, ...events: object[]) {
+      await clock.advance(0);
+      for (const event of events) engine.followers[place]!.onEvent?.(event as never);
+      await clock.advance(0);
+    },
+  };
+}
+
+const says = (seq: number, text: string) => ({
+  type: 'assistant/message',
+  seq,
+  time: seq,
+  data: { content: [{ type: 'text', text }] },
+});
+const ends = (seq: number, kind = 'stop') => ({
+  type: 'turn/end',
+  seq,
+  time: seq,
+  data: { reason: { kind } },
+});
+
+test('a sub-agent works in a session of its own, and its conclusion answers the call', async () => {
+  const { call, tell, service, engine, found, settled } = startService();
+  const answered = call({ task: ' 查第585条 ', context: '摘录' });
+  const joined = call({ requestId: 'r1' });
+  await tell(0);
+  const [{ sessionId, text }] = engine.prompts as [{ sessionId: string; text: string }];
+  assert.match(text, /\n任务： 查第585条 \n\n补充上下文（原样引用，可能是对话摘录）：\n摘录\n\n要求：/);
+  assert.deepEqual([runtimeForSession(sessionId), service.parentOf(sessionId)], ['dsh_agent', 'parent']);
+  assert.deepEqual(await call({ sessionId }), [403, 'SPAWN_AGENT_RECURSION_DENIED']);
+  service.recordSubCitations(sessionId, 'c', [{ document_title: '民法典第五百八十五条' }]);
+  await tell(0, says(1, '草稿'), says(2, '可以减少[1]。\n【引用清单】\n[1] 《民法典》第585条'), ends(3));
+  assert.deepEqual(await answered, [200, '可以减少[1]。']);
+  assert.deepEqual(await joined, await answered);
+  assert.deepEqual(await call({ requestId: 'r1' }), await answered);
+  assert.deepEqual([engine.created, engine.cancelled, settled], [1, [], [sessionId]]);
+  assert.deepEqual([found[0]!.callId, runtimeForSession(sessionId)], ['r1', null]);
+  assert.deepEqual(service.runsOf('parent'), [{ callId: 'r1', subSessionId: sessionId, state: 'completed' }]);
+});
+
+test('what is no call, or one too many, is refused', async () => {
+  const { call, service, clock, engine } = startService();
+  const cases: [object, number, string][] = [
+    [{ requestId: '' }, 400, 'SPAWN_AGENT_BAD_REQUEST'],
+    [{ task: ' ' }, 400, 'SPAWN_AGENT_BAD_TASK'],
+    [{ task: ` ${'x'.repeat(32_000)}` }, 400, 'SPAWN_AGENT_BAD_TASK'],
+    [{ context: 'x'.repeat(32_001) }, 400, 'SPAWN_AGENT_BAD_TASK'],
+  ];
+  for (const [given, ...expected] of cases) assert.deepEqual(await call(given), expected);
+  const running = [1, 2, 3].map((parent) => call({ sessionId: `p${parent}` }));
+  assert.deepEqual(await call(), [429, 'SPAWN_AGENT_CAPACITY']);
+  await clock.advance(0);
+  assert.equal(service.activeCount(), 3);
+  for (const parent of [1, 2, 3]) assert.equal(await service.clearSession(`p${parent}`), 1);
+  assert.deepEqual(await Promise.all(running), Array(3).fill([500, 'SPAWN_AGENT_CANCELLED']));
+  assert.equal(engine.cancelled.length, 3);
+});
+
+test('how a turn ends is how the call ends, also when nobody was listening yet', async () => {
+  const cases: [string, number, string][] = [
+    ['error', 500, 'SPAWN_AGENT_FAILED'],
+    ['interrupted', 500, 'SPAWN_AGENT_CANCELLED'],
+    ['interrupt', 200, '（子任务已结束但未返回正文。）'],
+  ];
+  for (const [kind, ...expected] of cases) {
+    const { call, clock, engine } = startService();
+    engine.snapshot = { cursor: 1, records: [{ event: ends(1, kind) }] };
+    const answered = call();
+    await clock.advance(0);
+    assert.deepEqual(await answered, expected);
+    assert.deepEqual(engine.cancelled, []);
+  }
+  const { call, tell } = startService();
+  const long = call();
+  await tell(0, says(1, '字'.repeat(70_000)), ends(2));
+  const [, conclusion] = await long;
+  assert.equal(conclusion, `${'字'.repeat(65_536)}\n\n（结果超过长度上限，已截断）`);
+});
+
+test('a stream that is lost is followed once more, however many ends it reports', async () => {
+  const { call, clock, engine, tell } = startService();
+  const answered = call();
+  await tell(0, says(1, '甲'));
+  engine.followers[0]!.onStreamError?.({ code: 'x' } as never);
+  engine.followers[0]!.onStreamEnd?.();
+  await clock.advance(0);
+  assert.equal(engine.followers.length, 2);
+  await tell(0, ends(9, 'error'));
+  await tell(1, says(1, '重复'), ends(2));
+  assert.deepEqual(await answered, [200, '甲']);
+
+  const lost = call();
+  for (const place of [2, 3]) {
+    await clock.advance(0);
+    engine.followers[place]!.onStreamEnd?.();
+  }
+  assert.deepEqual(await lost, [500, 'SPAWN_AGENT_FAILED']);
+  await clock.advance(0);
+  assert.deepEqual(engine.cancelled, ['dshs_sub2']);
+});
+
+test('no sub-agent works on when nobody waits for it', async () => {
+  const { call, clock, engine, service } = startService();
+  const late = call();
+  await clock.advance(10 * 60_000);
+  assert.deepEqual(await late, [504, 'SPAWN_AGENT_TIMEOUT']);
+
+  let isGone = false;
+  const abandoned = call({ requestId: 'again' }, () => isGone);
+  call({ requestId: 'again' }, () => false);
+  isGone = true;
+  await clock.advance(10_000);
+  assert.equal(service.activeCount(), 1, 'another caller still waits');
+  const other = call({ requestId: 'gone' }, () => true);
+  await clock.advance(2_000);
+  assert.deepEqual(await other, [500, 'SPAWN_AGENT_CANCELLED']);
+  assert.equal(await service.cancelByParentSession('parent'), 1);
+  assert.deepEqual(await abandoned, [500, 'SPAWN_AGENT_CANCELLED']);
+  assert.equal(engine.cancelled.length, 3);
+});
+
+test('a task that is cancelled before it was asked is not asked', async () => {
+  const ready = Promise.withResolvers<void>();
+  const { call, clock, engine, service } = startService({ ensureSessionTier: () => ready.promise });
+  const answered = call();
+  await clock.advance(0);
+  assert.equal(await service.cancelByParentSession('parent'), 1);
+  ready.resolve();
+  assert.deepEqual(await answered, [500, 'SPAWN_AGENT_CANCELLED']);
+  await clock.advance(0);
+  assert.deepEqual([engine.prompts, engine.cancelled], [[], []]);
+});

@@ -1,0 +1,246 @@
+// The tool with which the agent hands parts of a question to background assistants. Each works in an engine session of
+// its own, and its conclusion is the tool's answer, with the numbers of its sources in those of the asking session.
+import { randomBytes } from 'node:crypto';
+import { cutText, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { type Clock, realClock } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import {
+  registerRuntimeSession,
+  SERVED_RUNTIME,
+  unregisterRuntimeSession,
+} from '../tools/runtimeSessionRegistry.ts';
+import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import type {
+  SubAgentRun as RunSummary,
+  ToolEndpointOutcome,
+  ToolEndpointRequest,
+} from '../tools/toolServices.ts';
+import type { SubAgentCitation } from './citationNumbers.ts';
+import { createCitationWindows } from './citationWindows.ts';
+import { subAgentPrompt } from './subAgentPrompt.ts';
+import { type SubAgentClient, type SubAgentEnd, SubAgentRun } from './subAgentRun.ts';
+
+const MAX_ACTIVE = 3;
+const MAX_REQUEST_ID_LENGTH = 200;
+const MAX_TEXT_LENGTH = 32_000;
+const MAX_CONCLUSION_LENGTH = 65_536;
+const DEADLINE_MS = 10 * 60 * 1000;
+const ABANDONED_POLL_MS = 2_000;
+const SETTLED_LIMIT = 64;
+const MAX_TRACKED_SUB_SESSIONS = 512;
+
+const EMPTY_CONCLUSION = '（子任务已结束但未返回正文。）';
+const TRUNCATION_NOTE = '\n\n（结果超过长度上限，已截断）';
+
+const STATUS_BY_REFUSAL = {
+  UNAUTHENTICATED: 401,
+  BAD_REQUEST: 400,
+  BAD_TASK: 400,
+  RECURSION_DENIED: 403,
+  CAPACITY: 429,
+  UNAVAILABLE: 503,
+  FAILED: 500,
+  TIMEOUT: 504,
+  CANCELLED: 500,
+} as const;
+
+function refuse(reason: keyof typeof STATUS_BY_REFUSAL): ToolEndpointOutcome {
+  return refuseCall(STATUS_BY_REFUSAL[reason], `SPAWN_AGENT_${reason}`);
+}
+
+export interface SpawnNormalizedCitations {
+  readonly parentSessionId: string;
+  readonly callId: string;
+  readonly citations: readonly SubAgentCitation[];
+}
+
+export interface SpawnAgentServiceDeps {
+  readonly sidecarClientProvider: () => SubAgentClient | null;
+  readonly ensureSessionTier?: (sessionId: string) => Promise<unknown>;
+  /** Sources that the asking session's page doesn't show yet. */
+  readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
+  /** A sub-agent has finished: what is kept for the turn of its session can go. */
+  readonly onSubSessionSettled?: (subSessionId: string) => void;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly randomToken?: () => string;
+  readonly clock?: Clock;
+  readonly deadlineMs?: number;
+  readonly abandonedPollMs?: number;
+}
+
+interface Task {
+  readonly taskId: string;
+  readonly parentSessionId: string;
+  readonly callId: string;
+  /** Empty until the engine has made it. */
+  subSessionId: string;
+  cancelRequested: boolean;
+  state: RunSummary['state'];
+  run: SubAgentRun | null;
+}
+
+export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
+  const { logger, clock = realClock, randomToken = () => randomBytes(12).toString('hex') } = deps;
+  const windows = createCitationWindows();
+  const tasks = new Map<string, Task>();
+  const answers = new Map<string, ToolEndpointOutcome>();
+  const subSessions = new Set<string>();
+
+  const runningTasks = () => [...tasks.values()].filter(({ state }) => state === 'running');
+  const tasksOf = (parentSessionId: string) =>
+    [...tasks.values()].filter((task) => task.parentSessionId === parentSessionId);
+
+  async function handleSpawnAgent({
+    authOk,
+    body,
+    isAbandoned,
+  }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
+    if (!authOk) return refuse('UNAUTHENTICATED');
+    const call = readToolCall(body, { maxRequestIdLength: MAX_REQUEST_ID_LENGTH });
+    if (!call) return refuse('BAD_REQUEST');
+    const task = textOrEmpty(call.input.task);
+    const context = textOrEmpty(call.input.context);
+    if (isBlank(task) || task.length > MAX_TEXT_LENGTH || context.length > MAX_TEXT_LENGTH)
+      return refuse('BAD_TASK');
+    const { sessionId, requestId } = call;
+    if (subSessions.has(sessionId)) {
+      logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
+      return refuse('RECURSION_DENIED');
+    }
+    const known = answers.get(answerKey(call));
+    if (known) return known;
+    return joinCall({ toolId: 'spawn_agent', sessionId, requestId }, isAbandoned, (allGone) =>
+      spawn(call, subAgentPrompt(task, context), allGone),
+    );
+  }
+
+  async function spawn(call: ToolCall, prompt: string, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+    const active = runningTasks().length;
+    if (active >= MAX_ACTIVE) {
+      logger?.warn(`spawn agent capacity reached: active=${active}`);
+      return refuse('CAPACITY');
+    }
+    const client = deps.sidecarClientProvider();
+    if (!client) return refuse('UNAVAILABLE');
+    const task: Task = {
+      taskId: randomToken(),
+      parentSessionId: call.sessionId,
+      callId: call.requestId,
+      subSessionId: '',
+      cancelRequested: false,
+      state: 'running',
+      run: null,
+    };
+    windows.open(task.parentSessionId);
+    tasks.set(task.taskId, task);
+    const answer = await answerOf(task, client, prompt, allGone);
+    // A call that comes again after everybody had gone begins anew.
+    if (!allGone()) keepLast(answers, answerKey(call), answer, SETTLED_LIMIT);
+    return answer;
+  }
+
+  async function answerOf(
+    task: Task,
+    client: SubAgentClient,
+    prompt: string,
+    isAbandoned: () => boolean,
+  ): Promise<ToolEndpointOutcome> {
+    const { taskId, parentSessionId } = task;
+    const created = await client.sessionCreate().catch(() => null);
+    if (!created?.sessionId || task.cancelRequested) {
+      tasks.delete(taskId);
+      return refuse(task.cancelRequested ? 'CANCELLED' : 'UNAVAILABLE');
+    }
+    const { sessionId } = created;
+    task.subSessionId = sessionId;
+    if (subSessions.size >= MAX_TRACKED_SUB_SESSIONS)
+      subSessions.delete(subSessions.values().next().value as string);
+    subSessions.add(sessionId);
+    registerRuntimeSession(sessionId, SERVED_RUNTIME);
+    logger?.info(`spawn agent accepted: task=${taskId} parent=${parentSessionId} sub=${sessionId}`);
+    task.run = new SubAgentRun({
+      client,
+      sessionId,
+      requestId: `spawn-${taskId}`,
+      prompt,
+      clock,
+      deadlineMs: deps.deadlineMs ?? DEADLINE_MS,
+      abandonedPollMs: deps.abandonedPollMs ?? ABANDONED_POLL_MS,
+      isAbandoned,
+      prepare: deps.ensureSessionTier,
+    });
+    return settle(task, await task.run.outcome);
+  }
+
+  function settle(task: Task, end: SubAgentEnd): ToolEndpointOutcome {
+    const { taskId, parentSessionId, subSessionId, callId } = task;
+    task.state = end.state;
+    task.run = null;
+    const finalText = end.state === 'completed' ? end.finalText : null;
+    const { text, added: citations } = windows.conclude(parentSessionId, subSessionId, finalText);
+    if (citations.length > 0) deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
+    unregisterRuntimeSession(subSessionId);
+    deps.onSubSessionSettled?.(subSessionId);
+    const settled = [...tasks.values()].filter(({ state }) => state !== 'running');
+    for (const old of settled.slice(0, -SETTLED_LIMIT)) tasks.delete(old.taskId);
+    logger?.info(`spawn agent task ${end.state}: task=${taskId} parent=${parentSessionId}`);
+
+    if (end.state === 'cancelled') return refuse('CANCELLED');
+    if (end.state === 'failed') {
+      if (end.timedOut) logger?.warn(`spawn agent deadline exceeded: task=${taskId}`);
+      return refuse(end.timedOut ? 'TIMEOUT' : 'FAILED');
+    }
+    const conclusion = shortened(text ?? EMPTY_CONCLUSION);
+    return { status: 200, body: JSON.stringify({ taskId, status: 'completed', conclusion }) };
+  }
+
+  /** Answers how many were running. */
+  async function cancelByParentSession(parentSessionId: string): Promise<number> {
+    const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
+    const told = running.map((task) => {
+      task.cancelRequested = true;
+      return task.run?.cancel();
+    });
+    windows.drop(parentSessionId);
+    await Promise.all(told);
+    if (running.length > 0)
+      logger?.info(`spawn agent cancelled ${running.length} task(s) of parent=${parentSessionId}`);
+    return running.length;
+  }
+
+  return {
+    handleSpawnAgent,
+    cancelByParentSession,
+    clearSession: cancelByParentSession,
+    parentOf: (subSessionId: string): string | null =>
+      subSessionId === ''
+        ? null
+        : ([...tasks.values()].find((task) => task.subSessionId === subSessionId)?.parentSessionId ?? null),
+    runsOf: (parentSessionId: string): RunSummary[] =>
+      tasksOf(parentSessionId).map(({ callId, subSessionId, state }) => ({ callId, subSessionId, state })),
+    hasRunningFor: (parentSessionId: string): boolean =>
+      tasksOf(parentSessionId).some(({ state }) => state === 'running'),
+    activeCount: (): number => runningTasks().length,
+
+    notePanelCitations: windows.notePanelCitations,
+    recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void {
+      const isRunning = runningTasks().some((task) => task.subSessionId === subSessionId);
+      if (subSessionId !== '' && isRunning) windows.recordSubCitations(subSessionId, callId, citations);
+    },
+    resetCitationWindow: (parentSessionId: string): void => void windows.drop(parentSessionId),
+  };
+}
+
+function answerKey({ sessionId, requestId }: ToolCall): string {
+  return `${sessionId} ${requestId}`;
+}
+
+function keepLast<T>(kept: Map<string, T>, key: string, value: T, limit: number): void {
+  kept.set(key, value);
+  if (kept.size > limit) kept.delete(kept.keys().next().value as string);
+}
+
+function shortened(conclusion: string): string {
+  const cut = cutText(conclusion, MAX_CONCLUSION_LENGTH);
+  return cut.length < conclusion.length ? cut + TRUNCATION_NOTE : cut;
+}
