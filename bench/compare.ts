@@ -1,13 +1,24 @@
 // What every measurement here prints: how many times longer some work takes than what it is measured beside.
 
-/** The fastest of several rounds, in milliseconds. */
-export async function fastest(work: () => unknown, rounds = 15): Promise<number> {
-  const [time] = await fastestInTurn(rounds, async () => {
+/** Reports the work beside the other one, each by the fastest of several rounds. */
+export async function compare(
+  name: string,
+  worstRatio: number,
+  work: () => unknown,
+  beside: () => unknown,
+  rounds = 15,
+): Promise<void> {
+  const [time, timeBeside] = await fastestInTurn(rounds, timed(work), timed(beside));
+  report(name, worstRatio, time, timeBeside);
+}
+
+/** A measurement that gives the milliseconds of the whole work. */
+export function timed(work: () => unknown): () => Promise<number> {
+  return async () => {
     const start = performance.now();
     await work();
     return performance.now() - start;
-  });
-  return time;
+  };
 }
 
 /** The fastest round of each measurement. They take turns, so that all of them meet the same machine. */

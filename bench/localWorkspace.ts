@@ -1,7 +1,8 @@
-// What the encrypted store costs: scanning again against scanning for the first time, searching against the bare
-// query, sealing against the raw cipher, and its longest call against what an answer on the screen can wait.
+// What the encrypted store costs: the first scan against reading the same files, scanning again against the first
+// time, searching against a bare query, sealing against the raw cipher, and its longest call against what an answer on
+// the screen can wait.
 import { createCipheriv, randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -12,26 +13,29 @@ import {
   hmacToken,
   openDataKey,
 } from '../host/localWorkspace/local-agent-crypto.ts';
-import { SEARCH_SQL } from '../host/localWorkspace/store/search.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
-import { fastest, report } from './compare.ts';
+import { compare, fastestInTurn, report, timed } from './compare.ts';
 
 const LONGEST_CALL_MS = 50;
 const ownerScope = 'bench';
+/** The least that a search for one word asks of the database, however the store asks. */
+const BARE_SEARCH = `
+SELECT file.* FROM linked_index_tokens AS hit JOIN linked_files AS file ON file.id = hit.file_id
+WHERE hit.token = ? AND file.workspace_id = ? ORDER BY hit.weight DESC LIMIT 20`;
 
 const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-bench-'));
 try {
-  await measureScanAndSearch();
+  await measureScans();
+  await measureSearch();
   await measureSealing();
   await measureCalls();
 } finally {
   rmSync(folder, { recursive: true, force: true });
 }
 
-/** A store with one workspace full of short texts; every tenth holds the word "违约金". */
-function openStore(name: string, fileCount: number) {
-  const baseDir = path.join(folder, name, 'store');
-  const rootPath = path.join(folder, name, 'files');
+/** A folder full of short texts; every tenth holds the word "违约金". */
+function writeFiles(fileCount: number): string {
+  const rootPath = path.join(folder, `${fileCount} files`);
   for (let index = 0; index < fileCount; index += 1) {
     const subfolder = path.join(rootPath, `第${index % 100}卷`);
     mkdirSync(subfolder, { recursive: true });
@@ -39,29 +43,51 @@ function openStore(name: string, fileCount: number) {
     if (index % 10 === 0) words.unshift('违约金');
     writeFileSync(path.join(subfolder, `合同${index}.txt`), words.join('，'));
   }
+  return rootPath;
+}
+
+/** A new store, whose one workspace is the folder. */
+function openStore(rootPath: string) {
+  const baseDir = mkdtempSync(path.join(folder, 'store-'));
   const store = new LinkedWorkspaceStore({ baseDir, keyProtector: testKeyProtector });
   store.initialize();
-  const { id: workspaceId } = store.createWorkspace({ ownerScope, name, rootPath });
+  const { id: workspaceId } = store.createWorkspace({ ownerScope, name: '', rootPath });
   return { store, baseDir, workspace: { ownerScope, workspaceId } };
 }
 
-async function measureScanAndSearch(): Promise<void> {
-  const { store, baseDir, workspace } = openStore('large', 10_000);
-  const scan = () => store.scanWorkspace({ ...workspace, limit: 20_000 });
-  const first = await fastest(scan, 1);
-  report('second scan of 10,000 files against the first', 1 / 20, await fastest(scan, 3), first);
+async function measureScans(): Promise<void> {
+  const rootPath = writeFiles(2000);
+  let opened = openStore(rootPath);
+  const scan = () => opened.store.scanWorkspace({ ...opened.workspace, limit: 2001 });
+  const [first, second, reading] = await fastestInTurn(
+    5,
+    () => {
+      opened.store.close();
+      opened = openStore(rootPath);
+      return timed(scan)();
+    },
+    timed(scan),
+    timed(() => {
+      for (const file of globSync(path.join(rootPath, '*/*'))) readFileSync(file);
+    }),
+  );
+  opened.store.close();
+  report('first scan of 2,000 files against reading them', 60, first, reading);
+  report('second scan of these files against the first', 1 / 10, second, first);
+}
 
+async function measureSearch(): Promise<void> {
+  const { store, baseDir, workspace } = openStore(writeFiles(10_000));
+  store.scanWorkspace({ ...workspace, limit: 10_000 });
   const database = new DatabaseSync(path.join(baseDir, 'state.sqlite'), { readOnly: true });
   database.exec('PRAGMA cache_size = -32000');
-  const query = database.prepare(SEARCH_SQL);
+  const query = database.prepare(BARE_SEARCH);
   const token = hmacToken(deriveIndexKey(openDataKey(baseDir, testKeyProtector)), '违约金');
-  const bare = () => query.all(JSON.stringify([token]), workspace.workspaceId, 20);
-  const search = () => store.findFiles({ ...workspace, query: '违约金' });
-  report(
-    'search that meets 1,000 files against the bare query',
-    2,
-    await fastest(search),
-    await fastest(bare),
+  await compare(
+    'search that meets 1,000 files against a bare query',
+    2.5,
+    () => store.findFiles({ ...workspace, query: '违约金' }),
+    () => query.all(token, workspace.workspaceId),
   );
   database.close();
   store.close();
@@ -76,11 +102,11 @@ async function measureSealing(): Promise<void> {
     cipher.final();
   };
   const seal = () => encryptBuffer(key, content);
-  report('sealing 20 MB against the raw cipher', 1.3, await fastest(seal), await fastest(raw));
+  await compare('sealing 20 MB against the raw cipher', 1.3, seal, raw);
 }
 
 async function measureCalls(): Promise<void> {
-  const { store, workspace } = openStore('small', 1000);
+  const { store, workspace } = openStore(writeFiles(1000));
   store.scanWorkspace(workspace);
   const { id: fileId, relative_path: relativePath } = store.listFiles(workspace)[0];
   const file = { ...workspace, fileId };
@@ -106,8 +132,7 @@ async function measureCalls(): Promise<void> {
         conflict: 'auto_rename',
       }),
   };
-  let longest = 0;
-  for (const call of Object.values(calls)) longest = Math.max(longest, await fastest(call, 5));
+  const longest = Math.max(...(await fastestInTurn(5, ...Object.values(calls).map(timed))));
   report(`longest call on 1,000 files against ${LONGEST_CALL_MS} ms`, 1, longest, LONGEST_CALL_MS);
   store.close();
 }

@@ -1,6 +1,6 @@
 // How the log sanitizer's time grows with the text: each ratio compares a text with its half, so about 2 is right.
 import { sanitizeLogText } from '../host/dsh/logSanitizer.ts';
-import { fastest, report } from './compare.ts';
+import { compare } from './compare.ts';
 
 const TEXTS = {
   '1,000,000 letters': 'a'.repeat(1_000_000),
@@ -9,10 +9,10 @@ const TEXTS = {
 
 for (const [name, text] of Object.entries(TEXTS)) {
   const half = text.slice(0, text.length / 2);
-  report(
+  await compare(
     `log sanitizer, ${name} against half of them`,
     3,
-    await fastest(() => sanitizeLogText(text)),
-    await fastest(() => sanitizeLogText(half)),
+    () => sanitizeLogText(text),
+    () => sanitizeLogText(half),
   );
 }

@@ -14,17 +14,17 @@ import {
   getSharedWorkspaceReadTokenStore,
   MARKER_TOKENS,
 } from '../host/dsh/tools/markerTokenStore.ts';
-import { fastest, report } from './compare.ts';
+import { compare, report } from './compare.ts';
 
 const CHUNKS = 2000;
 
 const body = longConversation();
 const contextStore = createResourceContextStore();
-report(
+await compare(
   `rewriting a conversation of ${(body.length / 1e6).toFixed(1)} MB against parsing and writing it`,
   2,
-  await fastest(() => mutateChatCompletionsBody(body, contextStore)),
-  await fastest(() => Buffer.from(JSON.stringify(JSON.parse(body.toString())))),
+  () => mutateChatCompletionsBody(body, contextStore),
+  () => Buffer.from(JSON.stringify(JSON.parse(body.toString()))),
 );
 await measureStreaming();
 

@@ -2,23 +2,23 @@
 // that never breaks, against half of it.
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { sanitizeDshThinkingText } from '../src/services/dsh/messageProjection.ts';
-import { fastest, report } from './compare.ts';
+import { compare } from './compare.ts';
 
 const lines = recordedEvents(20_000).map((event) => JSON.stringify(event));
 const records = lines.map((line) => JSON.parse(line));
-report(
+await compare(
   'thinking of 20,000 events, replayed against parsing their JSON',
   4,
-  await fastest(() => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records })),
-  await fastest(() => lines.map((line) => JSON.parse(line))),
+  () => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records }),
+  () => lines.map((line) => JSON.parse(line)),
 );
 
 const letters = 'a'.repeat(64_000);
-report(
+await compare(
   'thinking of 64,000 letters without a break, made safe against half of them',
   3,
-  await fastest(() => sanitizeDshThinkingText(letters)),
-  await fastest(() => sanitizeDshThinkingText(letters.slice(32_000))),
+  () => sanitizeDshThinkingText(letters),
+  () => sanitizeDshThinkingText(letters.slice(32_000)),
 );
 
 /** Turns of six steps that think, answer and search. */

@@ -34,6 +34,15 @@ export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
   return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;
 }
 
+/** Null while the local workspace is not ready or nobody is signed in. */
+export function currentOwnerScope(): string | null {
+  try {
+    return getLocalWorkspaceAccess()?.ownerScope() ?? null;
+  } catch {
+    return null;
+  }
+}
+
 export async function createDefaultApprovalGrantStore(): Promise<ApprovalGrantStore | null> {
   const workspace = entryPoints.get();
   if (workspace === null) return null;

@@ -9,16 +9,18 @@ export interface AtomicWriteOptions {
   readonly temporaryName?: string;
   /** Asks once more, right before the new content takes the target's place, whether it may; throws if not. */
   readonly lastCheck?: () => void;
+  /** Private to the user, unless another one is given. */
+  readonly mode?: number;
 }
 
-/** Creates or replaces the file, private to the user. A write that fails leaves nothing behind. */
+/** Creates or replaces the file. A write that fails leaves nothing behind. */
 export function writeFileAtomically(
   target: string,
   content: string | Uint8Array,
-  { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck }: AtomicWriteOptions = {},
+  { temporaryName = `.hollarvine-${randomUUID()}.tmp`, lastCheck, mode = 0o600 }: AtomicWriteOptions = {},
 ): void {
   const folder = path.dirname(target);
-  writeFileWhole(target, content, 0o600, { temporaryPath: path.join(folder, temporaryName), lastCheck });
+  writeFileWhole(target, content, mode, { temporaryPath: path.join(folder, temporaryName), lastCheck });
   fsyncDirectory(folder);
 }
 

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { LOCAL_WORKSPACE_METHODS } from '../pageBridge/hollarvineDesktop.ts';
 import { startLocalWorkspace } from './testLocalWorkspace.ts';
 import { testKeyProtector } from './testStore.ts';
 
@@ -111,8 +110,9 @@ function answers(asked: object, exceptions: object, otherwise: string): Record<s
 test('each method of the page has its channel, and serves nobody but the page', async (t) => {
   const running = startLocalWorkspace(t);
   const { localWorkspace, conversationCache, resourceCache, reportTaskExecuteResult } = running.desktop;
+  const { getPathForFile: _local, ...requests } = localWorkspace;
   const methods = [
-    ...LOCAL_WORKSPACE_METHODS.map((method) => localWorkspace[method]),
+    ...Object.values(requests),
     ...Object.values(conversationCache),
     ...Object.values(resourceCache),
     reportTaskExecuteResult,

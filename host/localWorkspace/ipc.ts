@@ -1,6 +1,7 @@
 // The local workspace as the rest of the host and the page see it: four entry points, and 81 request channels.
 import type { IpcMain } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
+import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
 import { livePageOf, refuseCaller } from '../common/callerCheck.ts';
 import type { MainWindowSource } from '../common/platform.ts';
 import {
@@ -8,7 +9,7 @@ import {
   type LocalWorkspaceEntryPoints,
   registerLocalWorkspaceEntryPoints,
 } from './access.ts';
-import type { Channels } from './channels/channel.ts';
+import type { Channels, PageRequest } from './channels/channel.ts';
 import { createDeviceAgentChannels } from './channels/deviceAgent.ts';
 import { createDocumentChannels } from './channels/documents.ts';
 import { createExternalFileChannels, removeEarlierPreviews } from './channels/externalFiles.ts';
@@ -26,54 +27,54 @@ import {
 } from './service/localWorkspaceService.ts';
 
 /**
- * The channels that hand the page's record to one operation of the workspace store, which checks it. They need the
- * store, then an identity.
+ * The methods whose record goes to one operation of the workspace store, which checks it. They need the store, then an
+ * identity.
  */
-const STORE_CHANNELS = {
-  'local-workspace:list-workspaces': 'listWorkspaces',
-  'local-workspace:set-conversation-workspace-id': 'setConversationWorkspaceId',
-  'local-workspace:rename-workspace': 'renameWorkspace',
-  'local-workspace:delete-workspace': 'deleteWorkspace',
+const STORE_OPERATIONS = {
+  listWorkspaces: 'listWorkspaces',
+  setConversationWorkspaceId: 'setConversationWorkspaceId',
+  renameWorkspace: 'renameWorkspace',
+  deleteWorkspace: 'deleteWorkspace',
 
-  'local-workspace:list-files': 'listFiles',
-  'local-workspace:scan': 'scanWorkspace',
-  'local-workspace:tree-list': 'listWorkspaceTreeLevel',
-  'local-workspace:read-document-by-path': 'readDocument',
-  'local-workspace:read-binary-document-by-path': 'readBinaryDocument',
-  'local-workspace:read-document-by-id': 'readDocumentById',
-  'local-workspace:read-binary-document-by-id': 'readBinaryDocumentById',
-  'local-workspace:read-file-bytes-by-id': 'readFileBytesById',
-  'local-workspace:create-document': 'createDocument',
-  'local-workspace:create-binary-document': 'createBinaryDocument',
-  'local-workspace:update-document-by-id': 'updateDocumentById',
-  'local-workspace:overwrite-document-bytes': 'overwriteDocumentBytesById',
-  'local-workspace:rename-document': 'renameDocument',
-  'local-workspace:delete-document': 'deleteDocument',
+  listFiles: 'listFiles',
+  scan: 'scanWorkspace',
+  treeList: 'listWorkspaceTreeLevel',
+  readDocumentByPath: 'readDocument',
+  readBinaryDocumentByPath: 'readBinaryDocument',
+  readDocumentById: 'readDocumentById',
+  readBinaryDocumentById: 'readBinaryDocumentById',
+  readFileBytesById: 'readFileBytesById',
+  createDocument: 'createDocument',
+  createBinaryDocument: 'createBinaryDocument',
+  updateDocumentById: 'updateDocumentById',
+  overwriteDocumentBytes: 'overwriteDocumentBytesById',
+  renameDocument: 'renameDocument',
+  deleteDocument: 'deleteDocument',
 
-  'local-workspace:list-document-backups': 'listDocumentBackups',
-  'local-workspace:restore-document-backup': 'restoreDocumentBackup',
-  'local-workspace:cleanup-document-backups': 'cleanupDocumentBackups',
-  'local-workspace:delete-document-backup': 'deleteDocumentBackup',
+  listDocumentBackups: 'listDocumentBackups',
+  restoreDocumentBackup: 'restoreDocumentBackup',
+  cleanupDocumentBackups: 'cleanupDocumentBackups',
+  deleteDocumentBackup: 'deleteDocumentBackup',
 
-  'local-workspace:list-session-attachments': 'listSessionAttachments',
-  'local-workspace:remove-session-attachment': 'removeSessionAttachment',
-  'local-workspace:move-session-attachment-to-my-file': 'moveSessionAttachmentToMyFile',
-  'local-workspace:cleanup-session-attachments': 'cleanupSessionAttachments',
+  listSessionAttachments: 'listSessionAttachments',
+  removeSessionAttachment: 'removeSessionAttachment',
+  moveSessionAttachmentToMyFile: 'moveSessionAttachmentToMyFile',
+  cleanupSessionAttachments: 'cleanupSessionAttachments',
 
-  'conversation-cache:read': 'readConversationCache',
-  'conversation-cache:write': 'writeConversationCache',
-  'conversation-cache:delete': 'deleteConversationCache',
-} as const satisfies Record<string, keyof LinkedWorkspaceStore>;
+  'conversationCache.read': 'readConversationCache',
+  'conversationCache.write': 'writeConversationCache',
+  'conversationCache.delete': 'deleteConversationCache',
+} as const satisfies { readonly [Method in WorkspaceMethod]?: keyof LinkedWorkspaceStore };
 
-function createStoreChannels({ requireOwnerScope, requireStore }: LocalWorkspaceService): Channels {
-  const channels = Object.entries(STORE_CHANNELS).map(([channel, operation]): [string, Channels[string]] => [
-    channel,
-    (request) => {
+function createStoreChannels({ requireOwnerScope, requireStore }: LocalWorkspaceService) {
+  const channels = Object.entries(STORE_OPERATIONS).map(([method, operation]) => [
+    method,
+    (request: PageRequest) => {
       const run = requireStore()[operation] as (request: object) => unknown;
       return run({ ...request, ownerScope: requireOwnerScope() });
     },
   ]);
-  return Object.fromEntries(channels);
+  return Object.fromEntries(channels) as Required<Pick<Channels, keyof typeof STORE_OPERATIONS>>;
 }
 
 /** Made once a run; it touches nothing before `initLocalWorkspace`. */
@@ -100,7 +101,7 @@ function registerLocalWorkspaceIpc(
   service: LocalWorkspaceService,
   { getMainWindow, getTrustedRendererOrigin }: MainWindowSource,
 ): void {
-  const channels: Channels = {
+  const channels: Required<Channels> = {
     ...createStoreChannels(service),
     ...createWorkspaceChannels(service),
     ...createDocumentChannels(service),
@@ -115,8 +116,9 @@ function registerLocalWorkspaceIpc(
   const startedAt = service.clock.now();
   let previewsAreRemoved = false;
 
-  for (const [channel, answer] of Object.entries(channels)) {
-    ipcMain.handle(channel, async (event, payload: unknown) => {
+  for (const method of Object.keys(WORKSPACE_CHANNELS) as WorkspaceMethod[]) {
+    const answer = channels[method];
+    ipcMain.handle(WORKSPACE_CHANNELS[method], async (event, payload: unknown) => {
       if (refuseCaller(event, livePageOf(getMainWindow()), getTrustedRendererOrigin()) !== null) {
         throw new Error('untrusted IPC caller');
       }

@@ -104,8 +104,14 @@ export function openSealedDatabase(options: SealedDatabaseOptions): SealedDataba
   for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
   const database = new SealedDatabase(new DatabaseSync(options.databasePath), key);
   try {
-    // With the usual cache of 2 MB, forgetting a large workspace takes twice as long.
-    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA cache_size = -32000;');
+    // Only a new database takes the page size, and only before it gets its log. With the usual 4 KB, and with the
+    // usual cache of 2 MB, a large workspace takes longer to index and to forget.
+    database.exec(`
+      PRAGMA page_size = 16384;
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = FULL;
+      PRAGMA cache_size = -32000;
+    `);
     options.createSchema(database);
     return database;
   } catch (error) {

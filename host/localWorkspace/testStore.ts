@@ -1,5 +1,6 @@
 // Real stores in temporary folders, for tests.
-import { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
@@ -51,4 +52,18 @@ export function openTestWorkspace(t: TestContext, options: Partial<StoreOptions>
     return target;
   };
   return { ...opened, root, addFile, scope: { ownerScope, workspaceId: id } };
+}
+
+/** Until the given function is called, nothing new can be written below the folder. */
+export function fillDisk(t: TestContext, folder: string): () => void {
+  const { openSync } = fs;
+  const full = t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
+    if (given[1] === 'wx' && `${given[0]}`.startsWith(folder)) throw new Error('ENOSPC');
+    return openSync(...given);
+  });
+  syncBuiltinESMExports();
+  return () => {
+    full.mock.restore();
+    syncBuiltinESMExports();
+  };
 }

@@ -2,12 +2,16 @@
 // request with its message.
 import type { WebContents } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type { WorkspaceMethod } from '../../../src/services/dsh/workspaceChannels.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 
 /** What the page sent, or nothing. No field is checked yet. */
 export type PageRequest = Readonly<Record<string, unknown>>;
 
-export type Channels = Readonly<Record<string, (request: PageRequest, page: WebContents) => unknown>>;
+/** What answers which method of the page. */
+export type Channels = {
+  readonly [Method in WorkspaceMethod]?: (request: PageRequest, page: WebContents) => unknown;
+};
 
 export function assertWorkspaceId(value: unknown): string {
   const id = textForm(value).trim();

@@ -3,7 +3,7 @@ import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { type Channels, trimmedText } from './channel.ts';
 
-export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorkspaceService): Channels {
+export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorkspaceService) {
   async function unlinkWorkspace(givenId: unknown): Promise<object> {
     if (!deviceAgent) return { ok: false, reason: 'device_agent_unavailable' };
     const conversationWorkspaceId = trimmedText(givenId);
@@ -16,13 +16,12 @@ export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorksp
   }
 
   return {
-    'local-workspace:device-agent-status': () => deviceAgent?.getStatus() ?? { enabled: false },
+    deviceAgentStatus: () => deviceAgent?.getStatus() ?? { enabled: false },
     /** How a task ended that the page ran for the cloud. */
-    'local-workspace:task-execute-result'(receipt) {
+    reportTaskExecuteResult(receipt) {
       if (!deviceAgent) throw new Error('device agent unavailable');
       return { accepted: deviceAgent.resolveTaskExecuteResult(receipt) };
     },
-    'local-workspace:unlink-workspace-device': ({ conversationWorkspaceId }) =>
-      unlinkWorkspace(conversationWorkspaceId),
-  };
+    unlinkWorkspaceDevice: ({ conversationWorkspaceId }) => unlinkWorkspace(conversationWorkspaceId),
+  } satisfies Channels;
 }

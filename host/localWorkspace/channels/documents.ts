@@ -16,7 +16,7 @@ const SUPPORTED_IMPORT_EXTENSIONS = [
 
 const KEEP_BOTH = 1;
 
-export function createDocumentChannels(service: LocalWorkspaceService): Channels {
+export function createDocumentChannels(service: LocalWorkspaceService) {
   const { desktop, requireOwnerScope, requireStore } = service;
 
   /** Imports a file and, where its name is taken, asks the user; null when the user leaves it out. */
@@ -126,16 +126,16 @@ export function createDocumentChannels(service: LocalWorkspaceService): Channels
     });
 
   return {
-    'local-workspace:import-files': importFiles,
-    'local-workspace:import-file-bytes': importFileBytes,
-    'local-workspace:import-session-attachment': importSessionAttachment,
-    'local-workspace:export-document': exportDocument,
-    'local-workspace:open-folder': (request) => desktop.openInSystem(rootOf(request)),
-    'local-workspace:open-path': (request) => desktop.openInSystem(assertDocument(fileByPath(request))),
-    'local-workspace:open-document': (request) => desktop.openInSystem(assertDocument(fileById(request))),
-    'local-workspace:show-path-in-folder': (request) => desktop.revealInFolder(fileByPath(request)),
-    'local-workspace:show-in-folder': (request) => desktop.revealInFolder(fileById(request)),
-  };
+    importFiles: importFiles,
+    importFileBytes: importFileBytes,
+    importSessionAttachment: importSessionAttachment,
+    exportDocument: exportDocument,
+    openWorkspaceFolder: (request) => desktop.openInSystem(rootOf(request)),
+    openPathInSystem: (request) => desktop.openInSystem(assertDocument(fileByPath(request))),
+    openDocument: (request) => desktop.openInSystem(assertDocument(fileById(request))),
+    showPathInFolder: (request) => desktop.revealInFolder(fileByPath(request)),
+    showItemInFolder: (request) => desktop.revealInFolder(fileById(request)),
+  } satisfies Channels;
 }
 
 /** The system runs programs and scripts when it opens them, and anything may have landed in the user's folder. */

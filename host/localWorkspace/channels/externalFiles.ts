@@ -14,13 +14,9 @@ const PREVIEW_PATTERN = /^hollarvine-preview-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-
 /** File systems take 255 bytes for a name; prefix, id and a missing extension need 61 of them. */
 const MAX_NAME_BYTES = 190;
 
-export function createExternalFileChannels({
-  desktop,
-  requireOwnerScope,
-  tempDir,
-}: LocalWorkspaceService): Channels {
+export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir }: LocalWorkspaceService) {
   return {
-    async 'local-workspace:open-html-externally'(request) {
+    async openHtmlExternally(request) {
       requireOwnerScope();
       const html = textOrEmpty(request.html);
       if (isBlank(html)) throw new Error('HTML_CONTENT_REQUIRED');
@@ -31,7 +27,7 @@ export function createExternalFileChannels({
       return desktop.openInSystem(target);
     },
 
-    async 'local-workspace:read-external-file'(request) {
+    async readExternalFile(request) {
       requireOwnerScope();
       const givenPath = trimmedText(request.path);
       if (givenPath === '') throw new Error('FILE_PATH_REQUIRED');
@@ -44,7 +40,7 @@ export function createExternalFileChannels({
       const bytes = await readFile(target);
       return { bytes, mime_type: mimeForExtension(extension), size: bytes.length };
     },
-  };
+  } satisfies Channels;
 }
 
 function previewName(givenName: string): string {

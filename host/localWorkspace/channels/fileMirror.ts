@@ -6,7 +6,7 @@ import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts'
 import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 import { attempt, type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';
 
-export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorkspaceService): Channels {
+export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorkspaceService) {
   const { fileMirrorStore: ledger } = sync;
 
   function record(complaint: string, write: (ledger: WorkspaceFileMirrorStore) => unknown) {
@@ -32,7 +32,7 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
   });
 
   return {
-    'local-workspace:workspace-file-mirror-list'(request) {
+    workspaceFileMirrorList(request) {
       const failed = { available: false, mappings: [], cloudDeleted: [] };
       if (!ledger) return failed;
       return attempt(() => {
@@ -47,19 +47,18 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
         };
       }, failed);
     },
-    'local-workspace:workspace-file-mirror-upsert': (mapping) =>
+    workspaceFileMirrorUpsert: (mapping) =>
       record('upsert 拒绝', (ledger) =>
         ledger.upsertMapping({ ...mapping, ownerScope: requireOwnerScope() }),
       ),
-    'local-workspace:workspace-file-mirror-record-cloud-deleted': (deleted) =>
+    workspaceFileMirrorRecordCloudDeleted: (deleted) =>
       record('cloud-deleted 记录拒绝', (ledger) =>
         ledger.recordCloudDeleted({ ...deleted, ownerScope: requireOwnerScope() }),
       ),
-    'local-workspace:workspace-file-mirror-clear-cloud-deleted': (request) =>
+    workspaceFileMirrorClearCloudDeleted: (request) =>
       remove((ledger) => ledger.clearCloudDeleted(filesOf(request))),
-    'local-workspace:workspace-file-mirror-remove-files': (request) =>
-      remove((ledger) => ledger.removeFiles(filesOf(request))),
-    'local-workspace:workspace-file-mirror-remove-files-by-name': ({ localWorkspaceId, keys }) =>
+    workspaceFileMirrorRemoveFiles: (request) => remove((ledger) => ledger.removeFiles(filesOf(request))),
+    workspaceFileMirrorRemoveFilesByName: ({ localWorkspaceId, keys }) =>
       remove((ledger) =>
         ledger.removeMappingsByName({
           ownerScope: requireOwnerScope(),
@@ -67,7 +66,7 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
           keys: nameKeys(keys),
         }),
       ),
-  };
+  } satisfies Channels;
 }
 
 function nameKeys(keys: unknown): { fileName: string; area: string }[] {

@@ -14,7 +14,7 @@ import {
 /** What a cloud conversation belongs to. */
 const BINDING = ['dshcConversationId', 'serverWorkspaceId', 'localWorkspaceId'] as const;
 
-export function createMirrorInboxChannels(service: LocalWorkspaceService): Channels {
+export function createMirrorInboxChannels(service: LocalWorkspaceService) {
   const { inboxPuller: puller } = service.sync;
   const inbox = service.isStoreReady ? service.sync.inboxStore : null;
   const ask = createAsk(inbox, service.currentOwnerScope);
@@ -31,15 +31,15 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService): Chann
   }
 
   return {
-    'local-workspace:mirror-inbox-track': (request) => ({ accepted: attempt(() => track(request), false) }),
-    'local-workspace:mirror-inbox-untrack': (request) => ({
+    mirrorInboxTrack: (request) => ({ accepted: attempt(() => track(request), false) }),
+    mirrorInboxUntrack: (request) => ({
       accepted: ask(
         (inbox, ownerScope) =>
           inbox.untrackConversation({ ownerScope, ...textFields(request, 'serverConversationId') }),
         false,
       ),
     }),
-    'local-workspace:mirror-inbox-untrack-batch': (request) => ({
+    mirrorInboxUntrackBatch: (request) => ({
       untracked: attempt(
         () =>
           ask(
@@ -54,13 +54,13 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService): Chann
         0,
       ),
     }),
-    'local-workspace:mirror-inbox-pull'(request) {
+    mirrorInboxPull(request) {
       const serverConversationId = trimmedText(request.serverConversationId);
       if (serverConversationId) puller?.wakeConversation(serverConversationId);
       else puller?.wake();
       return { accepted: puller !== null };
     },
-    'local-workspace:mirror-inbox-events': (request) =>
+    mirrorInboxEvents: (request) =>
       ask(
         (inbox, ownerScope) => ({
           available: true,
@@ -68,7 +68,7 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService): Chann
         }),
         { available: false, events: [] },
       ),
-    'local-workspace:mirror-inbox-clear': (request) =>
+    mirrorInboxClear: (request) =>
       ask(
         (inbox, ownerScope) => {
           const serverConversationId = trimmedText(request.serverConversationId);
@@ -81,9 +81,9 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService): Chann
         },
         { accepted: false, removed: 0 },
       ),
-    'local-workspace:mirror-inbox-status': () =>
+    mirrorInboxStatus: () =>
       inbox
         ? { available: true, ...(puller?.getStatus() ?? { state: 'stopped' }) }
         : { available: false, state: puller?.state ?? 'stopped' },
-  };
+  } satisfies Channels;
 }

@@ -8,7 +8,7 @@ import { attempt, type Channels, createAsk, type PageRequest, textFields, trimme
 
 const SHOWN_TERMINAL_ROWS = 50;
 
-export function createMirrorOutboxChannels(service: LocalWorkspaceService): Channels {
+export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
   const { currentOwnerScope, isStoreReady, requireOwnerScope } = service;
   const { outboxSender: sender } = service.sync;
   const outbox = isStoreReady ? service.sync.outboxStore : null;
@@ -78,8 +78,8 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService): Chan
   }
 
   return {
-    'local-workspace:mirror-outbox-enqueue': enqueueTurn,
-    'local-workspace:mirror-outbox-status': () =>
+    mirrorOutboxEnqueue: enqueueTurn,
+    mirrorOutboxStatus: () =>
       ask(
         (outbox, ownerScope) => ({
           available: true,
@@ -88,31 +88,31 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService): Chan
         }),
         { available: false, state: sender?.state ?? 'stopped' },
       ),
-    'local-workspace:mirror-outbox-watch': (request) => ({ accepted: attempt(() => watch(request), false) }),
-    'local-workspace:mirror-outbox-list-watch': () => ({
+    mirrorOutboxWatchConversation: (request) => ({ accepted: attempt(() => watch(request), false) }),
+    mirrorOutboxListWatchedConversations: () => ({
       conversations: ask((outbox, ownerScope) => outbox.listWatchedConversations({ ownerScope }), []),
     }),
-    'local-workspace:mirror-outbox-turn-digests': (request) => ({
+    mirrorOutboxTurnDigests: (request) => ({
       turns: ask(
         (outbox, ownerScope) =>
           outbox.listTurnDigestsByConversation({ ownerScope, ...textFields(request, 'dshcConversationId') }),
         [],
       ),
     }),
-    'local-workspace:mirror-outbox-cancel-pending': (request) => ({
+    mirrorOutboxCancelPending: (request) => ({
       cancelled: attempt(() => cancelPending(request), 0),
     }),
-    'local-workspace:mirror-outbox-deletion-marks-write': ({ marks }) => {
+    mirrorOutboxDeletionMarksWrite: ({ marks }) => {
       const refused = { accepted: false, applied: 0 };
       if (!outbox) return refused;
       return attempt(() => ({ accepted: true, applied: writeDeletionMarks(outbox, marks) }), refused);
     },
-    'local-workspace:mirror-outbox-deletion-marks-read': () =>
+    mirrorOutboxDeletionMarksRead: () =>
       ask((outbox, ownerScope) => ({ available: true, marks: outbox.listDeletionMarks({ ownerScope }) }), {
         available: false,
         marks: [],
       }),
-  };
+  } satisfies Channels;
 }
 
 function numberOrNull(value: unknown): number | null {

@@ -7,17 +7,17 @@ import type { Channels } from './channel.ts';
 export function createResourceCacheChannels({
   requireOwnerScope,
   requireResourceCache,
-}: LocalWorkspaceService): Channels {
+}: LocalWorkspaceService) {
   const textOrNothing = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
   return {
-    'resource-cache:read': ({ key, ttlMs }) =>
+    'resourceCache.read': ({ key, ttlMs }) =>
       requireResourceCache().read({
         ownerScope: requireOwnerScope(),
         key: textForm(key),
         ttlMs: typeof ttlMs === 'number' ? ttlMs : undefined,
       }),
-    'resource-cache:write': ({ key, bytes, mime, version }) =>
+    'resourceCache.write': ({ key, bytes, mime, version }) =>
       requireResourceCache().write({
         ownerScope: requireOwnerScope(),
         key: textForm(key),
@@ -25,10 +25,10 @@ export function createResourceCacheChannels({
         mime: textOrNothing(mime),
         version: textOrNothing(version),
       }),
-    'resource-cache:invalidate': ({ key }) =>
+    'resourceCache.invalidate': ({ key }) =>
       requireResourceCache().remove({ ownerScope: requireOwnerScope(), key: textForm(key) }),
-    'resource-cache:invalidate-prefix': ({ prefix }) =>
+    'resourceCache.invalidatePrefix': ({ prefix }) =>
       requireResourceCache().removePrefix({ ownerScope: requireOwnerScope(), prefix: textForm(prefix) }),
-    'resource-cache:stats': () => requireResourceCache().stats({ ownerScope: requireOwnerScope() }),
-  };
+    'resourceCache.stats': () => requireResourceCache().stats({ ownerScope: requireOwnerScope() }),
+  } satisfies Channels;
 }

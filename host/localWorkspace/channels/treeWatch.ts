@@ -18,7 +18,7 @@ interface TreeWatch {
   timer: TimerHandle | null;
 }
 
-export function createTreeWatchChannels(service: LocalWorkspaceService): Channels {
+export function createTreeWatchChannels(service: LocalWorkspaceService) {
   const { clock, desktop, requireOwnerScope, requireStore } = service;
   const watches = new Map<string, TreeWatch>();
   const knownPages = new WeakSet<WebContents>();
@@ -60,7 +60,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService): Channel
     const notify = () => {
       if (service.currentOwnerScope() !== ownerScope) return;
       const change = { workspaceId, relativePath: level.relative_path };
-      desktop.push('morvelin:local-workspace-tree-changed', change);
+      desktop.push('onLocalWorkspaceTreeChanged', change);
     };
 
     const watcher = watch(path.join(root, level.relative_path), { persistent: false });
@@ -78,13 +78,13 @@ export function createTreeWatchChannels(service: LocalWorkspaceService): Channel
   }
 
   return {
-    'local-workspace:tree-watch'({ workspaceId, relativePath }, page) {
+    treeWatch({ workspaceId, relativePath }, page) {
       watchFolder(page, workspaceId, relativePath);
       return { success: true, watched: true };
     },
-    'local-workspace:tree-unwatch'({ workspaceId, relativePath }, page) {
+    treeUnwatch({ workspaceId, relativePath }, page) {
       closeTreeWatcher(keyOf(page, assertWorkspaceId(workspaceId), textForm(relativePath)));
       return { success: true, watched: false };
     },
-  };
+  } satisfies Channels;
 }

@@ -9,7 +9,7 @@ import { assertWorkspaceId, attempt, type Channels, trimmedText } from './channe
 
 const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
 
-export function createWorkspaceChannels(service: LocalWorkspaceService): Channels {
+export function createWorkspaceChannels(service: LocalWorkspaceService) {
   const { bootstrap, desktop, requireOwnerScope, requireStore, sync } = service;
 
   async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
@@ -96,25 +96,25 @@ export function createWorkspaceChannels(service: LocalWorkspaceService): Channel
   }
 
   return {
-    'local-workspace:is-available': () => service.isStoreReady,
-    'local-workspace:set-identity-token': ({ token }) => service.setCurrentIdentity(token),
-    'local-workspace:choose-and-create': ({ name }) => chooseAndCreate(name),
-    'local-workspace:pick-workspace-folder': pickFolder,
-    'local-workspace:create-workspace-at': ({ name, rootPath }) => createAt(name, rootPath),
-    'local-workspace:get-bootstrap-state': bootstrapState,
-    'local-workspace:get-management-details': ({ workspaceId }) => managementDetails(workspaceId),
-    'local-workspace:set-workspace-shared': ({ workspaceId, shared }) => setShared(workspaceId, shared),
-    'local-workspace:set-active-workspace'({ workspaceId }) {
+    isAvailable: () => service.isStoreReady,
+    setIdentityToken: ({ token }) => service.setCurrentIdentity(token),
+    chooseAndCreateWorkspace: ({ name }) => chooseAndCreate(name),
+    pickWorkspaceFolder: pickFolder,
+    createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
+    getBootstrapState: bootstrapState,
+    getManagementDetails: ({ workspaceId }) => managementDetails(workspaceId),
+    setWorkspaceShared: ({ workspaceId, shared }) => setShared(workspaceId, shared),
+    setActiveWorkspace({ workspaceId }) {
       if (!bootstrap) throw new Error('local workspace store unavailable');
       return bootstrap.setActiveWorkspace({
         ownerScope: requireOwnerScope(),
         workspaceId: assertWorkspaceId(workspaceId),
       });
     },
-    'local-workspace:reinitialize-workspace-directory': ({ workspaceId }) =>
+    reinitializeWorkspaceDirectory: ({ workspaceId }) =>
       requireStore().reinitializeWorkspaceDirectory({
         ownerScope: requireOwnerScope(),
         workspaceId: assertWorkspaceId(workspaceId),
       }),
-  };
+  } satisfies Channels;
 }

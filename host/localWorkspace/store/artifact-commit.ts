@@ -13,7 +13,7 @@ import {
   requireCandidateRow,
   requireProposed,
 } from './artifact-ledger.ts';
-import { createBackup } from './backups.ts';
+import { changeWithBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
@@ -168,20 +168,22 @@ function placeArtifact(
   const { workspace, target } = location;
   const staging = stagingPath(target, candidateId);
   rmSync(staging, { force: true });
-  writeFileAtomically(target, bytes, {
-    temporaryName: path.basename(staging),
-    lastCheck() {
-      const seen = versionAt(target);
-      if (operation === 'create') {
-        if (seen !== null) throw storeError('FILE_EXISTS');
-        return;
-      }
-      if (seen === null) throw storeError('FILE_NOT_FOUND');
-      if (seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
-      createBackup(context, location, { id: overwriteFileId, area: 'my_file' });
-      assertVersion(target, seen);
-    },
-  });
+  changeWithBackup(context, (backUp) =>
+    writeFileAtomically(target, bytes, {
+      temporaryName: path.basename(staging),
+      lastCheck() {
+        const seen = versionAt(target);
+        if (operation === 'create') {
+          if (seen !== null) throw storeError('FILE_EXISTS');
+          return;
+        }
+        if (seen === null) throw storeError('FILE_NOT_FOUND');
+        if (seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
+        backUp(location, { id: overwriteFileId, area: 'my_file' });
+        assertVersion(target, seen);
+      },
+    }),
+  );
   return indexFile(
     context,
     workspace,

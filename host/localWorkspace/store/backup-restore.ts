@@ -5,7 +5,13 @@ import { errorText } from '../../common/errorText.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { decryptBuffer, readIfPresent } from '../local-agent-crypto.ts';
 import { audited } from './audit-log.ts';
-import { type BackupRequest, type BackupRow, createBackup, removeBackups, requireBackup } from './backups.ts';
+import {
+  type BackupRequest,
+  type BackupRow,
+  changeWithBackup,
+  removeBackups,
+  requireBackup,
+} from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
@@ -68,10 +74,10 @@ function restore(
   const seen = versionAt(target);
   if (seen !== null && seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
   const content = openBackup(context, backup);
-  if (seen !== null) {
-    createBackup(context, location, occupant ?? { id: backup.file_id, area: backup.area }, backup.id);
-  }
-  writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
+  changeWithBackup(context, (backUp) => {
+    if (seen !== null) backUp(location, occupant ?? { id: backup.file_id, area: backup.area }, backup.id);
+    writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
+  });
   const area = (occupant ?? backup).area;
   const file = indexFile(context, workspace, target, {
     area,

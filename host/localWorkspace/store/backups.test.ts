@@ -151,7 +151,7 @@ test('backups are removed one by one or by age, in their own workspace', async (
   clock.now += 10;
   const removedAt = (maxAgeMs?: number | null) =>
     store.cleanupDocumentBackups({ ...scope, maxAgeMs }).removed;
-  assert.deepEqual([removedAt(), removedAt(null), removedAt(12)], [0, 0, 1]);
+  assert.deepEqual([removedAt(), removedAt(null), removedAt('' as never), removedAt(12)], [0, 0, 0, 1]);
   await write('5');
   assert.equal(removedAt(-1), 3);
   renameSync(root, `${root}-away`);

@@ -41,16 +41,35 @@ export interface BackupRequest extends WorkspaceRequest {
   readonly backupId: string;
 }
 
+type BackUp = (location: FileLocation, file: Pick<FileRow, 'id' | 'area'>, restoredBackupId?: string) => void;
+
+/**
+ * Runs the change of one file, which backs up what it replaces. When it fails, the file is as it was and the backup
+ * goes, lest it push out the only ones of other files. After a conflict it stays: somebody else has changed the file
+ * meanwhile.
+ */
+export function changeWithBackup(context: StoreContext, change: (backUp: BackUp) => void): void {
+  let backupId = '';
+  try {
+    change((...document) => {
+      backupId = createBackup(context, ...document);
+    });
+  } catch (error) {
+    if (errorText(error) !== 'VERSION_CONFLICT') removeBackups(context, 'id = ?', backupId);
+    throw error;
+  }
+}
+
 /**
  * Keeps the file as it is now. A backup that is being restored at the moment is about to go: it neither counts nor
  * makes room.
  */
-export function createBackup(
+function createBackup(
   context: StoreContext,
   { workspace, target, relative }: FileLocation,
   file: Pick<FileRow, 'id' | 'area'>,
   restoredBackupId = '',
-): void {
+): string {
   const stat = statSync(target, { bigint: true });
   const size = Number(stat.size);
   if (size > context.limits.maxBackupSingleBytes) {
@@ -87,6 +106,7 @@ export function createBackup(
     removeBackupFiles(context, [{ id }]);
     throw error;
   }
+  return id;
 }
 
 function orBackupFailed(what: string, work: () => void): void {
@@ -217,7 +237,7 @@ export interface BackupCleanup {
   readonly removed: number;
 }
 
-/** Removes the workspace's backups above an age; an age of 0 removes every one. */
+/** Removes the workspace's backups above an age. An age of 0 removes every one; what is no number counts as absent. */
 export function cleanupDocumentBackups(
   context: StoreContext,
   { maxAgeMs, ...request }: WorkspaceRequest & { readonly maxAgeMs?: number | null },
@@ -228,7 +248,8 @@ export function cleanupDocumentBackups(
     () => request,
     () => {
       const workspace = requireWorkspace(context, request);
-      const age = Math.max(0, Number(maxAgeMs ?? context.limits.backupRetentionMs) || 0);
+      const isGiven = typeof maxAgeMs === 'number' && !Number.isNaN(maxAgeMs);
+      const age = isGiven ? Math.max(0, maxAgeMs) : context.limits.backupRetentionMs;
       const removed = removeBackups(
         context,
         'owner_scope_hash = ? AND workspace_id = ? AND (created_at < ? OR ? = 0)',

@@ -1,13 +1,13 @@
 // Renames documents, deletes them, and hands them to the world outside the workspace: as a copy elsewhere, or as a
 // path for the system's own programs.
-import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import { fsyncDirectory } from '../atomic-write.ts';
+import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { audited } from './audit-log.ts';
-import { createBackup } from './backups.ts';
+import { changeWithBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
-import { assertVersion } from './disk-identity.ts';
+import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
 import { indexFile } from './file-index.ts';
@@ -81,8 +81,10 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
         () => locateFile(context, request),
         ({ row, ...location }) => {
           if (request.expectedVersion) assertVersion(location.target, request.expectedVersion);
-          createBackup(context, location, row);
-          rmSync(location.target);
+          changeWithBackup(context, (backUp) => {
+            backUp(location, row);
+            rmSync(location.target);
+          });
           fsyncDirectory(path.dirname(location.target));
           removeIndexedFile(context, row.id);
           return true;
@@ -101,7 +103,12 @@ export function exportDocumentToPath(
     'document_export',
     () => request,
     () => {
-      copyFileSync(locateFile(context, request).target, path.resolve(destinationPath));
+      const { target } = locateFile(context, request);
+      const destination = path.resolve(destinationPath);
+      // Exported onto itself, the document would only lose the version under which the page knows it.
+      if (versionAt(destination) !== versionAt(target)) {
+        writeFileAtomically(destination, readFileSync(target), { mode: statSync(target).mode });
+      }
       return true;
     },
   );

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { openTestWorkspace } from '../testStore.ts';
+import { fillDisk, openTestWorkspace } from '../testStore.ts';
 
 const read = (...names: string[]) => readFileSync(path.join(...names), 'utf8');
 
@@ -107,6 +107,17 @@ test('a write that is refused changes nothing', async (t) => {
     [() => text('link/c.txt'), 'SYMLINK_BLOCKED'],
     [() => text('none/c.txt'), /ENOENT/],
     [() => text('a.txt'), 'VERSION_CONFLICT'],
+    [() => text(`${'长'.repeat(90)}.txt`), 'FILE_NAME_INVALID'],
+    [
+      () =>
+        store.createDocument({
+          ...scope,
+          relativePath: 'a.txt',
+          content: 'x',
+          expectedAbsent: null as never,
+        }),
+      'VERSION_CONFLICT',
+    ],
     [
       () => store.createDocument({ ...scope, ownerScope: 'x', relativePath: 'c.txt', content: '' }),
       'WORKSPACE_NOT_FOUND',
@@ -118,6 +129,10 @@ test('a write that is refused changes nothing', async (t) => {
     [
       () => store.updateDocumentById({ ...scope, ...a, expectedVersion: '', content: 'x' }),
       'VERSION_CONFLICT',
+    ],
+    [
+      () => store.updateDocumentById({ ...scope, ...a, content: undefined as never }),
+      'BINARY_CONTENT_INVALID',
     ],
     [() => overwrite(new Uint8Array()), 'FILE_TOO_LARGE'],
     [() => overwrite('text'), 'BINARY_CONTENT_INVALID'],
@@ -133,6 +148,25 @@ test('a write that is refused changes nothing', async (t) => {
   assert.deepEqual(readdirSync(root).sort(), ['a.txt', 'b.pdf', 'link']);
   assert.equal(read(root, 'a.txt'), 'old');
   assert.deepEqual(store.listDocumentBackups(scope), []);
+});
+
+test('on a full disk the old files stay, and no backup is spent', async (t) => {
+  const { store, scope, root, folder, addFile } = openTestWorkspace(t);
+  addFile('a.txt', 'old');
+  store.scanWorkspace(scope);
+  const file = { ...scope, fileId: store.listFiles(scope)[0].id };
+  const destinationPath = path.join(folder, 'copy.txt');
+  writeFileSync(destinationPath, 'earlier copy');
+  const freeDisk = fillDisk(t, folder);
+  assert.throws(() => store.exportDocumentToPath({ ...file, destinationPath }), { message: 'ENOSPC' });
+  freeDisk();
+  const freeWorkspace = fillDisk(t, root);
+  await assert.rejects(store.overwriteDocumentBytesById({ ...file, bytes: Buffer.from('new') }), {
+    message: 'ENOSPC',
+  });
+  freeWorkspace();
+  assert.deepEqual([read(root, 'a.txt'), read(destinationPath)], ['old', 'earlier copy']);
+  assert.deepEqual(store.listDocumentBackups(file), []);
 });
 
 test('what waits for its turn looks again before it writes', async (t) => {

@@ -17,7 +17,7 @@ import {
   type PathRequest,
 } from './file-location.ts';
 import { replaceContent, writeNewFile } from './file-writes.ts';
-import { binaryBuffer } from './input.ts';
+import { binaryBuffer, textBuffer } from './input.ts';
 import { safeRelativePath, withSlashes } from './paths.ts';
 import {
   assertUserFileArea,
@@ -31,7 +31,7 @@ import {
 import { writeInTurn } from './target-lock.ts';
 
 interface CreateRequest extends PathRequest {
-  /** False lets a file that is there be replaced. */
+  /** False, and nothing else, lets a file that is there be replaced. */
   readonly expectedAbsent?: boolean;
   readonly area?: UserFileArea;
 }
@@ -57,7 +57,7 @@ export function createDocument(
   context: StoreContext,
   { content, ...request }: CreateRequest & { readonly content: string },
 ): Promise<CreatedDocument> {
-  return create(context, request, EDITABLE_TEXT_EXTENSIONS, () => Buffer.from(textForm(content)));
+  return create(context, request, EDITABLE_TEXT_EXTENSIONS, () => textBuffer(content));
 }
 
 /** For what the application and the agent have made. */
@@ -70,7 +70,7 @@ export function createBinaryDocument(
 
 function create(
   context: StoreContext,
-  { expectedAbsent = true, area = 'output_file', ...request }: CreateRequest,
+  { expectedAbsent, area = 'output_file', ...request }: CreateRequest,
   extensions: ReadonlySet<string>,
   readBytes: () => Buffer,
 ): Promise<CreatedDocument> {
@@ -90,7 +90,7 @@ function create(
         () => locatePath(context, request),
         (location) => {
           const seen = versionAt(location.target);
-          if (expectedAbsent || seen === null) {
+          if (expectedAbsent !== false || seen === null) {
             return writeNewFile(context, location, bytes, { area }, 'VERSION_CONFLICT');
           }
           const lastCheck = () => assertVersion(location.target, seen);
@@ -158,7 +158,7 @@ async function replaceText(
   relativePath: string,
   find: () => FileLocation & { readonly row?: FileRow },
 ): Promise<UpdatedDocument> {
-  const bytes = Buffer.from(textForm(content));
+  const bytes = textBuffer(content);
   const assertTakesText = (filePath: string) => {
     const extension = extensionOf(filePath);
     if (!EDITABLE_TEXT_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');

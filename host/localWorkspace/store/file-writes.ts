@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { createLocalId } from '../local-agent-crypto.ts';
-import { createBackup } from './backups.ts';
+import { changeWithBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { findFileByPath, type IndexOptions, indexFile } from './file-index.ts';
@@ -35,7 +35,9 @@ export function replaceContent(
   const { workspace, target, relative } = location;
   const file = row ?? findFileByPath(context, workspace.id, relative);
   const { id } = file ?? { id: createLocalId('lf') };
-  createBackup(context, location, { id, area: file?.area ?? 'my_file' });
-  writeFileAtomically(target, bytes, { lastCheck });
+  changeWithBackup(context, (backUp) => {
+    backUp(location, { id, area: file?.area ?? 'my_file' });
+    writeFileAtomically(target, bytes, { lastCheck });
+  });
   return indexFile(context, workspace, target, { area, preferredFileId: id });
 }

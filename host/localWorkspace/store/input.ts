@@ -24,6 +24,12 @@ export function assertId(value: unknown, pattern: RegExp, label: string): string
   return value;
 }
 
+/** A caller's text as it is written. What is no text is refused: an absent one must not empty a document. */
+export function textBuffer(value: unknown): Buffer {
+  if (typeof value !== 'string') throw storeError('BINARY_CONTENT_INVALID');
+  return Buffer.from(value);
+}
+
 /** The bytes that a caller handed over; only the viewed part of a larger block counts. */
 export function binaryBuffer(value: unknown): Buffer {
   if (value instanceof ArrayBuffer) return Buffer.from(value);

@@ -1,6 +1,6 @@
 // Paths inside a workspace: nothing that a caller names may lead out of the workspace's folder, neither by its
 // form nor through a link.
-import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import { storeError } from './errors.ts';
@@ -65,7 +65,7 @@ function existsWithoutLinks(root: string, relative: string): boolean {
   let current = root;
   for (const segment of relative === '' ? [] : relative.split(path.sep)) {
     current = path.join(current, segment);
-    const entry = lstatSync(current, { throwIfNoEntry: false });
+    const entry = entryAt(current);
     if (!entry) return false;
     if (entry.isSymbolicLink()) {
       if (existsSync(current)) throw storeError('SYMLINK_BLOCKED');
@@ -75,6 +75,15 @@ function existsWithoutLinks(root: string, relative: string): boolean {
     if (!entry.isDirectory()) return current === path.join(root, relative);
   }
   return true;
+}
+
+function entryAt(target: string): Stats | undefined {
+  try {
+    return lstatSync(target, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENAMETOOLONG') throw storeError('FILE_NAME_INVALID');
+    throw error;
+  }
 }
 
 /** The "/"-separated form of an absolute path below the workspace's folder. */
@@ -89,9 +98,14 @@ export function toRelative({ root }: WorkspaceRoot, target: string): string {
  * before anything is deleted by a recorded path. Fails when one of the folders is gone.
  */
 export function isConfined(root: string, target: string): boolean {
-  const relative = path.relative(root, target);
-  if (relative === '' || leadsOutside(relative)) return false;
+  if (!isBelow(root, target)) return false;
   return !leadsOutside(path.relative(realpathSync(root), realpathSync(path.dirname(target))));
+}
+
+/** Told by the form of the two paths alone. */
+export function isBelow(root: string, target: string): boolean {
+  const relative = path.relative(root, target);
+  return relative !== '' && !leadsOutside(relative);
 }
 
 /** For a taken name the first free one of "name (2).ext" to "name (999).ext" in the same folder. */

@@ -18,15 +18,20 @@ import {
 
 /**
  * Among equal scores the file that holds an earlier word of the query comes first. CROSS JOIN makes the engine begin
- * with the words; left to itself it goes through all files of the workspace.
+ * with the words; left to itself it goes through all files of the workspace. The best are chosen by their ids alone:
+ * so no other file's whole row is carried through the sorting.
  */
-export const SEARCH_SQL = `
-SELECT file.*, SUM(hit.weight) AS score
-FROM json_each(?) AS word
-CROSS JOIN linked_index_tokens AS hit ON hit.token = word.value
-CROSS JOIN linked_files AS file ON file.id = hit.file_id
-WHERE file.workspace_id = ? AND file.area <> 'session_attachment'
-GROUP BY file.id ORDER BY score DESC, MIN(word.key), file.id LIMIT ?`;
+const SEARCH_SQL = `
+WITH best AS (
+  SELECT hit.file_id, SUM(hit.weight) AS score, MIN(word.key) AS first_word
+  FROM json_each(?) AS word
+  CROSS JOIN linked_index_tokens AS hit ON hit.token = word.value
+  CROSS JOIN linked_files AS file ON file.id = hit.file_id
+  WHERE file.workspace_id = ? AND file.area <> 'session_attachment'
+  GROUP BY hit.file_id ORDER BY score DESC, first_word, hit.file_id LIMIT ?
+)
+SELECT file.*, best.score FROM best CROSS JOIN linked_files AS file ON file.id = best.file_id
+ORDER BY best.score DESC, best.first_word, file.id`;
 
 export interface FileSearchHit extends PublicFile {
   readonly score: number;

@@ -69,7 +69,10 @@ test('sessions that were longest without a new file make room, whole', async (t)
     ['e', 'x.exe', 9],
     ['e', `${'法'.repeat(90)}.txt`, 9],
   ] as const)
-    await assert.rejects(attach(letter, fileName, size), /FILE_TOO_LARGE|FORMAT_UNSUPPORTED|ENAMETOOLONG/);
+    await assert.rejects(
+      attach(letter, fileName, size),
+      /FILE_TOO_LARGE|FORMAT_UNSUPPORTED|FILE_NAME_INVALID/,
+    );
   assert.deepEqual(['a', 'c', 'd'].map(names), [['2.txt', '1.txt'], ['1.txt'], ['1.txt']]);
   await attach('a', '3.txt', 4);
   assert.deepEqual(['a', 'c', 'd'].map(names), [['3.txt', '2.txt', '1.txt'], [], ['1.txt']]);

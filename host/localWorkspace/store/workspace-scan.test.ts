@@ -85,6 +85,8 @@ test('attachments keep their session, and what an import left behind stays out',
   });
   addFile('hollarvine-session-attachments/dshs_12345678/a.txt', 'changed');
   addFile('hollarvine-session-attachments/dshs_12345678/left.txt');
+  // Another workspace within this one.
+  addFile('案卷/hollarvine-session-attachments/dshs_12345678/b.txt');
   assert.equal(store.scanWorkspace(scope).parsed, 1);
   rmSync(path.join(root, 'hollarvine-session-attachments'), { recursive: true });
   store.scanWorkspace(scope);

@@ -74,8 +74,11 @@ function* filesBelow(root: string, folder: string, failures: unknown[]): Generat
   }
   for (const entry of entries) {
     const relativePath = path.posix.join(folder, entry.name);
-    if (entry.isDirectory()) yield* filesBelow(root, relativePath, failures);
-    else if (entry.isFile() && SUPPORTED_EXTENSIONS.has(extensionOf(entry.name))) yield relativePath;
+    if (entry.isDirectory()) {
+      // Another workspace may lie within this one: its chats' attachments are no business of this one.
+      if (folder !== '' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
+      yield* filesBelow(root, relativePath, failures);
+    } else if (entry.isFile() && SUPPORTED_EXTENSIONS.has(extensionOf(entry.name))) yield relativePath;
   }
 }
 

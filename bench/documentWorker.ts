@@ -1,0 +1,36 @@
+// How much longer a large document takes to the document worker and back than it takes to write and read the JSON and
+// base64 of both ways.
+import { hash, randomBytes } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { createDocumentWorkerManager } from '../host/dsh/documentWorker/manager.ts';
+import { compare } from './compare.ts';
+
+const document = randomBytes(20 * 1024 * 1024);
+const contentHash = hash('sha256', document);
+const file = { workspace_id: 'w', file_id: 'f', filename: 'large.pdf', format: 'pdf' };
+
+const manager = createDocumentWorkerManager({
+  pythonBin: path.resolve(import.meta.dirname, '../dev/worker/start.sh'),
+  pythonPath: '',
+  rootDir: path.join(tmpdir(), 'hollarvine-bench-worker'),
+  dshRoot: null,
+});
+const call = await manager.ensure();
+
+/** A PDF is converted by handing it back. */
+async function thereAndBack(): Promise<void> {
+  await call('register_workspace_file', { ...file, content_b64: document.toString('base64') });
+  const { pdf_b64 } = await call('invoke', { ...file, capability: 'convert', content_hash: contentHash });
+  if (!Buffer.from(`${pdf_b64}`, 'base64').equals(document)) throw new Error('The document has changed.');
+}
+
+function encodeAndDecode(): void {
+  for (const _way of ['there', 'back']) {
+    const line = JSON.stringify({ content: document.toString('base64') });
+    Buffer.from(JSON.parse(line).content, 'base64');
+  }
+}
+
+await compare('A document to the worker and back / its JSON and base64', 4, thereAndBack, encodeAndDecode, 5);
+await manager.shutdown();
