@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, type TestContext, test } from 'node:test';
+import { createTestClock } from './common/testClock.ts';
 import { type RecordedRun, settled, startRecorded } from './startup/recordingShell.ts';
 
 const UI = 'http://localhost:5173';
@@ -121,4 +122,18 @@ test('the desktop channels serve the page and refuse everybody else and bad valu
   );
   assert.deepEqual(answer, { supported: false });
   await settled();
+});
+
+test('a page whose process dies is loaded again, though not for ever', async () => {
+  const clock = createTestClock();
+  using host = await startWithWindow({ clock });
+  const deaths = (count: number): number => {
+    host.calls.length = 0;
+    for (let death = 0; death < count; death += 1)
+      host.window.webContents.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+    return host.calls.filter((call) => call === 'reload').length;
+  };
+  assert.equal(deaths(4), 3);
+  await clock.advance(60_000);
+  assert.equal(deaths(1), 1);
 });

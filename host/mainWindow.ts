@@ -21,6 +21,8 @@ import { loadWindowBounds, windowStateFilePath, writeWindowStateFromFile } from 
 const REVEAL_AFTER_MS = 2500;
 /** The platform's code for a load that something newer replaced. */
 const LOAD_ABORTED = -3;
+/** A page that dies more often than this in a minute would only die again. */
+const MAX_RELOADS_A_MINUTE = 3;
 const OPEN_IN_WINDOW_EVENT = 'desktop:open-in-window';
 
 export async function createMainWindow(host: DesktopHost): Promise<void> {
@@ -28,6 +30,7 @@ export async function createMainWindow(host: DesktopHost): Promise<void> {
   state.setRendererOrigin(resolveRendererOrigin(host));
   const window = openHiddenWindow(host);
   handleWindowEnd(host, window);
+  reloadDeadPage(host, window);
   attachWindowGuards(host, window);
   host.bindBrowserGuests(window);
   window.once('ready-to-show', () => revealMainWindow(state));
@@ -88,6 +91,18 @@ function handleWindowEnd({ shell, state }: DesktopHost, window: BrowserWindow): 
     shell.app.quit();
   });
   window.on('closed', () => state.setMainWindow(null));
+}
+
+function reloadDeadPage({ state, clock }: DesktopHost, window: BrowserWindow): void {
+  let reloads: number[] = [];
+  window.webContents.on('render-process-gone', (_event, { reason }) => {
+    console.error(`[window] page process gone: ${reason}`);
+    const now = clock.now();
+    reloads = reloads.filter((time) => now - time < 60_000);
+    if (state.isQuittingApplication || reloads.length === MAX_RELOADS_A_MINUTE) return;
+    reloads.push(now);
+    window.webContents.reload();
+  });
 }
 
 async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<void> {

@@ -12,18 +12,22 @@ export interface ShellState {
   readonly currentRendererOrigin: string;
   /** Once set, closing the window is never turned into hiding it. */
   readonly isQuittingApplication: boolean;
+  /** The program to run once this process has ended, because the user started the application meanwhile. */
+  readonly nextProgramPath: string | null;
   readonly trayLifecycle: TrayLifecycle | null;
   readonly mainProcessStartMs: number;
   setMainWindow(window: BrowserWindow | null): void;
   setRendererOrigin(origin: string): void;
   setTrayLifecycle(lifecycle: TrayLifecycle | null): void;
   markQuitting(): void;
+  setNextProgramPath(programPath: string): void;
 }
 
 export function createShellState(mainProcessStartMs: number): ShellState {
   let mainWindow: BrowserWindow | null = null;
   let currentRendererOrigin = '';
   let isQuittingApplication = false;
+  let nextProgramPath: string | null = null;
   let trayLifecycle: TrayLifecycle | null = null;
   return {
     get mainWindow() {
@@ -34,6 +38,9 @@ export function createShellState(mainProcessStartMs: number): ShellState {
     },
     get isQuittingApplication() {
       return isQuittingApplication;
+    },
+    get nextProgramPath() {
+      return nextProgramPath;
     },
     get trayLifecycle() {
       return trayLifecycle;
@@ -51,6 +58,9 @@ export function createShellState(mainProcessStartMs: number): ShellState {
     markQuitting() {
       isQuittingApplication = true;
     },
+    setNextProgramPath(programPath) {
+      nextProgramPath = programPath;
+    },
   };
 }
 
@@ -66,10 +76,10 @@ export function mainPage(state: ShellState): Electron.WebContents | null {
   return livePageOf(state.mainWindow);
 }
 
-/** Brings the main window to the user, wherever it was. Tells whether there is one. */
+/** Brings the main window to the user, wherever it was. Tells whether there is one that stays. */
 export function revealMainWindow(state: ShellState): boolean {
   const window = state.mainWindow;
-  if (window === null || window.isDestroyed()) return false;
+  if (window === null || window.isDestroyed() || state.isQuittingApplication) return false;
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();

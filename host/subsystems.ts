@@ -1,21 +1,28 @@
+import path from 'node:path';
 import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
 import { resolveRunMode } from './common/application.ts';
 import type { HostPlatform } from './common/platform.ts';
+import { packagedWorkerLaunch } from './dsh/documentWorker/launch.ts';
+import { shutdownSharedDocumentWorker } from './dsh/documentWorker/sharedManager.ts';
 import {
   invalidateGrayscalePolicyCache,
   startGrayscalePolicySync,
   stopGrayscalePolicySync,
 } from './dsh/grayscalePolicy.ts';
-import { promptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
+import { createPromptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
+import { createDocumentParts } from './dsh/ipcBridge/services/document.ts';
 import { createUserDecisions } from './dsh/ipcBridge/services/userDecisions.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
+import { registerMountedKnowledgeBases } from './dsh/kbSearch/mountedRegistry.ts';
+import { createDocumentExtraction } from './dsh/resourceContext/fileText/documentText.ts';
+import { registerDocumentExtraction } from './dsh/resourceContext/index.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
+import { registerRuntimeSession, runtimeForSession } from './dsh/tools/runtimeSessionRegistry.ts';
 import { LocalDeviceAgent } from './localWorkspace/device-agent.ts';
 import { createLocalWorkspaceHost } from './localWorkspace/ipc.ts';
 import { MirrorInboxPuller, MirrorInboxStore } from './localWorkspace/mirror-inbox.ts';
 import { MirrorOutboxSender, MirrorOutboxStore } from './localWorkspace/mirror-outbox.ts';
 import { WorkspaceFileMirrorStore } from './localWorkspace/workspace-file-mirror.ts';
-import type { PackagedWorkerPaths } from './packagedResources.ts';
 import { createTrayLifecycle, createTrayLogger, type TrayCallbacks } from './trayLifecycle.ts';
 import { createUpdaterStart } from './updater.ts';
 import { createWindowChromeHandlers } from './windowChrome.ts';
@@ -34,6 +41,12 @@ export function createSubsystems(platform: HostPlatform) {
         : null,
     scriptDir: platform.scriptDir,
   });
+  registerDocumentExtraction(
+    createDocumentExtraction({
+      appPath: () => shell.app.getAppPath(),
+      officeThread: path.join(platform.scriptDir, 'officeThread.cjs'),
+    }),
+  );
   const localWorkspace = createLocalWorkspaceHost({
     shell,
     clock: platform.clock,
@@ -68,11 +81,13 @@ export function createSubsystems(platform: HostPlatform) {
 
     // Agent bridge and document worker
     createDshIpcBridge: (deps: BridgeDeps): void =>
-      void createDshIpcBridge(deps, (bridge) => ({ promptFiles, decisions: createUserDecisions(bridge) })),
-    packagedWorkerLaunch: (launch: PackagedWorkerPaths, options: { rootDir: string }) => ({
-      ...launch,
-      ...options,
-    }),
-    shutdownSharedDocumentWorker: async (_timeoutMs: number): Promise<void> => {},
+      void createDshIpcBridge(deps, (bridge) => ({
+        promptFiles: createPromptFiles(bridge),
+        decisions: createUserDecisions(bridge),
+        ...createDocumentParts(bridge, path.resolve(platform.scriptDir, '../../..')),
+        toolSettings: { registerRuntimeSession, runtimeForSession, registerMountedKnowledgeBases },
+      })),
+    packagedWorkerLaunch,
+    shutdownSharedDocumentWorker,
   };
 }

@@ -46,6 +46,15 @@ test('closing hides the window and explains it once; the tray brings it back and
   assert.deepEqual(host.close(), [], 'quitting');
 });
 
+test('the tray makes a new window where there is none', async () => {
+  using host = await startOnWindows();
+  host.window.isGone = true;
+  host.window.emit('closed');
+  host.calls.length = 0;
+  host.chooseInTray('打开 Hollarvine');
+  assert.equal(host.calls[0], 'window');
+});
+
 test('the end of the user session is never turned into hiding', async () => {
   using host = await startOnWindows();
   host.window.emit('session-end');

@@ -1,10 +1,12 @@
 // The application as a whole: its names and folders, its one instance, and its life from ready to exit.
+import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync, watch, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
-import type { App, CommandLine } from 'electron';
+import type { DatabaseSync } from 'node:sqlite';
+import type { App, CommandLine, RelaunchOptions } from 'electron';
+import { takeRunLock } from '../runLock.ts';
 import { closeBrowser } from './browser.ts';
 import { heldBack } from './events.ts';
 import { nativeImage } from './images.ts';
@@ -27,6 +29,7 @@ type Used =
   | 'whenReady'
   | 'quit'
   | 'exit'
+  | 'relaunch'
   | 'userAgentFallback'
   | 'setAboutPanelOptions'
   | 'showAboutPanel'
@@ -62,6 +65,7 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
   #isReady = false;
   #quitting = false;
   #exiting = false;
+  #next: RelaunchOptions | null = null;
 
   getName = () => this.name;
   setName = (name: string) => {
@@ -89,27 +93,22 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
     this.#folders.set(name, folder);
   }
 
-  /** An open transaction is the lock: the system lets go of it with the process, however that ends. */
-  requestSingleInstanceLock(): boolean {
+  requestSingleInstanceLock(additionalData: object = {}): boolean {
     if (this.#lock) return true;
     const folder = this.getPath('userData');
     const secondStart = path.join(folder, 'shell-second-start');
-    mkdirSync(folder, { recursive: true });
-    const lock = new DatabaseSync(path.join(folder, 'shell-instance.sqlite'));
-    try {
-      lock.exec('BEGIN EXCLUSIVE');
-    } catch {
-      lock.close();
-      writeFileSync(secondStart, `${process.pid}`);
+    this.#lock = takeRunLock(path.join(folder, 'shell-instance.sqlite'));
+    if (!this.#lock) {
+      writeFileSync(secondStart, JSON.stringify(additionalData));
       return false;
     }
-    this.#lock = lock;
     writeFileSync(secondStart, '');
     watch(secondStart, { persistent: false }, () => {
       // Writing empties the file first, and each half is reported.
-      if (readFileSync(secondStart, 'utf8') === '') return;
+      const data = readFileSync(secondStart, 'utf8');
+      if (data === '') return;
       writeFileSync(secondStart, '');
-      this.emit('second-instance', {}, [], '', null);
+      this.emit('second-instance', {}, [], '', JSON.parse(data));
     });
     return true;
   }
@@ -152,7 +151,21 @@ class StandInApp extends EventEmitter implements Pick<App, Used> {
     this.#exiting = true;
     for (const window of [...openWindows]) window.destroy();
     this.emit('quit', {}, code);
-    closeBrowser().finally(() => process.exit(code));
+    closeBrowser().finally(() => {
+      this.releaseSingleInstanceLock();
+      this.#startNext();
+      process.exit(code);
+    });
+  }
+
+  relaunch(next: RelaunchOptions) {
+    this.#next = next;
+  }
+
+  #startNext() {
+    if (!this.#next) return;
+    const { execPath = process.execPath, args = process.argv.slice(1) } = this.#next;
+    spawn(execPath, [...process.execArgv, ...args], { detached: true, stdio: 'ignore' }).unref();
   }
 
   #leave() {

@@ -3,6 +3,12 @@
 
 export const APP_DISPLAY_NAME = 'Hollarvine';
 
+/**
+ * Under which Windows knows the application. It shows notices only where a shortcut in the start menu has the same id,
+ * so the installer has to give it to the one that it makes.
+ */
+export const APP_USER_MODEL_ID = 'com.hollarvine.desktop';
+
 export interface RunMode {
   /** Origin of a development server that serves the page, or null. */
   readonly devRendererUrl: string | null;

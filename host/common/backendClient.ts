@@ -25,11 +25,15 @@ export const platformHttp: BackendHttp = (url, request) => fetch(url, { ...reque
 
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
-/** The user's token as a header: most services want `bearer`, the tool searches `bare`, device calls `device`. */
+/**
+ * The user's token as a header: most services want `bearer`, the tool searches `bare`, device calls `device`, and the
+ * database of judgments `datacenter`.
+ */
 export const tokenHeader = {
   bearer: (voktToken: string) => ({ 'vokt-auth': `bearer ${voktToken}` }),
   bare: (voktToken: string) => ({ 'vokt-auth': voktToken }),
   device: (voktToken: string) => ({ 'vokt-Auth': `bearer ${voktToken}` }),
+  datacenter: (voktToken: string) => ({ 'Vokt-auth': `bearer ${voktToken}` }),
 };
 
 export interface BackendCall {

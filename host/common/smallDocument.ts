@@ -56,6 +56,12 @@ export interface DocumentFiles {
   existsSync(filePath: string): boolean;
   readFileSync(filePath: string, encoding: 'utf8'): string;
   writeFileSync(filePath: string, content: string): void;
+  renameSync(from: string, to: string): void;
 }
 
-export const documentFiles: DocumentFiles = { existsSync, readFileSync, writeFileSync: writeFileWhole };
+export const documentFiles: DocumentFiles = {
+  existsSync,
+  readFileSync,
+  writeFileSync: writeFileWhole,
+  renameSync,
+};

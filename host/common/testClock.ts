@@ -4,13 +4,15 @@ import type { Clock } from './clock.ts';
 export interface TestClock extends Clock {
   /** Lets time pass and fires what falls due on the way, in order, with everything that this sets off. */
   advance(ms: number): Promise<void>;
+  /** What the clock does while the machine sleeps or when somebody sets it: timers wait as long as before. */
+  jump(ms: number): void;
   /** Delays of the timers that wait now. */
   pending(): number[];
 }
 
 export function createTestClock(startMs = 1_700_000_000_000): TestClock {
   let now = startMs;
-  const timers = new Set<{ readonly due: number; readonly callback: () => void }>();
+  const timers = new Set<{ due: number; readonly callback: () => void }>();
   /** Several turns of the event loop: a callback may set off a chain of them. */
   const settle = async () => {
     for (let turn = 0; turn < 10; turn += 1) await new Promise<void>((resolve) => setImmediate(resolve));
@@ -24,6 +26,10 @@ export function createTestClock(startMs = 1_700_000_000_000): TestClock {
     },
     clearTimeout(handle) {
       timers.delete(handle as { due: number; callback: () => void });
+    },
+    jump(ms) {
+      now += ms;
+      for (const timer of timers) timer.due += ms;
     },
     pending: () => [...timers].map(({ due }) => due - now).sort((one, other) => one - other),
     async advance(ms) {

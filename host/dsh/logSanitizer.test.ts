@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { sanitizeLogText } from './logSanitizer.ts';
 
 /** Checks each text, and that sanitizing twice, as console lines are, changes nothing more. */
@@ -58,6 +59,7 @@ test('credentials are masked in every written form', () => {
     ],
     ['/x?token=ab&secret=cd&n=1 tokens=3', '/x?token=<redacted>&secret=<redacted>&n=1 tokens=3'],
     ['API_KEY = abc, pwd:x', 'API_KEY=<redacted>, pwd:<redacted>'],
+    ['请求失败：token=ab\n（Cookie: a=1）', '请求失败：token=<redacted>\n（Cookie: <redacted>'],
     ['postgres://user:p@ss@db/x?to=a@b, http://db/a@b', 'postgres://<redacted>@db/x?to=a@b, http://db/a@b'],
   ]);
 });
@@ -81,6 +83,11 @@ test('a quoted credential is masked up to its closing quote', () => {
       JSON.stringify({ body: '{ "cookie": [\n  "a b",\n  "c"\n] }' }),
       JSON.stringify({ body: '{ "cookie":[\n  "<redacted>",\n  "<redacted>"\n] }' }),
     ],
+    [
+      '{"credential":{"kind":"a","pins":[12,{"x": "b"}]},"n":"c"}',
+      '{"credential":{"kind":"<redacted>","pins":[<redacted>,{"x": "<redacted>"}]},"n":"c"}',
+    ],
+    [nested({ credential: { kind: 'a "b"' }, n: 1 }), nested({ credential: { kind: '<redacted>' }, n: 1 })],
     ['{"secret":"correct horse\nnext "line"', '{"secret":"<redacted>\nnext "line"'],
     ['{"secret": "", "token": "<redacted>"}', '{"secret": "", "token": "<redacted>"}'],
   ]);
@@ -95,11 +102,14 @@ test('documents, home directories and paths keep only what names no user', () =>
     ['/home/user1/a/notes.txt C:\\Users\\user1\\a\\notes.txt', 'notes.txt notes.txt'],
     ['at /var/log/app.log:12:5 /various/x /tmp', 'at app.log:12:5 /various/x tmp'],
     ['(file:///tmp/a/b.js:1) FILE:///C:/Users/user1/main.js:1:2 file:///', '(b.js:1) main.js:1:2 <path>'],
+    ['打开失败：/Users/user1/notes.txt', '打开失败：notes.txt'],
+    ['失败:/home/user1 D:/data/x.log|C:/Users/user1 `/var/log/app.log`', '失败:~ x.log|~ `app.log`'],
+    ['《合同.docx》已保存，(见)：证据.pdf”', '<file>.docx》已保存，(见)：<file>.pdf”'],
     ['C:\\Program Files\\app\\x.log', 'Program Files\\app\\x.log'],
   ]);
 });
 
-test('no text makes it slow', () => {
+test('no text makes it slow', async () => {
   const units = [
     'a',
     '1',
@@ -125,12 +135,8 @@ test('no text makes it slow', () => {
     '【用户提供的文件资料开始】',
     '[morvelin-doc-tool ',
   ];
-  for (const unit of [...units, ...openers]) {
-    const text = unit.repeat(150_000 / unit.length);
-    const start = performance.now();
-    sanitizeLogText(text);
-    sanitizeLogText(`token="${text}`);
-    const elapsed = performance.now() - start;
-    assert.ok(elapsed < 1500, `${JSON.stringify(unit)} repeated took ${elapsed} ms`);
-  }
+  await assertLinearInRuns([...units, ...openers], 150_000, (run) => {
+    sanitizeLogText(run);
+    sanitizeLogText(`token="${run}`);
+  });
 });

@@ -41,6 +41,7 @@ export function startRecorded(run: RecordedRun = {}) {
   const requests = new Map<string, (event: unknown, payload?: unknown) => unknown>();
   const ready = Promise.withResolvers<void>();
   let trayMenu: MenuEntry[] = [];
+  let isKnownToSystem = run.platform !== 'win32';
   const folders: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
 
   const app = Object.assign(new EventEmitter(), {
@@ -56,6 +57,9 @@ export function startRecorded(run: RecordedRun = {}) {
     getAppPath: () => folder,
     getFileIcon: async () => createIcon(run.icon === 'executable'),
     setAboutPanelOptions: () => {},
+    setAppUserModelId() {
+      isKnownToSystem = true;
+    },
     setPath(name: string, value: string) {
       folders[name] = value;
     },
@@ -66,6 +70,7 @@ export function startRecorded(run: RecordedRun = {}) {
     },
     isReady: () => false,
     whenReady: () => ready.promise,
+    relaunch: ({ execPath }: { execPath: string }) => note('relaunch', execPath),
     exit: (code = 0) => note('exit', code),
     quit() {
       note('quit');
@@ -118,7 +123,7 @@ export function startRecorded(run: RecordedRun = {}) {
         super();
         this.title = title;
       }
-      show = () => note('notice', this.title);
+      show = () => isKnownToSystem && note('notice', this.title);
     },
     BrowserWindow: class extends RecordedWindow {
       constructor() {
@@ -218,6 +223,7 @@ export class RecordedWindow extends EventEmitter {
       this.webContents.openWindow = handler;
     },
     send: (channel: string, payload: unknown) => this.note('push', channel, payload),
+    reload: () => this.note('reload'),
   });
 
   readonly note: (name: string, ...details: unknown[]) => void;

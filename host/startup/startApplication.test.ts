@@ -169,6 +169,17 @@ test('another start brings the window back, or ends a process that cannot show o
   assert.deepEqual(await startAgain(), [], 'quitting');
 });
 
+test('a start while the application quits is made up for once it has ended', async () => {
+  using host = startRecorded();
+  await host.becomeReady();
+  host.calls.length = 0;
+  host.app.quit();
+  host.app.emit('second-instance', {}, [], '', { programPath: '/apps/new.AppImage' });
+  await settled();
+  const seen = host.calls.filter((call) => /^(hide|show|relaunch|exit)/.test(call));
+  assert.deepEqual(seen, ['hide', 'relaunch /apps/new.AppImage', 'exit 0']);
+});
+
 test('a ready step that failed is reported, and the next start ends the process', async () => {
   // On macOS the system starts no second process, but wakes the one that runs.
   for (const startAgain of ['second-instance', 'activate']) {

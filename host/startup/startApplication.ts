@@ -3,21 +3,21 @@
 // and hook up what happens from then on. The order matters throughout.
 import { mkdirSync } from 'node:fs';
 import { registerPrivilegedAppScheme } from '../appProtocol.ts';
-import { APP_DISPLAY_NAME, type RunMode, resolveRunMode } from '../common/application.ts';
+import { APP_DISPLAY_NAME, APP_USER_MODEL_ID, type RunMode, resolveRunMode } from '../common/application.ts';
 import type { HostPlatform } from '../common/platform.ts';
 import { registerIpc } from '../desktopChannels.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createExitCoordinator } from '../dsh/exitCoordinator.ts';
 import { installMainProcessConsoleSanitizer } from '../dsh/mainConsoleSanitizer.ts';
 import { type PackagedResourcePaths, resolvePackagedResourcePaths } from '../packagedResources.ts';
-import { createShellState, revealMainWindow } from '../shellState.ts';
+import { createShellState } from '../shellState.ts';
 import { createSubsystems, type Subsystems } from '../subsystems.ts';
 import { resolveUserDataPath } from '../userDataPath.ts';
 import { shouldDisableWindowsSandbox } from '../winSandbox.ts';
 import { LOOPBACK_PROXY_BYPASS } from './defaultSession.ts';
 import { createFailureReport } from './failureReport.ts';
 import { checkPackagedResources, extendSearchPath } from './packagedResourceCheck.ts';
-import { holdBackQuit } from './quit.ts';
+import { endProcess, holdBackQuit, programPathOf, type SecondStart } from './quit.ts';
 import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
 import { createWindowStarter, type WindowStarter } from './windowStarter.ts';
 
@@ -42,6 +42,7 @@ export function startApplication(
   registerPrivilegedAppScheme(shell.protocol);
   const runMode = resolveRunMode(process.env, process.platform);
   app.setName(APP_DISPLAY_NAME);
+  if (process.platform === 'win32') app.setAppUserModelId(APP_USER_MODEL_ID);
   if (!settleUserData(platform, runMode)) {
     app.exit(1);
     return;
@@ -50,14 +51,16 @@ export function startApplication(
 
   const host = createDesktopHost(platform, runMode, subsystems);
   const { state } = host;
-  if (!app.requestSingleInstanceLock()) {
+  if (!app.requestSingleInstanceLock({ programPath: programPathOf(process) } satisfies SecondStart)) {
     app.quit();
     return;
   }
 
   const windowStarter = createWindowStarter(host);
-  app.on('second-instance', windowStarter.bringBackWindow);
-  app.on('activate', windowStarter.bringBackWindow);
+  app.on('second-instance', (_event, _args, _folder, start) =>
+    windowStarter.bringBackWindow((start as SecondStart | null)?.programPath),
+  );
+  app.on('activate', () => windowStarter.bringBackWindow());
   registerIpc(host);
 
   const isInstalled = app.isPackaged && !runMode.isDev;
@@ -70,10 +73,13 @@ export function startApplication(
   void runWhenReady(host, resources, windowStarter);
   catchFailures(host);
 
-  const exitCoordinator = createExitCoordinator({ exit: () => app.exit(), clock: platform.clock });
+  const exitCoordinator = createExitCoordinator({
+    exit: () => endProcess(platform, state),
+    clock: platform.clock,
+  });
   state.setTrayLifecycle(
     subsystems.createTrayLifecycle({
-      revealWindow: () => void revealMainWindow(state),
+      revealWindow: () => windowStarter.bringBackWindow(),
       requestQuit() {
         state.markQuitting();
         app.quit();

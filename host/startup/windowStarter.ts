@@ -3,12 +3,13 @@
 import type { DesktopHost } from '../desktopHost.ts';
 import { createMainWindow } from '../mainWindow.ts';
 import { revealMainWindow } from '../shellState.ts';
+import { programPathOf } from './quit.ts';
 
 export interface WindowStarter {
   /** Starts the window without waiting for it; a failure is reported. */
   startWindow(): void;
-  /** The user asked for the application while it runs. */
-  bringBackWindow(): void;
+  /** The user asked for the application while it runs; a second start says by which program. */
+  bringBackWindow(programPath?: string): void;
   /** Says how the ready step ended: only then is there something to show in a new window. */
   readyStepEnded(succeeded: boolean): void;
 }
@@ -33,9 +34,10 @@ export function createWindowStarter(host: DesktopHost): WindowStarter {
 
   return {
     startWindow: () => void tryWindow(),
-    async bringBackWindow() {
+    async bringBackWindow(programPath = programPathOf(host.process)) {
       if (revealMainWindow(state)) return;
-      if (state.isQuittingApplication || isBeingMade || readyStep === 'running') return;
+      if (state.isQuittingApplication) return state.setNextProgramPath(programPath);
+      if (isBeingMade || readyStep === 'running') return;
       if (readyStep === 'failed' || !(await tryWindow())) shell.app.quit();
     },
     readyStepEnded(succeeded) {

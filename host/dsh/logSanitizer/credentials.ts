@@ -1,6 +1,7 @@
 // The sanitizer's steps for credentials: tokens that are known by their form, and values that are known by the
 // name in front of them.
 import { REDACTED_PLACEHOLDER as REDACTED } from '../redaction.ts';
+import { BOUNDARY } from './boundaries.ts';
 
 /**
  * Where the rest of a token is missing, the pattern still consumes the run that began like one: no other token
@@ -22,7 +23,7 @@ export function maskApiKeys(text: string): string {
 }
 
 const HEADER_NAMES = 'authorization|vokt-auth|x-vokt-token|cookie|set-cookie';
-const HEADER = new RegExp(`(^|[\\s"'([{<,;])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
+const HEADER = new RegExp(`(^|[${BOUNDARY}])(${HEADER_NAMES})\\s*:\\s*[^\\n]+`, 'gi');
 
 export function maskCredentialHeaders(text: string): string {
   return text.replace(HEADER, `$1$2: ${REDACTED}`);
@@ -46,46 +47,71 @@ const QUOTE = `\\\\*["']`;
 
 /** Up to where the value begins. Header names count only in quotes; else the whole line is a header. */
 const PAIR = new RegExp(
-  `((?:^|[\\s"'([{<,;?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
+  `((?:^|[${BOUNDARY}?&])(?:(?:${PAIR_KEYS})(?:${QUOTE})?|(?:${HEADER_NAMES})${QUOTE}))\\s*([:=])\\s*`,
   'gi',
 );
-/** Between the entries of a list. In JSON inside JSON a line break stands as "\n". */
-const LIST_SPACE = `(?:\\s|\\\\+[nrt])*`;
-const OPENING_QUOTE = new RegExp(`(\\[${LIST_SPACE})?(\\\\*)(["'])`, 'y');
-const NEXT_IN_LIST = new RegExp(`${QUOTE}${LIST_SPACE},${LIST_SPACE}${QUOTE}`, 'y');
+/** In JSON inside JSON a line break stands as "\n". */
+const SPACE = `(?:\\s|\\\\+[nrt])*`;
+const MEMBER_NAME = `(?:${QUOTE}[^"'\\\\\n]*${QUOTE}|[\\w-]+)${SPACE}:`;
+/** What stands between the values of a list or an object: its end, or a beginning, a comma or a name. */
+const BETWEEN_VALUES = new RegExp(`${SPACE}(?:([\\]}])|(?:([[{])|,|${MEMBER_NAME})${SPACE})`, 'y');
+const OPENING_QUOTE = /(\\*)(["'])/y;
+const CLOSING_QUOTE = new RegExp(QUOTE, 'y');
 const BARE_VALUE = /[^\s"',;&<)]+/y;
+const BARE_VALUE_INSIDE = /[^\s"',;&)\]}]+/y;
 
 export function maskCredentialPairs(text: string): string {
   let output = '';
   let copied = 0;
   PAIR.lastIndex = 0;
   for (let pair = PAIR.exec(text); pair !== null; pair = PAIR.exec(text)) {
-    const value = maskValue(text, PAIR.lastIndex);
-    if (value === null) continue;
-    output += text.slice(copied, pair.index) + pair[1] + pair[2] + value.masked;
-    copied = value.end;
-    PAIR.lastIndex = value.end;
+    const start = PAIR.lastIndex;
+    const { masked, end } = maskValue(text, start);
+    PAIR.lastIndex = end;
+    if (masked === text.slice(start, end)) continue;
+    output += text.slice(copied, pair.index) + pair[1] + pair[2] + masked;
+    copied = end;
   }
   return output + text.slice(copied);
 }
 
-/** The value that begins at `start`, masked, or null where there is none or it is masked already. */
-function maskValue(text: string, start: number): { masked: string; end: number } | null {
-  const opening = matchAt(OPENING_QUOTE, text, start);
-  if (opening === null) {
-    const bare = matchAt(BARE_VALUE, text, start);
-    return bare && { masked: REDACTED, end: start + bare[0].length };
-  }
-  const [, list, escapes, mark] = opening;
+interface Masked {
+  readonly masked: string;
+  readonly end: number;
+}
+
+/** The value that begins at `start`, masked; of a list or an object, every value in it. */
+function maskValue(text: string, start: number): Masked {
+  if (text[start] !== '[' && text[start] !== '{') return maskSingleValue(text, start, BARE_VALUE);
   let masked = '';
   let end = start;
-  for (let quote: RegExpExecArray | null = opening; quote !== null; ) {
-    const from = end + quote[0].length;
-    end = quotedEnd(text, from, mark, escapes.length);
-    masked += quote[0] + (end > from ? REDACTED : '');
-    quote = list === undefined ? null : matchAt(NEXT_IN_LIST, text, end);
+  let depth = 0;
+  do {
+    const between = matchAt(BETWEEN_VALUES, text, end);
+    if (between?.[1]) depth -= 1;
+    if (between?.[2]) depth += 1;
+    const part = between
+      ? { masked: between[0], end: end + between[0].length }
+      : maskSingleValue(text, end, BARE_VALUE_INSIDE);
+    // Cut off, or no list and no object after all.
+    if (part.end === end) break;
+    masked += part.masked;
+    end = part.end;
+  } while (depth > 0);
+  return { masked, end };
+}
+
+function maskSingleValue(text: string, start: number, bareValue: RegExp): Masked {
+  const opening = matchAt(OPENING_QUOTE, text, start);
+  if (opening === null) {
+    const bare = matchAt(bareValue, text, start);
+    return bare ? { masked: REDACTED, end: start + bare[0].length } : { masked: '', end: start };
   }
-  return masked === text.slice(start, end) ? null : { masked, end };
+  const [quote, escapes, mark] = opening;
+  const from = start + quote.length;
+  const end = quotedEnd(text, from, mark, escapes.length);
+  const closing = matchAt(CLOSING_QUOTE, text, end)?.[0] ?? '';
+  return { masked: quote + (end > from ? REDACTED : '') + closing, end: end + closing.length };
 }
 
 function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray | null {

@@ -1,5 +1,6 @@
 // The sanitizer's steps for what tells of a user's files: local references, document names, home directories and
 // the directories of paths.
+import { BOUNDARY } from './boundaries.ts';
 
 export function maskLocalReferences(text: string): string {
   return text.replace(/local:\/\/[^\s"'<>)\]]+/gi, 'local://<ref>');
@@ -11,8 +12,8 @@ const USER_DOC_EXTENSIONS = [
   ...['mp3', 'mp4', 'wav', 'm4a', 'aac', 'avi', 'mov', 'zip', 'rar', '7z', 'tar', 'gz'],
 ];
 const DOCUMENT_NAME = new RegExp(
-  `(^|[\\s"'([{<,;=/])[^\\s"'<>|()[\\]{},;=]{1,200}?\\.(${USER_DOC_EXTENSIONS.join('|')})` +
-    `(?=$|[\\s"')\\]}>,;:.!?！？。…])`,
+  `(^|[${BOUNDARY}=/])[^\\s"'<>|()[\\]{},;=]{1,200}?\\.(${USER_DOC_EXTENSIONS.join('|')})` +
+    `(?=$|[\\s"')\\]}>,;:.!?！？。…，；：、）」』】》”’])`,
   'gi',
 );
 
@@ -20,7 +21,8 @@ export function maskDocumentNames(text: string): string {
   return text.replace(DOCUMENT_NAME, '$1<file>.$2');
 }
 
-const PATH_BOUNDARY = `(^|[\\s"'([{<,;=?&])`;
+/** The colon of a drive belongs to the path. */
+const PATH_BOUNDARY = `(^|[${BOUNDARY}=?&](?<!\\b[A-Za-z]:))`;
 const USER_NAME = `\\s/"'<>)\\]{},;`;
 const UNIX_HOME = new RegExp(`${PATH_BOUNDARY}/(?:Users|home)/[^${USER_NAME}]+`, 'g');
 /** In JSON the backslashes of a path are doubled. */

@@ -1,0 +1,347 @@
+// For tests and stand-ins: small documents as the office programs and readers of PDF accept them, and archives of any
+// parts for those that are broken, odd or huge.
+import { crc32, deflateRawSync } from 'node:zlib';
+
+export interface ZipEntry {
+  readonly name: string;
+  readonly content: string | Uint8Array;
+  /** Kept as it is instead of deflated. */
+  readonly stored?: boolean;
+  /** What the archive says of the unpacked size, where that shall not be the truth. */
+  readonly claimedSize?: number;
+  readonly encrypted?: boolean;
+}
+
+/** Parts by their path in the document. */
+export type Parts = Readonly<Record<string, string | Uint8Array>>;
+
+/** A text with line breaks and tabs, a heading, a table, or WordprocessingML as it stands. */
+export type DocxBlock =
+  | string
+  | { readonly heading: 1 | 2 | 3; readonly text: string }
+  | { readonly table: readonly (readonly string[])[] }
+  | { readonly xml: string };
+
+export type XlsxCell = string | number | boolean | null;
+
+export interface XlsxSheet {
+  readonly name: string;
+  readonly rows: readonly (readonly XlsxCell[])[];
+  readonly hidden?: boolean;
+}
+
+/** The texts of a slide, the title first. */
+export type PptxSlide = readonly string[];
+
+/** `parts` come on top of the document's own, or take their place. */
+export function docx(blocks: readonly DocxBlock[], parts: Parts = {}): Buffer {
+  return officeFile('word/document.xml', {
+    'word/document.xml': xml(
+      `<w:document ${WORD}><w:body>${blocks.map(docxBlock).join('')}` +
+        '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:body></w:document>',
+    ),
+    'word/styles.xml': xml(
+      `<w:styles ${WORD}>${PLAIN_STYLE}${[1, 2, 3].map(headingStyle).join('')}</w:styles>`,
+    ),
+    'word/_rels/document.xml.rels': relations({ rId1: ['styles', 'styles.xml'] }),
+    ...parts,
+  });
+}
+
+export function xlsx(sheets: readonly XlsxSheet[], parts: Parts = {}): Buffer {
+  const texts = [
+    ...new Set(sheets.flatMap(({ rows }) => rows.flat()).filter((cell) => typeof cell === 'string')),
+  ];
+  const textIndexes = new Map(texts.map((text, index) => [text, index]));
+  const sheetList = sheets.map(
+    ({ name, hidden }, index) =>
+      `<sheet name="${escapeXml(name)}" sheetId="${index + 1}"${hidden ? ' state="hidden"' : ''} r:id="rId${index + 1}"/>`,
+  );
+  return officeFile('xl/workbook.xml', {
+    'xl/workbook.xml': xml(`<workbook ${SHEET} ${RELATED}><sheets>${sheetList.join('')}</sheets></workbook>`),
+    'xl/_rels/workbook.xml.rels': relations({
+      ...numbered(sheets, (number) => [`rId${number}`, ['worksheet', `worksheets/sheet${number}.xml`]]),
+      texts: ['sharedStrings', 'sharedStrings.xml'],
+    }),
+    'xl/sharedStrings.xml': xml(
+      `<sst ${SHEET}>${texts.map((text) => `<si>${textXml('t', text)}</si>`).join('')}</sst>`,
+    ),
+    ...numbered(sheets, (number, { rows }) => [
+      `xl/worksheets/sheet${number}.xml`,
+      xml(
+        `<worksheet ${SHEET}><sheetData>${rows.map(sheetRow(textIndexes)).join('')}</sheetData></worksheet>`,
+      ),
+    ]),
+    ...parts,
+  });
+}
+
+export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
+  const slideList = slides.map((_, index) => `<p:sldId id="${256 + index}" r:id="rId${index + 1}"/>`);
+  return officeFile('ppt/presentation.xml', {
+    'ppt/presentation.xml': xml(
+      `<p:presentation ${SLIDE}><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="master"/></p:sldMasterIdLst>` +
+        `<p:sldIdLst>${slideList.join('')}</p:sldIdLst>` +
+        '<p:sldSz cx="12192000" cy="6858000"/><p:notesSz cx="6858000" cy="9144000"/></p:presentation>',
+    ),
+    'ppt/_rels/presentation.xml.rels': relations({
+      ...numbered(slides, (number) => [`rId${number}`, ['slide', `slides/slide${number}.xml`]]),
+      master: ['slideMaster', 'slideMasters/slideMaster1.xml'],
+    }),
+    ...numbered(slides, (number, texts) => [
+      `ppt/slides/slide${number}.xml`,
+      xml(`<p:sld ${SLIDE}>${shapes(texts)}</p:sld>`),
+    ]),
+    ...numbered(slides, (number) => [
+      `ppt/slides/_rels/slide${number}.xml.rels`,
+      relations({ rId1: ['slideLayout', '../slideLayouts/slideLayout1.xml'] }),
+    ]),
+    'ppt/slideLayouts/slideLayout1.xml': xml(`<p:sldLayout ${SLIDE}>${shapes([])}</p:sldLayout>`),
+    'ppt/slideLayouts/_rels/slideLayout1.xml.rels': relations({
+      rId1: ['slideMaster', '../slideMasters/slideMaster1.xml'],
+    }),
+    'ppt/slideMasters/slideMaster1.xml': xml(
+      `<p:sldMaster ${SLIDE}>${shapes([])}<p:clrMap ${COLOUR_MAP}/>` +
+        '<p:sldLayoutIdLst><p:sldLayoutId id="2147483649" r:id="rId1"/></p:sldLayoutIdLst></p:sldMaster>',
+    ),
+    'ppt/slideMasters/_rels/slideMaster1.xml.rels': relations({
+      rId1: ['slideLayout', '../slideLayouts/slideLayout1.xml'],
+      rId2: ['theme', '../theme/theme1.xml'],
+    }),
+    'ppt/theme/theme1.xml': xml(themeXml()),
+    ...parts,
+  });
+}
+
+/** Every page is a text with line breaks; an empty one is like a scan without its picture. */
+export function pdf(pages: readonly string[]): Buffer {
+  const firstPage = 5;
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${firstPage + 2 * index} 0 R`).join(' ')}]>>`,
+    // Every reader has its own letters for this font, so the file needs none.
+    '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>',
+    '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/DW 1000/W[1 95 500]/FontDescriptor<</Type' +
+      '/FontDescriptor/FontName/STSong-Light/Flags 6/FontBBox[-25 -254 1000 880]/ItalicAngle 0/Ascent 880' +
+      '/Descent -120/CapHeight 880/StemV 93>>/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>>>',
+    ...pages.flatMap((text, index) => {
+      const content = pdfPage(text);
+      return [
+        '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<</Font<</F1 3 0 R>>>>' +
+          `/Contents ${firstPage + 2 * index + 1} 0 R>>`,
+        `<</Length ${content.length}>>stream\n${content}\nendstream`,
+      ];
+    }),
+  ];
+  let file = '%PDF-1.7\n';
+  const places = objects.map((object, index) => {
+    const place = String(file.length).padStart(10, '0');
+    file += `${index + 1} 0 obj\n${object}\nendobj\n`;
+    return `${place} 00000 n \n`;
+  });
+  const size = objects.length + 1;
+  const table = `xref\n0 ${size}\n0000000000 65535 f \n${places.join('')}`;
+  return Buffer.from(
+    `${file}${table}trailer\n<</Size ${size}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF\n`,
+  );
+}
+
+export function zip(entries: readonly ZipEntry[]): Buffer {
+  const files: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let offset = 0;
+  for (const { name, content, stored = false, claimedSize, encrypted = false } of entries) {
+    const nameBytes = Buffer.from(name);
+    const bytes = Buffer.from(content);
+    const packed = stored ? bytes : deflateRawSync(bytes);
+    const facts = Buffer.alloc(26);
+    facts.writeUInt16LE(20, 0); // the version that a reader needs
+    facts.writeUInt16LE(UTF8_NAMES | Number(encrypted), 2);
+    facts.writeUInt16LE(stored ? 0 : 8, 4);
+    facts.writeUInt16LE(FIRST_DAY, 8);
+    facts.writeUInt32LE(crc32(bytes), 10);
+    facts.writeUInt32LE(packed.length, 14);
+    facts.writeUInt32LE(claimedSize ?? bytes.length, 18);
+    facts.writeUInt16LE(nameBytes.length, 22);
+    const place = Buffer.alloc(14);
+    place.writeUInt32LE(offset, 10);
+    const file = [Buffer.from('PK\x03\x04'), facts, nameBytes, packed];
+    files.push(...file);
+    directory.push(Buffer.from('PK\x01\x02\x14\x00'), facts, place, nameBytes);
+    offset += file.reduce((length, piece) => length + piece.length, 0);
+  }
+  const end = Buffer.alloc(18);
+  end.writeUInt16LE(entries.length, 4);
+  end.writeUInt16LE(entries.length, 6);
+  end.writeUInt32LE(Buffer.concat(directory).length, 8);
+  end.writeUInt32LE(offset, 12);
+  return Buffer.concat([...files, ...directory, Buffer.from('PK\x05\x06'), end]);
+}
+
+const UTF8_NAMES = 0x800;
+/** 1 January 1980: the same parts make the same bytes. */
+const FIRST_DAY = 0x21;
+
+const FORMATS = 'http://schemas.openxmlformats.org';
+const RELATED = `xmlns:r="${FORMATS}/officeDocument/2006/relationships"`;
+const WORD = `xmlns:w="${FORMATS}/wordprocessingml/2006/main" ${RELATED}`;
+const SHEET = `xmlns="${FORMATS}/spreadsheetml/2006/main"`;
+const SLIDE = `xmlns:p="${FORMATS}/presentationml/2006/main" xmlns:a="${FORMATS}/drawingml/2006/main" ${RELATED}`;
+
+/** What each part is, told by its path. Other parts count as plain XML. */
+const PART_KINDS: readonly (readonly [RegExp, string])[] = [
+  [/^word\/document\.xml$/, 'wordprocessingml.document.main'],
+  [/^word\/(styles|numbering|comments|footnotes|endnotes|settings)\.xml$/, 'wordprocessingml.$1'],
+  [/^word\/(header|footer)\d*\.xml$/, 'wordprocessingml.$1'],
+  [/^xl\/workbook\.xml$/, 'spreadsheetml.sheet.main'],
+  [/^xl\/worksheets\/[^/]+\.xml$/, 'spreadsheetml.worksheet'],
+  [/^xl\/(sharedStrings|styles)\.xml$/, 'spreadsheetml.$1'],
+  [/^ppt\/presentation\.xml$/, 'presentationml.presentation.main'],
+  [/^ppt\/(slide|slideLayout|slideMaster|notesSlide)s\/[^/]+\.xml$/, 'presentationml.$1'],
+  [/^ppt\/theme\/[^/]+\.xml$/, 'theme'],
+];
+
+/** The parts with their list of kinds, which has to come first, and the way to the main one. */
+function officeFile(mainPart: string, parts: Parts): Buffer {
+  const kinds = Object.keys(parts).flatMap((name) => {
+    const [pattern, kind] = PART_KINDS.find(([pattern]) => pattern.test(name)) ?? [];
+    if (!pattern || !kind) return [];
+    const type = `application/vnd.openxmlformats-officedocument.${name.replace(pattern, kind)}+xml`;
+    return `<Override PartName="/${escapeXml(name)}" ContentType="${type}"/>`;
+  });
+  const all: Parts = {
+    '[Content_Types].xml': xml(
+      `<Types xmlns="${FORMATS}/package/2006/content-types">` +
+        '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
+        '<Default Extension="xml" ContentType="application/xml"/>' +
+        `<Default Extension="png" ContentType="image/png"/>${kinds.join('')}</Types>`,
+    ),
+    '_rels/.rels': relations({ rId1: ['officeDocument', mainPart] }),
+    ...parts,
+  };
+  return zip(Object.entries(all).map(([name, content]) => ({ name, content })));
+}
+
+function relations(targets: Readonly<Record<string, readonly [kind: string, target: string]>>): string {
+  const rows = Object.entries(targets).map(
+    ([id, [kind, target]]) =>
+      `<Relationship Id="${id}" Type="${FORMATS}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`,
+  );
+  return xml(`<Relationships xmlns="${FORMATS}/package/2006/relationships">${rows.join('')}</Relationships>`);
+}
+
+/** An entry for each item, made from its number (from 1) and the item. */
+function numbered<Item, Value>(
+  items: readonly Item[],
+  entry: (number: number, item: Item) => readonly [string, Value],
+): Record<string, Value> {
+  return Object.fromEntries(items.map((item, index) => entry(index + 1, item)));
+}
+
+const xml = (content: string) => `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${content}`;
+
+const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+
+function escapeXml(text: string): string {
+  return text.replaceAll(/[&<>"]/g, (sign) => ENTITIES[sign] ?? sign);
+}
+
+const textXml = (tag: string, text: string) => `<${tag} xml:space="preserve">${escapeXml(text)}</${tag}>`;
+
+function docxBlock(block: DocxBlock): string {
+  if (typeof block === 'string') return docxParagraph(block);
+  if ('heading' in block) return docxParagraph(block.text, `<w:pStyle w:val="Heading${block.heading}"/>`);
+  if ('xml' in block) return block.xml;
+  const rows = block.table.map((cells) => {
+    const columns = cells.map((text) => `<w:tc><w:tcPr/>${docxParagraph(text)}</w:tc>`);
+    return `<w:tr>${columns.join('')}</w:tr>`;
+  });
+  const grid = (block.table[0] ?? []).map(() => '<w:gridCol w:w="2400"/>').join('');
+  return `<w:tbl><w:tblPr><w:tblW w:w="0" w:type="auto"/></w:tblPr><w:tblGrid>${grid}</w:tblGrid>${rows.join('')}</w:tbl>`;
+}
+
+function docxParagraph(text: string, properties = ''): string {
+  const pieces = text.split(/(\n|\t)/).map((piece) => {
+    if (piece === '\n') return '<w:br/>';
+    return piece === '\t' ? '<w:tab/>' : textXml('w:t', piece);
+  });
+  return `<w:p><w:pPr>${properties}</w:pPr><w:r>${pieces.join('')}</w:r></w:p>`;
+}
+
+const PLAIN_STYLE =
+  '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style>';
+
+const headingStyle = (level: number) =>
+  `<w:style w:type="paragraph" w:styleId="Heading${level}"><w:name w:val="heading ${level}"/>` +
+  `<w:pPr><w:outlineLvl w:val="${level - 1}"/></w:pPr><w:rPr><w:b/></w:rPr></w:style>`;
+
+function sheetRow(textIndexes: ReadonlyMap<string, number>) {
+  return (cells: readonly XlsxCell[], row: number): string => {
+    const filled = cells.map((cell, column) => {
+      const place = `r="${columnName(column)}${row + 1}"`;
+      if (cell === null) return '';
+      if (typeof cell === 'string') return `<c ${place} t="s"><v>${textIndexes.get(cell)}</v></c>`;
+      if (typeof cell === 'boolean') return `<c ${place} t="b"><v>${Number(cell)}</v></c>`;
+      return `<c ${place}><v>${cell}</v></c>`;
+    });
+    return `<row r="${row + 1}">${filled.join('')}</row>`;
+  };
+}
+
+/** A to Z, then AA: the 27th column. */
+function columnName(column: number): string {
+  const before = column < 26 ? '' : columnName(Math.floor(column / 26) - 1);
+  return before + String.fromCharCode(65 + (column % 26));
+}
+
+function shapes(texts: readonly string[]): string {
+  const boxes = texts.map((text, index) => {
+    const lines = text.split('\n').map((line) => `<a:p><a:r><a:t>${escapeXml(line)}</a:t></a:r></a:p>`);
+    const place = index === 0 ? '<p:ph type="title"/>' : `<p:ph idx="${index}"/>`;
+    const top = 400_000 + index * 1_200_000;
+    return (
+      `<p:sp><p:nvSpPr><p:cNvPr id="${index + 2}" name="Text ${index + 1}"/><p:cNvSpPr/><p:nvPr>${place}</p:nvPr>` +
+      `</p:nvSpPr><p:spPr><a:xfrm><a:off x="600000" y="${top}"/><a:ext cx="10900000" cy="1000000"/></a:xfrm></p:spPr>` +
+      `<p:txBody><a:bodyPr/>${lines.join('')}</p:txBody></p:sp>`
+    );
+  });
+  return (
+    '<p:cSld><p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/>' +
+    `${boxes.join('')}</p:spTree></p:cSld>`
+  );
+}
+
+const ACCENTS = [1, 2, 3, 4, 5, 6].map((number) => `accent${number}`);
+const COLOUR_MAP =
+  'bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" hlink="hlink" folHlink="folHlink" ' +
+  ACCENTS.map((accent) => `${accent}="${accent}"`).join(' ');
+
+/** No slide is shown without a theme, and none is complete with less. */
+function themeXml(): string {
+  const colours = ['dk1', 'lt1', 'dk2', 'lt2', ...ACCENTS, 'hlink', 'folHlink'].map((name) => {
+    const value = name.startsWith('lt') ? 'FFFFFF' : '1F2937';
+    return `<a:${name}><a:srgbClr val="${value}"/></a:${name}>`;
+  });
+  const font = '<a:latin typeface="Arial"/><a:ea typeface=""/><a:cs typeface=""/>';
+  const fill = '<a:solidFill><a:schemeClr val="phClr"/></a:solidFill>';
+  const styles = [
+    ['fillStyleLst', fill],
+    ['lnStyleLst', `<a:ln>${fill}</a:ln>`],
+    ['effectStyleLst', '<a:effectStyle><a:effectLst/></a:effectStyle>'],
+    ['bgFillStyleLst', fill],
+  ].map(([list, style]) => `<a:${list}>${style}${style}${style}</a:${list}>`);
+  return (
+    `<a:theme xmlns:a="${FORMATS}/drawingml/2006/main" name="Plain"><a:themeElements>` +
+    `<a:clrScheme name="Plain">${colours.join('')}</a:clrScheme><a:fontScheme name="Plain">` +
+    `<a:majorFont>${font}</a:majorFont><a:minorFont>${font}</a:minorFont></a:fontScheme>` +
+    `<a:fmtScheme name="Plain">${styles.join('')}</a:fmtScheme></a:themeElements></a:theme>`
+  );
+}
+
+function pdfPage(text: string): string {
+  const lines = text.split('\n').map((line) => {
+    const codes = Buffer.from(line, 'utf16le').swap16().toString('hex');
+    return `<${codes}> Tj T*`;
+  });
+  return text === '' ? '' : `BT /F1 12 Tf 18 TL 60 780 Td\n${lines.join('\n')}\nET`;
+}
