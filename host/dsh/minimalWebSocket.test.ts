@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { Duplex } from 'node:stream';
 import { test } from 'node:test';
 import { WebSocketServer } from 'ws';
+import { assertLinear } from '../common/testSpeed.ts';
 import {
   createFrameDecoder,
   encodeControlFrame,
@@ -65,12 +66,11 @@ test('a frame longer than can ever be held ends the connection', () => {
   assert.deepEqual(decode(Buffer.from([0x81, 127, 0xff, 0, 0, 0, 0, 0, 0, 0]), 4), ['close']);
 });
 
-test('a long message in small portions is joined once', () => {
-  const bytes = encodeFrame(1, Buffer.alloc(8_000_000, 'x'), false);
-  const started = performance.now();
-  assert.equal(decode(bytes, 1_000)[0].length, 8_000_005);
-  assert.ok(performance.now() - started < 2_000);
-});
+test('a long message in small portions is joined once', () =>
+  assertLinear((size) => {
+    const bytes = encodeFrame(1, Buffer.alloc(size, 'x'), false);
+    assert.equal(decode(bytes, 1_000)[0].length, size + 5);
+  }, 8_000_000));
 
 test('talks to an independent server', async (t) => {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../common/testSpeed.ts';
 import { createRedactor, MAX_REGISTERED_SECRETS, redactReadinessLine } from './redaction.ts';
 
 test('registered secrets are masked, the longest first', () => {
@@ -43,24 +44,11 @@ test('the readiness line loses its launch token and other lines stay', () => {
   }
 });
 
-test('no text makes it slow', () => {
+test('no text makes it slow', async () => {
   const { redact } = createRedactor();
-  for (const unit of [
-    'dsh-auth-',
-    'cookie: \n',
-    '\n',
-    '\r',
-    '"secret":',
-    '"secret" ',
-    '"',
-    '\\"',
-    'secret: ',
-  ]) {
-    const text = unit.repeat(150_000 / unit.length);
-    const start = performance.now();
-    redact(text);
-    redact(`"secret":"${text}`);
-    const elapsed = performance.now() - start;
-    assert.ok(elapsed < 1500, `${JSON.stringify(unit)} repeated took ${elapsed} ms`);
-  }
+  const pieces = ['dsh-auth-', 'cookie: \n', '\n', '\r', '"secret":', '"secret" ', '"', '\\"', 'secret: '];
+  await assertLinearInRuns(pieces, 150_000, (run) => {
+    redact(run);
+    redact(`"secret":"${run}`);
+  });
 });

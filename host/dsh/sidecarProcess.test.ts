@@ -8,6 +8,7 @@ import { type EngineChild, prepareDshProfile, SidecarProcess } from './sidecarPr
 /** A process that does only what the test says. */
 function fakeChild() {
   const child = Object.assign(new EventEmitter(), {
+    pid: 1 as number | undefined,
     stdout: new EventEmitter(),
     stderr: new EventEmitter(),
     signals: [] as string[],
@@ -81,6 +82,22 @@ test('a stop goes from asking to force, and never waits for ever', async () => {
     assert.equal(await outcome, expected);
     assert.deepEqual(child.signals, signals);
   }
+});
+
+test('an engine whose program is missing is stopped at once', async () => {
+  const { engine, child } = startProcess();
+  child.pid = undefined;
+  child.emit('error', new Error('spawn engine ENOENT'));
+  assert.equal(await engine.stop(100), 'terminated');
+});
+
+test('output without a line feed is handed on in pieces', () => {
+  const { child, log } = startProcess();
+  const chunk = '字'.repeat(10_000);
+  for (let sent = 0; sent < 10; sent += 1) child.stdout.emit('data', Buffer.from(chunk));
+  child.stdout.emit('data', '\n');
+  assert.ok(log.length > 2);
+  assert.equal(log.map((line) => line.replace('sidecar stdout: ', '')).join(''), chunk.repeat(10));
 });
 
 test('whether the profile was created is judged by the exit and all of the output', async () => {

@@ -18,6 +18,8 @@ export {
 /** What the engine prints when the profile to be created is there already. */
 export const ALREADY_EXISTS_MARKER = 'already exists';
 const OUTPUT_TAIL_LENGTH = 500;
+/** More than this without a line feed is taken as a line, so that no output piles up here. */
+const MAX_LINE_BYTES = 64 * 1024;
 /** How long a finished run's last output may take to arrive. */
 const OUTPUT_GRACE_MS = 250;
 
@@ -27,6 +29,8 @@ interface OutputStream {
 }
 
 export interface EngineChild {
+  /** Undefined where the program could not be started. */
+  readonly pid?: number;
   readonly stdout?: OutputStream | null;
   readonly stderr?: OutputStream | null;
   on(event: 'exit', listener: (code: number | null, signal: string | null) => void): unknown;
@@ -88,7 +92,11 @@ export class SidecarProcess {
       clock.clearTimeout(readinessTimer);
       this.handleExit({ code: code ?? null, signal: signal ?? null });
     });
-    child.on('error', (error) => logger.error(`sidecar process error: ${redactor.redact(error.message)}`));
+    child.on('error', (error) => {
+      logger.error(`sidecar process error: ${redactor.redact(error.message)}`);
+      // Such a child tells of no exit.
+      if (child.pid === undefined) this.endWaiting({ code: null, signal: null });
+    });
     readLines(child.stdout, (line) => this.handleOutputLine(line));
     readLines(child.stderr, (line) => logger.warn(`sidecar stderr: ${redactor.redact(line)}`));
   }
@@ -132,9 +140,15 @@ export class SidecarProcess {
   }
 
   private handleExit(exit: SidecarExit): void {
+    // Whoever hears of the exit already finds it noted.
     this.exit = exit;
     this.deps.logger.info(`sidecar process exited code=${exit.code} signal=${exit.signal}`);
     this.deps.onExit(exit.code, exit.signal);
+    this.endWaiting(exit);
+  }
+
+  private endWaiting(exit: SidecarExit): void {
+    this.exit = exit;
     const listeners = this.exitListeners;
     this.exitListeners = [];
     for (const listener of listeners) listener(exit);
@@ -242,7 +256,15 @@ function readLines(
   onEnd?: () => void,
 ) {
   const splitter = createLineSplitter();
-  stream?.on('data', (chunk) => splitter.push(chunk).forEach(onLine));
+  let unendedBytes = 0;
+  stream?.on('data', (chunk) => {
+    splitter.push(chunk).forEach(onLine);
+    const lineEnd = chunk.lastIndexOf('\n');
+    unendedBytes = lineEnd === -1 ? unendedBytes + chunk.length : chunk.length - lineEnd - 1;
+    if (unendedBytes <= MAX_LINE_BYTES) return;
+    splitter.push('\n').forEach(onLine);
+    unendedBytes = 0;
+  });
   stream?.on('end', () => {
     splitter.end().forEach(onLine);
     onEnd?.();

@@ -78,6 +78,7 @@ test("the user's own default provider wins", () => {
   const modelOf = (section: string) =>
     parse(merge(`agent-default-model:\n${section}`))['agent-default-model'];
   assert.deepEqual(modelOf('  provider: mine\n  model: m\n'), { provider: 'mine', model: 'm' });
+  assert.deepEqual(modelOf('  {provider: mine}\n'), { provider: 'mine' });
   assert.deepEqual(modelOf('    provider: morvelin-gateway\n    model: old\n'), defaultModel);
   for (const effort of ['high', '"1"', "'very high' # for contracts"])
     assert.deepEqual(modelOf(`  provider: morvelin-gateway\n  reasoningEffort: ${effort}\n`), {
@@ -96,6 +97,11 @@ test('a document that cannot be entered stays as it is', () => {
     ['llm-pi-ai: {}\n', 'settings key "llm-pi-ai" is not block-form'],
     ['llm-pi-ai: "see: # 3"\n', 'settings key "llm-pi-ai" is not block-form'],
     ['llm-pi-ai:\n  providers: {}\n', 'settings key "llm-pi-ai.providers" is not block-form'],
+    ['llm-pi-ai:\n  {retries: 2}\n', 'settings key "llm-pi-ai" is not block-form'],
+    [
+      'llm-pi-ai:\n  providers: # mine\n    {other: {api: x}}\n',
+      'settings key "llm-pi-ai.providers" is not block-form',
+    ],
     ['llm-pi-ai:\n  providers:\n  - a\n', 'settings key "llm-pi-ai.providers" is not block-form'],
     [
       'llm-pi-ai:\n  providers:\n    morvelin-gateway: {}\n',

@@ -83,7 +83,7 @@ function readLines(document: string): string[] {
 }
 
 function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): string[] {
-  const section = findBlock(
+  const section = findOpenBlock(
     lines,
     DSH_SETTINGS_NS_LLM_PI_AI,
     wholeDocument(lines),
@@ -97,7 +97,7 @@ function mergeProvider(lines: readonly string[], route: ModelGatewayRoute): stri
       ...modelGatewayRouteBlock(route),
     ]);
   const providersPath = `${DSH_SETTINGS_NS_LLM_PI_AI}.providers`;
-  const providers = findBlock(lines, 'providers', section, providersPath);
+  const providers = findOpenBlock(lines, 'providers', section, providersPath);
   if (!providers) {
     const indent = section.childIndent;
     const block = [`${' '.repeat(indent)}providers:`, ...modelGatewayRouteBlock(route, indent + 2)];
@@ -117,6 +117,7 @@ function mergeDefaultModel(lines: readonly string[], route: ModelGatewayRoute): 
   if (keyLine === -1) return append(lines, defaultModelBlock(route));
   if (!isBlockForm(lines[keyLine])) return [...lines];
   const section = blockAt(lines, keyLine, document);
+  if (isFlowMap(lines, section)) return [...lines];
   const scalarOf = (key: string) => {
     const line = findKeyLine(lines, key, section);
     return line === -1 ? undefined : lines[line].slice(lines[line].indexOf(':') + 1).trim();
@@ -149,6 +150,19 @@ function findBlock(lines: readonly string[], key: string, parent: Block, keyPath
   if (!isBlockForm(lines[keyLine]) || /^\s*- /.test(firstChild ?? ''))
     throw new UnmergeableDocument(`settings key "${keyPath}" is not block-form`);
   return block;
+}
+
+/** As `findBlock`, for a block that lines are to be put into. */
+function findOpenBlock(lines: readonly string[], key: string, parent: Block, keyPath: string) {
+  const block = findBlock(lines, key, parent, keyPath);
+  if (block && isFlowMap(lines, block))
+    throw new UnmergeableDocument(`settings key "${keyPath}" is not block-form`);
+  return block;
+}
+
+/** Whether the key's value stands in braces on the lines after it. */
+function isFlowMap(lines: readonly string[], { start, end }: Block): boolean {
+  return lines.slice(start, end).find(isSignificant)?.trim().startsWith('{') ?? false;
 }
 
 function findKeyLine(lines: readonly string[], key: string, parent: Block): number {

@@ -75,7 +75,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       refuseIfLate(signIn);
       const { credential } = session.record;
       if (!delivered.ok || credential === null) return DELIVERY_FAILED;
-      const summary = { expiresAt: credential.expiresAt, runtimeStatus: session.state };
+      const summary = { expiresAt: session.endOf(credential), runtimeStatus: session.state };
       keepAnswer(input.requestId, summary);
       return { ok: true, summary };
     } catch (error) {
@@ -94,7 +94,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     const { credential, voktToken: heldToken } = session.record;
     return (
       credential !== null &&
-      credential.expiresAt > deps.clock.now() &&
+      session.remainingOf(credential) > 0 &&
       heldToken === voktToken &&
       modelAliases.every((alias) => credential.modelAliases.includes(alias))
     );

@@ -20,6 +20,10 @@ export const CREDENTIAL_ABSOLUTE_TTL_MS = 720 * MINUTE_MS;
 /** Renewal begins once less than this is left. */
 export const RENEW_THRESHOLD_MS = 30 * MINUTE_MS;
 export const IDLE_RECHECK_INTERVAL_MS = 5 * MINUTE_MS;
+/** Timers stand still while the machine sleeps, and clocks are set: so the time is looked at this often. */
+export const CLOCK_LOOK_INTERVAL_MS = MINUTE_MS;
+/** A clock that is off by no more than this is taken as right. */
+export const MAX_CLOCK_DIFFERENCE_MS = 5 * MINUTE_MS;
 export const GATEWAY_CALL_TIMEOUT_MS = 10_000;
 /** How long an engine that lacks the current credential may finish its turns before it is restarted. */
 export const DEFAULT_DELIVERY_IDLE_WAIT_MS = 10_000;

@@ -2,7 +2,12 @@
 // and gives it back when its time is over.
 import { randomUUID } from 'node:crypto';
 import type { TimerHandle } from '../../common/clock.ts';
-import { CREDENTIAL_ABSOLUTE_TTL_MS, MAX_CONSECUTIVE_FAILURES } from './contract.ts';
+import {
+  CLOCK_LOOK_INTERVAL_MS,
+  CREDENTIAL_ABSOLUTE_TTL_MS,
+  MAX_CLOCK_DIFFERENCE_MS,
+  MAX_CONSECUTIVE_FAILURES,
+} from './contract.ts';
 import {
   type GatewayCredential,
   GatewayCredentialError,
@@ -56,6 +61,8 @@ export function createCredentialKeeper(
     };
     const credential = await session.within(client.issue(voktToken, request));
     deps.redactor.register(credential.token);
+    const lead = clock.now() - credential.issuedAt;
+    session.clockLeadMs = Math.abs(lead) > MAX_CLOCK_DIFFERENCE_MS ? lead : 0;
     return credential;
   }
 
@@ -73,11 +80,24 @@ export function createCredentialKeeper(
     cancelNextCheck();
     const { credential } = session.record;
     if (session.disposed || credential === null) return;
-    checkTimer = clock.setTimeout(() => void runStep(check), delayOfNextCheck(credential));
+    checkAt(clock.now() + delayOfNextCheck(credential));
+  }
+
+  function checkAt(dueAt: number): void {
+    const startedAt = clock.now();
+    const lookAt = Math.min(dueAt, startedAt + CLOCK_LOOK_INTERVAL_MS);
+    checkTimer = clock.setTimeout(() => {
+      const now = clock.now();
+      // A clock that was set back takes the gateway's times and the next check with it.
+      const setBackMs = now < startedAt ? lookAt - now : 0;
+      session.clockLeadMs -= setBackMs;
+      if (now >= dueAt - setBackMs) void runStep(check);
+      else checkAt(dueAt - setBackMs);
+    }, lookAt - startedAt);
   }
 
   function delayOfNextCheck(credential: GatewayCredential): number {
-    const remaining = credential.expiresAt - clock.now();
+    const remaining = session.remainingOf(credential);
     if (RECHECKED_STATES.includes(session.state)) {
       // Not after the credential's end: from then on the user would be asked to sign in again.
       const limit = remaining > 0 ? remaining : timings.idleRecheckIntervalMs;
@@ -85,7 +105,7 @@ export function createCredentialKeeper(
     }
     if (remaining <= 0) return 0;
     const untilDue = remaining - timings.renewThresholdMs + 1;
-    // Where a fresh credential is due at once, by a short lifetime or a clock ahead, renewing would never pause.
+    // Where a fresh credential is due at once, by a short lifetime, renewing would never pause.
     if (untilDue < 1 && credential === refreshed && session.consecutiveFailures === 0)
       return Math.min(timings.idleRecheckIntervalMs, remaining / 2);
     return Math.max(untilDue, 1);
@@ -105,7 +125,7 @@ export function createCredentialKeeper(
     const { state } = session;
     // Only a new sign-in or a delivery helps here; what the network or the gateway did may have passed.
     if (state === 'degraded' && (session.deliveryBlocked || lastFailure === 'auth-required')) return;
-    const remaining = credential.expiresAt - clock.now();
+    const remaining = session.remainingOf(credential);
     if (remaining >= timings.renewThresholdMs) return;
     if (remaining > 0) await renew(credential, voktToken);
     else if (RECHECKED_STATES.includes(state)) await reissue('recheck', credential, voktToken);
@@ -184,8 +204,8 @@ export function createCredentialKeeper(
     await closeToTurns(old);
     if (!isWanted()) return null;
     const fresh = await issue(voktToken, old.deviceId, old.modelAliases);
-    // Where this machine's clock is ahead, each new credential has run out, and restarts for them would never end.
-    const isUsable = () => isWanted() && fresh.expiresAt > clock.now();
+    // Restarts for credentials that have run out by then would never end.
+    const isUsable = () => isWanted() && session.remainingOf(fresh) > 0;
     if (isUsable()) await deps.prepareRestart?.().catch(() => {});
     // The next turn of the engine's queue may have begun since.
     if (isUsable()) await closeToTurns(old);

@@ -106,7 +106,7 @@ export class GatewaySessionManager {
     const { disposed, state, deliveryBlocked, record } = this.session;
     if (disposed || state === 'revoked' || deliveryBlocked) return false;
     if (this.delivery.isRestarting || this.keeper.refusesTurns) return false;
-    return record.credential !== null && record.credential.expiresAt > this.deps.clock.now();
+    return record.credential !== null && this.session.remainingOf(record.credential) > 0;
   }
 
   health(): GatewaySessionHealth {

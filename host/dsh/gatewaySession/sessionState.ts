@@ -37,6 +37,8 @@ export class SharedSessionState {
   /** The engine could not be given the current credential, so it gets no turns. */
   deliveryBlocked = false;
   disposed = false;
+  /** How far this machine's clock is ahead of the gateway's, as far as that matters. */
+  clockLeadMs = 0;
 
   private current: GatewaySessionState = 'unconfigured';
   private currentDetail: GatewaySessionDetail | null = null;
@@ -71,6 +73,16 @@ export class SharedSessionState {
   /** Whether work that was begun under this sign-in may still change anything. */
   isCurrent(signIn: SignIn): boolean {
     return !this.disposed && this.record.signIn === signIn;
+  }
+
+  /** When the credential ends, by this machine's clock. */
+  endOf({ expiresAt }: GatewayCredential): number {
+    return expiresAt + this.clockLeadMs;
+  }
+
+  /** How long the credential still lasts; 0 or less when it has run out. */
+  remainingOf(credential: GatewayCredential): number {
+    return this.endOf(credential) - this.deps.clock.now();
   }
 
   within<T>(call: Promise<T>): Promise<T> {

@@ -38,6 +38,8 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
     statuses: { issue: [], renew: [], revoke: [] } as Record<string, number[]>,
     issueLifetimeMs: 2 * HOUR,
     renewLifetimeMs: 2 * HOUR,
+    /** How far its clock is ahead of this machine's. */
+    clockLeadMs: 0,
   };
 
   /** Makes the next step of this kind wait; the result lets it go on. */
@@ -62,12 +64,11 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
     await passHold(endpoint);
     const status = gateway.statuses[endpoint].shift() ?? 200;
     if (status === 0) throw new Error('no network');
-    const now = clock.now();
+    const now = clock.now() + gateway.clockLeadMs;
     const data: Record<string, object> = {
       issue: () => ({
         token: `${GATEWAY_TOKEN_STEM}c${++issued}`,
-        // The gateway's clock; a negative lifetime shows how ours can be ahead of it.
-        issued_at: now - 5 * HOUR * Number(gateway.issueLifetimeMs < 0),
+        issued_at: now,
         expires_at: now + gateway.issueLifetimeMs,
         model_aliases: record.model_aliases,
       }),

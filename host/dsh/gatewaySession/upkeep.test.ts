@@ -114,22 +114,38 @@ test('a refused identity is not tried again and ends with the credential', async
   assert.equal(session.canStartNewTurn(), false);
 });
 
-test('a machine whose clock is ahead does not restart its engine for ever', async () => {
-  const { session, gateway, clock, takeEvents } = await signedIn();
-  gateway.statuses.renew.push(409);
-  gateway.issueLifetimeMs = -HOUR;
-  await clock.advance(RENEWAL_DUE);
+test('a credential that ran out while the machine slept is replaced within a minute', async () => {
+  const { session, clock, takeEvents } = await signedIn();
+  clock.jump(5 * HOUR);
+  await clock.advance(MINUTE);
   assert.deepEqual(takeEvents(), [
-    'renew c1 for anna',
     'issue morvelin-desktop for anna',
-    'revoke c2 for anna',
+    'restart with c2',
+    'revoke c1 for anna',
   ]);
-  assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
-  await clock.advance(24 * HOUR);
-  assert.equal(
-    takeEvents().some((event) => event.startsWith('restart')),
-    false,
-  );
+  assert.equal(session.canStartNewTurn(), true);
+});
+
+test('a credential lasts as long as the gateway says, however wrong the clock of this machine is', async () => {
+  for (const clockLeadMs of [5 * HOUR, -5 * HOUR])
+    for (const correctedMs of [0, -4 * HOUR]) {
+      const { session, signIn, gateway, clock, takeEvents } = createTestSession();
+      gateway.clockLeadMs = clockLeadMs;
+      await signIn('anna');
+      takeEvents();
+      await clock.advance(MINUTE / 2);
+      clock.jump(correctedMs);
+      gateway.clockLeadMs -= correctedMs;
+      await clock.advance(RENEWAL_DUE - MINUTE / 2 - 1);
+      assert.deepEqual(takeEvents(), []);
+      assert.equal(session.canStartNewTurn(), true);
+      gateway.statuses.renew = [401, 401, 401];
+      await clock.advance(30 * MINUTE - 1);
+      assert.equal(takeEvents().length, 3);
+      assert.equal(session.canStartNewTurn(), true);
+      await clock.advance(MINUTE);
+      assert.equal(session.canStartNewTurn(), false);
+    }
 });
 
 test('credentials that last less than the last half hour are not renewed without a pause', async () => {

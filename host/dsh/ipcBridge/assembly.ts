@@ -13,6 +13,7 @@ import {
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
+import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import { endSubscription } from './following/subscriptions.ts';
@@ -40,6 +41,9 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
     contextStore: deps.resourceContextStore ?? getSharedDshResourceContextStore(),
     accessMode: createAccessMode(deps, logger),
     turnContexts: deps.turnContextRegistry ?? createDshTurnContextRegistry({ logger }),
+    promptWorkspaces: createTurnSnapshots(),
+    artifacts: { service: null },
+    purgedSessions: new Set(),
     delegatedConversations: createDelegatedConversations(deps),
     gateInputs: createGateInputs(),
     engineWatch: createEngineWatch(),

@@ -1,18 +1,23 @@
 // The bridge's state in one record. Each concern is a module of functions that take it; what belongs to a session's
 // turns goes through `turnsOf`, so that nothing of one turn is taken for another's.
 
+import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import type { Clock } from '../../common/clock.ts';
+import { type ApprovalWorkspaceContext, getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { CloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import type { DshAccessModeAuthority } from '../permissionBroker/index.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { SubscriptionRegistry } from '../subscriptionRegistry.ts';
+import { askingSessionOf } from '../tools/toolServices.ts';
 import type { DshTurnContextRegistry, DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
+import type { TurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import type { Subscription } from './following/subscription.ts';
 import type { BridgeParts } from './parts.ts';
 import type { PromptHandover } from './prompts/promptHandover.ts';
 import type { EngineWatch } from './runtimeWatcher.ts';
+import type { ArtifactSlot } from './services/artifactService.ts';
 import type { GateInputs } from './turns/gateInputs.ts';
 import type { HangWatch } from './turns/hangWatchdog.ts';
 import { SessionTurns } from './turns/sessionTurns.ts';
@@ -32,6 +37,11 @@ export interface Bridge {
   readonly contextStore: ResourceContextStore;
   readonly accessMode: DshAccessModeAuthority;
   readonly turnContexts: DshTurnContextRegistry;
+  /** In which workspace each prompt was accepted. Kept when the session is left: it goes on there. */
+  readonly promptWorkspaces: TurnSnapshots<string>;
+  readonly artifacts: ArtifactSlot;
+  /** Deleted for good since the engine started; it may write their logs anew until it stops. */
+  readonly purgedSessions: Set<string>;
   readonly delegatedConversations: CloudDelegateConversationRegistry | null;
   readonly gateInputs: GateInputs;
   readonly engineWatch: EngineWatch;
@@ -55,7 +65,33 @@ export function sessionRunningTurns(bridge: Bridge, sessionId: string): number {
 
 /** The consent under which the running turn was accepted; the user may have changed it since. */
 export function aiReadOf(bridge: Bridge, sessionId: string): boolean {
-  return bridge.accessMode.aiReadFor(sessionId, turnsOf(bridge, sessionId).runningRequestId);
+  const asking = askingSessionOf(sessionId);
+  return bridge.accessMode.aiReadFor(asking, turnsOf(bridge, asking).runningRequestId);
+}
+
+/** The access tier under which the running turn was accepted. A sub-agent has that of the turn it works for. */
+export function tierOf(bridge: Bridge, sessionId: string): DshAccessMode {
+  const asking = askingSessionOf(sessionId);
+  return bridge.accessMode.modeFor(asking, turnsOf(bridge, asking).runningRequestId);
+}
+
+/**
+ * The workspace in which the running turn was accepted, or the session's newest one: whatever the user opens
+ * meanwhile, the agent stays in the case in which it was asked. Before any prompt it is the one that is open.
+ */
+export function workspaceOf(
+  bridge: Bridge,
+  sessionId: string,
+  open: Pick<ApprovalWorkspaceContext, 'activeWorkspaceId'> | null = getLocalWorkspaceAccess(),
+): string | null {
+  const asking = askingSessionOf(sessionId);
+  const { runningRequestId = '' } = turnsOf(bridge, asking);
+  return (
+    bridge.promptWorkspaces.get(asking, runningRequestId) ??
+    bridge.promptWorkspaces.latest(asking) ??
+    open?.activeWorkspaceId() ??
+    null
+  );
 }
 
 /** The settings under which the running turn was accepted, or those of the session's newest one. */

@@ -4,8 +4,15 @@ import type { DshBridgeChannel, DshBridgeResult } from '../../../src/services/ds
 import type { Caller, CallerPage } from '../../common/callerCheck.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { ApprovalGrantStore, ApprovalWorkspaceContext } from '../../localWorkspace/access.ts';
+import type {
+  ArtifactCandidateRegistry,
+  ArtifactLedger,
+  downloadCloudArtifactToSandbox,
+} from '../artifactCommit/index.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
+import type { DocumentWorkerLaunch } from '../documentWorker/launch.ts';
 import type { GatewaySessionManager } from '../gatewaySession/index.ts';
+import type { DeskClock } from '../permissionBroker/decisionDesk.ts';
 import type { AccessModeScope } from '../permissionBroker/index.ts';
 import type { Redactor } from '../redaction.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
@@ -33,7 +40,7 @@ export type EngineClient = Pick<
 export interface EngineManager
   extends Pick<
     SidecarManager,
-    'health' | 'onStateChange' | 'setOnSessionCreatedHook' | 'currentStartSequence' | 'dshHome'
+    'health' | 'retry' | 'onStateChange' | 'setOnSessionCreatedHook' | 'currentStartSequence' | 'dshHome'
   > {
   /** Null unless the engine is ready. */
   getClient(): EngineClient | null;
@@ -71,11 +78,21 @@ export interface ShellBridgeDeps {
   legalRetrievalToolFaceEnabled(): boolean;
   dshFsToolsAssembled(): boolean;
   documentWorkerRootDir(): string;
-  documentWorkerLaunch(): unknown;
+  /** Null in a development run. */
+  documentWorkerLaunch(): DocumentWorkerLaunch | null;
   getPdfOcrCacheFilePath(): string | null;
   getAccessModeFilePath(): string | null;
   getCloudDelegateConversationsFilePath(): string | null;
   getAccessModeScope(): AccessModeScope;
+}
+
+export interface DurableLogFs {
+  existsSync(file: string): boolean;
+  readdirSync(
+    folder: string,
+    options: { readonly withFileTypes: true },
+  ): readonly { readonly name: string; isDirectory(): boolean }[];
+  rmSync(file: string, options: { readonly recursive: true; readonly force: true }): void;
 }
 
 type NeededOfShell = 'handle' | 'getMainWindowWebContents' | 'getTrustedRendererOrigin' | 'getManager';
@@ -86,12 +103,25 @@ export interface DshIpcBridgeDeps
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn' | 'error'>;
   readonly redactor?: Redactor;
   readonly clock?: Clock;
+  /** For the time that an approval waits; the bridge's own clock without it. */
+  readonly approvalClock?: DeskClock;
   readonly env?: NodeJS.ProcessEnv;
   readonly measureBytes?: (text: string) => number;
   readonly resourceContextStore?: ResourceContextStore;
   readonly turnContextRegistry?: DshTurnContextRegistry;
   readonly getApprovalGrantStore?: () => Promise<ApprovalGrantStore | null>;
   readonly getApprovalWorkspaceContext?: () => Promise<ApprovalWorkspaceContext | null>;
+  readonly getSandboxRoot?: () => string;
+  readonly getArtifactLedger?: () => Promise<ArtifactLedger | null>;
+  readonly getArtifactContext?: () => Promise<ApprovalWorkspaceContext | null>;
+  readonly artifactRegistry?: ArtifactCandidateRegistry;
+  /** False where the file can't be written below the sandbox's root. */
+  readonly writeSandboxFile?: (sandboxRoot: string, relativePath: string, bytes: Uint8Array) => boolean;
+  /** How long the outcome of a delegated task is waited for: usually, and while one of the session runs. */
+  readonly cloudArtifactFactWaitMs?: number;
+  readonly cloudArtifactActiveFactWaitMs?: number;
+  readonly cloudArtifactBinaryDownload?: typeof downloadCloudArtifactToSandbox;
+  readonly purgeDurableLogFs?: DurableLogFs;
   /** How long a running turn may be silent; 0 for ever. */
   readonly turnHangWatchdogMs?: number;
   readonly hangWatchdogSetTimer?: (delayMs: number, handler: () => void) => TimerHandle;

@@ -17,6 +17,12 @@ export function requireClient(bridge: Bridge): EngineClient | null {
   return bridge.deps.getManager()?.getClient() ?? null;
 }
 
+/** Whatever kept the engine from starting may have been put right since, so every question has it tried again. */
+export function retryFailedEngine({ deps }: Bridge): void {
+  const manager = deps.getManager();
+  if (manager?.health().status === 'degraded') void manager.retry();
+}
+
 /** Looks until something is found or the time is up; gives null then. */
 export async function waitFor<T>(
   { clock }: Bridge,

@@ -4,10 +4,8 @@
 import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ResourceRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { DshPromptDesensitizationSettings } from '../bridgeContract.ts';
-import type {
-  PresentedDeliverables,
-  SubscriptionEventPipeline,
-} from '../eventProjection/subscriptionPipeline.ts';
+import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
+import type { SubscriptionEventPipeline } from '../eventProjection/subscriptionPipeline.ts';
 import type { PromptFileResolution } from '../resourceContext/attachedFiles.ts';
 import type { DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
 import type { Bridge } from './bridge.ts';
@@ -15,9 +13,9 @@ import type { Bridge } from './bridge.ts';
 export interface BridgeParts {
   readonly promptFiles?: PromptFiles;
   readonly decisions?: UserDecisions;
-  readonly artifacts?: Artifacts;
-  readonly toolSettings?: ToolSettings;
-  readonly purgeSession?: (input: { readonly sessionId: string }) => Promise<DshBridgeResult>;
+  /** Each tool that reads such a choice fills in its own members. */
+  readonly toolSettings?: Partial<ToolSettings>;
+  readonly documentWorker?: DocumentWorkerSource;
   readonly exportConversation?: ConversationExport;
 }
 
@@ -43,6 +41,10 @@ export interface UserDecisions {
   hasPending(sessionId: string): boolean;
   /** Shows the cards that still wait for an answer. */
   showPending(sessionId: string, pipeline: SubscriptionEventPipeline): void;
+  /** A turn of the session ended at that time, or its last one: what was asked until then needs no answer. */
+  endTurn(sessionId: string, endedAt?: number): void;
+  /** Takes back what the user allowed for the whole session. */
+  revokeGrants(sessionId: string): void;
   decideApproval(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
   answerUserQuestion(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
 }
@@ -55,14 +57,6 @@ export interface SessionTierApplier {
   onTierChanged(): Promise<unknown>;
   /** Makes a change that had to wait for the end of a turn. */
   applyDeferred(sessionId: string): Promise<unknown>;
-}
-
-/** Files that the agent presents, on their way into the workspace. */
-export interface Artifacts {
-  notePresented(presented: PresentedDeliverables): void;
-  /** Shows again what the session has saved. */
-  restore(sessionId: string): void;
-  handle(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
 }
 
 export type RuntimeSelection = DshTurnContextSnapshot['selectedRuntime'];

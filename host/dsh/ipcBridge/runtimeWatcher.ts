@@ -4,6 +4,7 @@ import type { SidecarState } from '../sidecarManager.ts';
 import type { Bridge } from './bridge.ts';
 import type { EngineManager } from './deps.ts';
 import { failRunningTurns } from './following/subscription.ts';
+import { purgeLogsAgain } from './services/durableLogs.ts';
 import { endSentPrompts } from './turns/clearing.ts';
 import { synthesizedTurnFailureFor } from './turns/turnFailures.ts';
 
@@ -50,6 +51,7 @@ function noteEngineState(bridge: Bridge, state: SidecarState): void {
     code: 'runtime-unavailable',
     message: 'sidecar runtime left ready state',
   });
+  purgeLogsAgain(bridge);
 }
 
 /** Tells the gateway session how many turns run, so that it restarts the engine only between them. */

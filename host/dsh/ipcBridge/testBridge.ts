@@ -20,12 +20,13 @@ export const signedInGateway: BridgeGatewaySession = {
 };
 
 /** Stands for the engine's supervisor: the test says in which state the engine is. */
-export function createTestManager() {
+export function createTestManager(calls: string[] = []) {
   const listeners = new Set<Parameters<EngineManager['onStateChange']>[0]>();
   let status: SidecarState = 'stopped';
   let client: EngineClient | null = null;
   const manager: EngineManager = {
     health: () => ({ status, protocolVersion: 0 }),
+    retry: async () => void calls.push('retry'),
     getClient: () => (status === 'ready' ? client : null),
     onStateChange(listener) {
       listeners.add(listener);
@@ -52,6 +53,8 @@ export const noDecisions: UserDecisions = {
   tierApplier: () => undefined,
   hasPending: () => false,
   showPending() {},
+  endTurn() {},
+  revokeGrants() {},
   decideApproval: async () => ok(null),
   answerUserQuestion: async () => ok(null),
 };
@@ -132,7 +135,7 @@ export function createTestBridge(
     ...given.client,
   } as EngineClient;
 
-  const { manager, become } = createTestManager();
+  const { manager, become } = createTestManager(calls);
   become('ready', client);
 
   const contextStore = createResourceContextStore({ now: clock.now });
@@ -159,6 +162,7 @@ export function createTestBridge(
 
   return {
     bridge,
+    manager,
     clock,
     session,
     log,

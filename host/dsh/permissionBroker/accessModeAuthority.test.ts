@@ -9,7 +9,9 @@ import { createAccessModeFileStore } from './accessModeFileStore.ts';
 
 const folder = temporaryFolder({ after });
 const filePath = path.join(folder, 'access-mode.json');
-beforeEach(() => rmSync(filePath, { force: true }));
+beforeEach(() => {
+  for (const file of [filePath, `${filePath}.damaged`]) rmSync(file, { force: true });
+});
 
 function startAuthority(ownerScope: string | null = 'anna') {
   const signedIn = { ownerScope, deviceId: 'pc' };
@@ -95,6 +97,8 @@ test('when the settings cannot be read, the consent waits for the user', () => {
   assert.deepEqual(startAuthority().settings(), ['workspace-write', false]);
   assert.equal(authority.setAiRead(true), true);
   assert.deepEqual(startAuthority().settings(), ['workspace-write', true]);
+  assert.deepEqual(startAuthority('ben').settings(), ['view-only', false]);
+  assert.equal(readFileSync(`${filePath}.damaged`, 'utf8'), '{"version":1,"entr');
 });
 
 test('of more than eight accounts the one that changed longest ago is forgotten', () => {

@@ -64,11 +64,7 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
   }
 
   function load(): AccessModeState {
-    const entries = readEntries();
-    // Whoever had withdrawn the consent must not find it given because the file was damaged.
-    if (entries === null)
-      return store?.isUnreadable?.() ? { ...DEFAULT_STATE, aiRead: false } : DEFAULT_STATE;
-    for (const entry of entries.slice(0, MAX_PERSIST_ENTRIES)) {
+    for (const entry of readEntries().slice(0, MAX_PERSIST_ENTRIES)) {
       if (!isRecord(entry) || !isStoredKey(entry.key)) continue;
       const { tier, needsReselect } = isDshAccessMode(entry.mode)
         ? { tier: entry.mode, needsReselect: false }
@@ -76,16 +72,17 @@ export function createDshAccessModeAuthority({ store, scope, logger }: DshAccess
       if (needsReselect) scopesToReselect.add(entry.key);
       if (!states.has(entry.key)) states.set(entry.key, { mode: tier, aiRead: entry.aiRead !== false });
     }
-    return DEFAULT_STATE;
+    // Whoever had withdrawn the consent must not find it given because the file was damaged.
+    return store?.hasLostSettings?.() ? { ...DEFAULT_STATE, aiRead: false } : DEFAULT_STATE;
   }
 
-  function readEntries(): unknown[] | null {
+  function readEntries(): readonly unknown[] {
     try {
-      const entries = store?.read() ?? null;
-      if (entries === null || Array.isArray(entries)) return entries;
+      const entries = store?.read() ?? [];
+      if (Array.isArray(entries)) return entries;
       logger?.warn('dsh access mode persisted record invalid; falling back to default');
     } catch {}
-    return null;
+    return [];
   }
 
   function change(scopeKey: string, state: AccessModeState): boolean {

@@ -1,4 +1,5 @@
-// The file that keeps the access settings of the last accounts on this device.
+// The file that keeps the access settings of the last accounts on this device. One that cannot be read is never
+// written over: it stays under another name, as the sign that accounts may have had settings which nobody knows.
 import { isRecord } from '../../../src/services/dsh/text.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
 
@@ -8,8 +9,8 @@ export interface AccessModeStore {
   /** The stored entries, or null where there are none to be had. */
   read(): unknown;
   write(entries: readonly object[]): boolean;
-  /** True when settings were stored but are lost to us, so that nobody can tell what the user had chosen. */
-  isUnreadable?(): boolean;
+  /** True when settings were stored but are lost to us, so that nobody can tell what the users had chosen. */
+  hasLostSettings?(): boolean;
 }
 
 export function createAccessModeFileStore({
@@ -17,8 +18,12 @@ export function createAccessModeFileStore({
   existsSync,
   readFileSync,
   writeFileSync,
+  renameSync,
 }: DocumentFiles & { readonly filePath: string }): AccessModeStore {
-  function read(): unknown[] | null {
+  const damagedPath = `${filePath}.damaged`;
+  let isDamaged = false;
+
+  function readFile(): unknown[] | null {
     try {
       const document: unknown = JSON.parse(readFileSync(filePath, 'utf8'));
       return isRecord(document) && Array.isArray(document.entries) ? document.entries : null;
@@ -28,10 +33,16 @@ export function createAccessModeFileStore({
   }
 
   return {
-    read,
-    isUnreadable: () => existsSync(filePath) && read() === null,
+    read() {
+      const entries = readFile();
+      isDamaged = entries === null && existsSync(filePath);
+      return entries;
+    },
+    hasLostSettings: () => isDamaged || existsSync(damagedPath),
     write(entries) {
       try {
+        if (isDamaged && existsSync(filePath)) renameSync(filePath, damagedPath);
+        isDamaged = false;
         writeFileSync(filePath, `${JSON.stringify({ version: FILE_VERSION, entries })}\n`);
         return true;
       } catch {

@@ -1,6 +1,7 @@
 // Who decides about the engine's tool calls before they run. The host's own tools are let through here: their
 // services ask for consent themselves once the call arrives.
 import { createSlot } from '../../common/sharedSlot.ts';
+import type { TOOL_FACES } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
 export interface PreExecuteDecisionSource {
@@ -10,28 +11,35 @@ export interface PreExecuteDecisionSource {
 const decisionSource = createSlot<PreExecuteDecisionSource>('first');
 export const registerSharedPreExecuteDecisionSource = decisionSource.register;
 export const getSharedPreExecuteDecisionSource = decisionSource.get;
+/** For tests: the first source of a process stays otherwise. */
+export const resetSharedPreExecuteDecisionSource = decisionSource.reset;
 
-export const MAIN_OWNED_TOOL_IDS: readonly string[] = Object.freeze([
-  'workspace_read',
-  'workspace_list',
-  'workspace_search',
-  'cloud_delegate',
-  'spawn_agent',
-  'document_capability',
-  'document_reading',
-  'document_writing',
-  'contract_review',
-  'case_retrospective',
-  'case_prediction',
-  'evidence_organization',
-  'element_indictment',
-  'file_desensitization',
-  'web_search',
-  'kb_search',
-  'legal_retrieval',
-  'case_search',
-  'load_skill',
-]);
+type ToolOfHost = (typeof TOOL_FACES)[number]['tools'][number];
+
+/** Complete by its type: the user would be asked twice about a tool that is missing here. */
+const MAIN_OWNED = {
+  workspace_read: true,
+  workspace_list: true,
+  workspace_search: true,
+  cloud_delegate: true,
+  spawn_agent: true,
+  document_capability: true,
+  document_reading: true,
+  document_writing: true,
+  contract_review: true,
+  case_retrospective: true,
+  case_prediction: true,
+  evidence_organization: true,
+  element_indictment: true,
+  file_desensitization: true,
+  web_search: true,
+  kb_search: true,
+  legal_retrieval: true,
+  case_search: true,
+  load_skill: true,
+} satisfies Record<ToolOfHost, true>;
+
+export const MAIN_OWNED_TOOL_IDS: readonly string[] = Object.freeze(Object.keys(MAIN_OWNED));
 
 export function isMainOwnedTool(toolId: string): boolean {
   return MAIN_OWNED_TOOL_IDS.includes(toolId);

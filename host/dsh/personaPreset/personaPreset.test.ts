@@ -43,6 +43,8 @@ const ENTRIES = `\
   name: '@deepseek-ai/dsh-tool-ask-user'
 - id: tool-fs # files
   name: '@deepseek-ai/dsh-tool-fs'
+- name: '@deepseek-ai/dsh-tool-pwsh'
+  id: tool-pwsh
 - id: model
   name: "@deepseek-ai/dsh-model"
 - id: tool-schedule
@@ -118,6 +120,9 @@ test('a preset whose persona is not where it was gives nothing', () => {
     PATCH + PATCH,
     PATCH.replace('a coding agent', 'an agent'),
     PATCH.replace('id: persona', 'id: persona-x'),
+    // A shell one level deeper, and in braces.
+    `${PATCH}          - id: group\n            children:\n              - id: tool-bash\n`,
+    `${PATCH}          - {name: '@deepseek-ai/dsh-tool-bash', "id": "tool-bash"}\n`,
   ];
   for (const source of derived) assert.equal(deriveRc3PresetPersonaPatchRow(source, PERSONA), null);
 });
@@ -146,6 +151,7 @@ test('the preset in the home follows the shipped one and outlives its loss', () 
   assert.equal(ensurePersonaPresetLayer(deps), 'up-to-date');
   assert.equal(ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true }), 'installed');
   assert.match(parse(readFileSync(presetFile('preset.yml'), 'utf8')).note, /fs_tools/);
+  assert.equal(ensurePersonaPresetLayer(deps), 'installed');
 
   const generation = readFileSync(presetFile('agent.cordis.yml'), 'utf8');
   ship('[]');
@@ -153,6 +159,16 @@ test('the preset in the home follows the shipped one and outlives its loss', () 
   rmSync(deps.dshRoot, { recursive: true });
   assert.equal(ensurePersonaPresetLayer(deps), 'kept-previous');
   assert.equal(readFileSync(presetFile('agent.cordis.yml'), 'utf8'), generation);
+});
+
+test('a preset with file tools is not kept once they are switched off', () => {
+  ship(ENTRIES);
+  ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true });
+  ship('[]');
+  assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
+  rmSync(deps.dshRoot, { recursive: true });
+  assert.equal(ensurePersonaPresetLayer(deps), 'source-invalid');
+  assert.equal(ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true }), 'kept-previous');
 });
 
 test('a generation that a kill cut short is written again, also when it is the old one', () => {

@@ -4,7 +4,11 @@ import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { DSH_PERSONA_PLUGIN_NAME, ENGINE_AGENT_PRESETS_PACKAGE } from '../engineProfile/enginePackages.ts';
+import {
+  DSH_FS_TOOLS_PLUGIN_NAME,
+  DSH_PERSONA_PLUGIN_NAME,
+  ENGINE_AGENT_PRESETS_PACKAGE,
+} from '../engineProfile/enginePackages.ts';
 import {
   PROFILE_FINGERPRINT_FILE,
   type ProfileAssemblyFs,
@@ -16,6 +20,7 @@ import { entryEnd, pluginNames, pruneUnsafeBuiltInPresetEntries } from './preset
 
 export const DSH_USER_PRESET_DIR = '.agent-presets';
 export const HOLLARVINE_PRESET_ID = 'hollarvine';
+const PRESET_FILE = 'agent.cordis.yml';
 export const PERSONA_PRESET_FINGERPRINT_FILE = PROFILE_FINGERPRINT_FILE;
 /** Raised when a preset has to be written again although its text is the same. */
 export const PERSONA_PRESET_ASSEMBLY_VERSION = 4;
@@ -39,7 +44,7 @@ export function personaPresetLayerReady(outcome: PersonaPresetOutcome): boolean 
 
 /** Where the standard preset lies in a source tree of the engine and in an installed engine. */
 export function shippedStandardPresetCandidates(dshRoot: string): readonly string[] {
-  const file = path.join('presets', 'standard', 'agent.cordis.yml');
+  const file = path.join('presets', 'standard', PRESET_FILE);
   return [
     path.join(dshRoot, 'packages', 'preset', 'agent-presets', file),
     path.join(dshRoot, 'node_modules', ENGINE_AGENT_PRESETS_PACKAGE, file),
@@ -53,21 +58,22 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
   const candidates = shippedStandardPresetCandidates(deps.dshRoot);
   const source = candidates.find((file) => fs.exists(file));
   const stored = readFingerprintFile(fs, directory);
+  const canKeep = () => stored !== null && (fsToolsEnabled || !hasFileTools(fs, directory));
 
   if (source === undefined) {
     const reason = `shipped standard preset not found at any candidate path: ${candidates.join(' ; ')}`;
-    if (stored !== null) {
+    if (canKeep()) {
       logger?.warn(`persona preset source missing; keeping previous generation (${reason})`);
       return 'kept-previous';
     }
     logger?.warn(`persona preset layer skipped: ${reason}; sessions keep the standard preset`);
-    return 'source-missing';
+    return stored === null ? 'source-missing' : 'source-invalid';
   }
 
   const preset = composeFrom(source, deps, fsToolsEnabled);
   if (preset === null) {
     const reason = `cannot derive the persona row from ${source} (persona row missing or drifted)`;
-    if (stored !== null) {
+    if (canKeep()) {
       logger?.warn(`persona preset derivation failed; keeping previous generation (${reason})`);
       return 'kept-previous';
     }
@@ -84,11 +90,17 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
   const fingerprintFile = path.join(directory, PERSONA_PRESET_FINGERPRINT_FILE);
   fs.makeDirectory(directory);
   fs.remove(fingerprintFile);
-  fs.write(path.join(directory, 'agent.cordis.yml'), preset);
+  fs.write(path.join(directory, PRESET_FILE), preset);
   fs.write(path.join(directory, 'preset.yml'), metadata);
   fs.write(fingerprintFile, fingerprint);
   logger?.info(`persona preset layer installed: ${directory}`);
   return 'installed';
+}
+
+/** Whether the preset of an earlier start gives sessions the engine's file tools. */
+function hasFileTools(fs: ProfileAssemblyFs, directory: string): boolean {
+  const preset = readText(fs, path.join(directory, PRESET_FILE));
+  return pluginNames(preset.split('\n')).includes(DSH_FS_TOOLS_PLUGIN_NAME);
 }
 
 function composeFrom(source: string, deps: PersonaPresetDeps, fsToolsEnabled: boolean): string | null {

@@ -40,7 +40,7 @@ export function pruneEntries(
     const isEntry = indentOf(line) === indent && line.startsWith('- ', indent);
     const end = isEntry ? entryEnd(lines, index) : index + 1;
     const block = lines.slice(index, end);
-    if (!isEntry || !isDenied(entryId(line), block)) kept.push(...block);
+    if (!isEntry || !isDenied(entryId(block), block)) kept.push(...block);
     index = end;
   }
   return kept;
@@ -62,12 +62,27 @@ export function entryEnd(lines: readonly string[], start: number): number {
   return end;
 }
 
-function entryId(line: string): string | null {
-  return /^- id:\s*(['"]?)([\w.-]+)\1(?:\s+#.*)?$/.exec(line.trim())?.[2] ?? null;
+/** The id stands first as a rule, but any of the entry's own lines may give it. */
+function entryId(block: readonly string[]): string | null {
+  const keysAt = /^ *- +/.exec(block[0])?.[0].length ?? 0;
+  for (const [index, line] of block.entries()) {
+    if (index > 0 && indentOf(line) !== keysAt) continue;
+    const id = /^id:\s*(['"]?)([\w.-]+)\1(?:\s+#.*)?$/.exec(line.slice(keysAt).trim())?.[2];
+    if (id !== undefined) return id;
+  }
+  return null;
+}
+
+/** Every id that the lines give, at any depth and in any form. */
+export function idsWithin(lines: readonly string[]): string[] {
+  return lines
+    .filter((line) => !line.trimStart().startsWith('#'))
+    .flatMap((line) => [...line.matchAll(/(?<![\w.-])id["']?\s*:\s*(['"]?)([\w.-]+)\1/g)])
+    .map(([, , id]) => id);
 }
 
 export function topLevelEntryId(line: string): string | null {
-  return line.startsWith('- ') ? entryId(line) : null;
+  return line.startsWith('- ') ? entryId([line]) : null;
 }
 
 export function pruneUnsafeBuiltInPresetEntries(lines: readonly string[], fsToolsEnabled: boolean): string[] {

@@ -39,7 +39,19 @@ export interface TurnDelegationIntent {
   readonly attachmentRefs?: readonly DshDelegationAttachmentRef[];
 }
 
+export interface DelegatedTaskOutcome {
+  readonly answerText: string;
+  readonly artifacts: readonly {
+    readonly artifactId: string;
+    readonly title: string;
+    readonly artifactType: string;
+  }[];
+}
+
 interface CloudDelegation extends PerTurnState {
+  activeTaskCount(sessionId: string): number;
+  /** Null for a task that still runs, and for one of another session. */
+  findTaskOutcome(sessionId: string, taskId: string): DelegatedTaskOutcome | null;
   noteTurnDelegationIntent(intent: TurnDelegationIntent): void;
   clearTurnDelegationIntent(sessionId: string): void;
   noteTurnLocalToolIntent(intent: { readonly sessionId: string; readonly toolId: string }): void;
@@ -55,6 +67,8 @@ interface CloudDelegation extends PerTurnState {
 }
 
 interface LegalRetrieval extends PerTurnState {
+  /** How often the running turn has searched. */
+  turnCallCount(sessionId: string): number;
   supplementLegalRetrieval(request: {
     readonly sessionId: string;
     readonly turnRequestId: string;
@@ -130,6 +144,11 @@ export const { register: registerSharedSkillToolService, get: getSharedSkillTool
 >();
 export const { register: registerSharedSpawnAgentToolService, get: getSharedSpawnAgentToolService } =
   serviceSlot<'handleSpawnAgent', SubAgents>('last');
+
+/** The session that a sub-agent's session works for; any other session stands for itself. */
+export function askingSessionOf(sessionId: string): string {
+  return getSharedSpawnAgentToolService()?.parentOf?.(sessionId) ?? sessionId;
+}
 
 /** For tests, which must not meet each other's services. */
 export function resetSharedToolServices(): void {

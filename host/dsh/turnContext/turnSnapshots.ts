@@ -7,6 +7,8 @@ export function dshTurnContextKey(sessionId: string, requestId: string): string 
   return `${sessionId}\n${requestId}`;
 }
 
+export type TurnSnapshots<T> = ReturnType<typeof createTurnSnapshots<T>>;
+
 export function createTurnSnapshots<T>() {
   const snapshots = new Map<string, { readonly sessionId: string; readonly value: T }>();
   const latestKeys = new Map<string, string>();

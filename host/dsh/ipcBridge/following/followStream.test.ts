@@ -115,3 +115,14 @@ test('a silent turn fails and is cancelled, unless it waits for somebody or anot
     [hung],
   );
 });
+
+test('a turn whose model cannot be reached is cancelled once, so that the next question has its turn', async () => {
+  const { session, prompt, subscribe, ends, calls, clock } = createTestBridge();
+  const views = [await subscribe(), await subscribe()];
+  await prompt('r1');
+  session.start();
+  session.record('llm/retry', { mode: 'normal', retry: 2, maxRetries: 2 });
+  await clock.advance(90_000);
+  for (const view of views) assert.deepEqual(ends(view), ['1 failed DSH_GATEWAY_UNAVAILABLE']);
+  assert.deepEqual(calls, ['prompt r1', `cancel ${SESSION}`]);
+});

@@ -6,9 +6,11 @@ import {
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { parseWireSnapshot } from '../../eventProjection/adapter.ts';
 import { firstTurnNumber } from '../../eventProjection/turnId.ts';
+import { FollowStream } from '../../sidecarClient/followStream.ts';
 import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
+import { showSavedFiles } from '../services/artifacts.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { restoreThinking } from './restoredThinking.ts';
@@ -51,23 +53,6 @@ export async function openFollowStream(bridge: Bridge, subscription: Subscriptio
   showWhatWaits(bridge, subscription);
 }
 
-/** Once closed, nothing that the engine still delivers on it is heard, its own end included. */
-class FollowStream implements SidecarStreamHandle {
-  isClosed = false;
-  #handle: SidecarStreamHandle | null = null;
-
-  /** It may have been closed while it was being opened. */
-  hold(handle: SidecarStreamHandle): void {
-    this.#handle = handle;
-    if (this.isClosed) handle.close();
-  }
-
-  close(): void {
-    this.isClosed = true;
-    this.#handle?.close();
-  }
-}
-
 function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown): void {
   const { pipeline, sessionId } = subscription;
   const snapshot = parseWireSnapshot(raw);
@@ -84,8 +69,8 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
 }
 
 function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
-  const { artifacts, decisions } = bridge.parts;
-  artifacts?.restore(sessionId);
+  const { decisions } = bridge.parts;
+  void showSavedFiles(bridge, sessionId);
   decisions?.showPending(sessionId, pipeline);
   bridge.clock.setTimeout(() => {
     if (bridge.subscriptions.has(id)) decisions?.showPending(sessionId, pipeline);

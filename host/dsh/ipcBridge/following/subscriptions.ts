@@ -10,9 +10,10 @@ import { createSubscriptionEventPipeline } from '../../eventProjection/subscript
 import type { SubscriptionTarget } from '../../subscriptionRegistry.ts';
 import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
-import { requireClient } from '../engineCalls.ts';
+import { cancelAtEngine, requireClient } from '../engineCalls.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
 import { reportObservedActiveTurns } from '../runtimeWatcher.ts';
+import { notePresentedFiles } from '../services/artifacts.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { scheduleHangWatchdog } from '../turns/hangWatchdog.ts';
 import { takeEvents } from '../turns/turnEvents.ts';
@@ -58,8 +59,13 @@ function createSubscription(
     sessionId,
     logger,
     onEvents: (events, delivery) => takeEvents(bridge, subscription, events, delivery),
-    onPresented: (presented) => bridge.parts.artifacts?.notePresented(presented),
+    onPresented: (presented) => void notePresentedFiles(bridge, presented),
     onRunningTurnsChange: () => reportObservedActiveTurns(bridge),
+    onGatewayGivenUp() {
+      // The first view to give up cancels: by the second the engine may be at the next prompt.
+      if (turnsOf(bridge, sessionId).isRunning(subscription.lastTurnId, false))
+        void cancelAtEngine(bridge, sessionId);
+    },
     setTimer: (delayMs, handler) => bridge.clock.setTimeout(handler, delayMs),
     clearTimer: bridge.clock.clearTimeout,
   });

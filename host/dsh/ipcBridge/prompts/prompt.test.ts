@@ -77,6 +77,18 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
   }
 });
 
+test('a question has an engine that failed to start tried once more', async () => {
+  const wait = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
+  const { engine, prompt, clock, calls } = createTestBridge({ deps: wait });
+  engine('degraded');
+  const waiting = prompt('r1');
+  await clock.advance(400);
+  engine('ready');
+  await clock.advance(400);
+  assert.deepEqual(await waiting, ACCEPTED);
+  assert.deepEqual(calls, ['retry', 'prompt r1']);
+});
+
 test('one prompt at a time is handed over, and no model is switched under another turn', async () => {
   const selected: string[] = [];
   const { session, prompt, subscribe, clock } = createTestBridge({
@@ -198,6 +210,50 @@ test('turns that ended while no page was open are told apart when one opens', as
   session.start();
   await subscribe();
   assert.deepEqual(agent, { intent: '丙', delegated: ['1 甲'] });
+});
+
+test('a prompt that the page repeats takes no other turn', async () => {
+  let wasAnswerLost = false;
+  const { session, prompt, subscribe, request, contextStore } = createTestBridge({
+    parts: () => ({ promptFiles }),
+    client: {
+      async sessionPrompt({ requestId }) {
+        if (requestId === 'lost' && !wasAnswerLost) {
+          wasAnswerLost = true;
+          throw new SidecarRpcError('transport-unreachable', '');
+        }
+        return { accepted: true };
+      },
+    },
+  });
+  const inForce = () => [
+    contextStore.findActiveBySession(SESSION)?.requestId,
+    isAiReadAuthorizedForSession(SESSION),
+  ];
+  await subscribe();
+  const askInNextTurn = async (requestId: string) => {
+    await request('dsh.accessMode', { op: 'set', aiRead: false });
+    await prompt(requestId, { resourceRefs });
+    session.start();
+    assert.deepEqual(inForce(), [requestId, false]);
+    await request('dsh.accessMode', { op: 'set', aiRead: true });
+    session.end();
+    assert.equal(contextStore.size(), 0);
+  };
+
+  await prompt('r1', { resourceRefs });
+  session.start();
+  session.end();
+  await prompt('r1', { resourceRefs });
+  await askInNextTurn('r2');
+
+  // The engine took it, but its answer was lost.
+  await prompt('lost', { resourceRefs });
+  session.start();
+  await prompt('lost', { resourceRefs });
+  assert.deepEqual(inForce(), ['lost', true]);
+  session.end();
+  await askInNextTurn('r3');
 });
 
 test('the user stops a prompt before the engine has it', async () => {

@@ -12,7 +12,7 @@ import type { DroppedFile, PromptFileResolution } from '../../resourceContext/at
 import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
-import { callSidecar, cancelAtEngine, requireClient, waitFor } from '../engineCalls.ts';
+import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { failRunningTurns } from '../following/subscription.ts';
 import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
@@ -34,6 +34,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
   const handover = new PromptHandover(sessionId);
   bridge.handovers.add(handover);
+  retryFailedEngine(bridge);
   try {
     const client = await waitFor(
       bridge,

@@ -38,11 +38,13 @@ export function openPromptOf(
 }
 
 function freezeSettings(
-  { accessMode, turnContexts }: Bridge,
+  { accessMode, turnContexts, promptWorkspaces }: Bridge,
   { sessionId, requestId, selectedRuntime, mountedKnowledgeBaseIds }: PromptChoices,
   workspace: ApprovalWorkspaceContext | null,
 ): void {
   accessMode.snapshotTurn(sessionId, requestId);
+  const workspaceId = workspace?.activeWorkspaceId() ?? null;
+  if (workspaceId !== null) promptWorkspaces.put(sessionId, requestId, workspaceId);
   if (!isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES)) return;
   turnContexts.register({
     sessionId,
@@ -52,7 +54,7 @@ function freezeSettings(
     mountedKnowledgeBaseIds,
     permissionMode: accessMode.modeFor(sessionId, requestId),
     aiRead: accessMode.aiReadFor(sessionId, requestId),
-    workspaceId: workspace?.activeWorkspaceId() ?? null,
+    workspaceId,
   });
 }
 
@@ -74,10 +76,11 @@ function tellTools({ parts }: Bridge, choices: PromptChoices): void {
   if (localToolIntent) {
     const { toolId, desensitization = null } = localToolIntent;
     cloudAgent?.noteTurnLocalToolIntent?.({ sessionId, toolId });
-    if (toolId === FILE_DESENSITIZATION_TOOL_ID) toolSettings?.setDesensitization(sessionId, desensitization);
+    if (toolId === FILE_DESENSITIZATION_TOOL_ID)
+      toolSettings?.setDesensitization?.(sessionId, desensitization);
   }
   if (isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES))
-    toolSettings?.registerRuntimeSession(sessionId, selectedRuntime);
+    toolSettings?.registerRuntimeSession?.(sessionId, selectedRuntime);
   if (mountedKnowledgeBaseIds)
-    toolSettings?.registerMountedKnowledgeBases(sessionId, mountedKnowledgeBaseIds);
+    toolSettings?.registerMountedKnowledgeBases?.(sessionId, mountedKnowledgeBaseIds);
 }

@@ -6,7 +6,7 @@ import {
   type DshBridgeResult,
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
-import { createTestBridge, SESSION } from '../testBridge.ts';
+import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
 test('each channel answers under its own name, and only the page itself is answered', async () => {
   const listeners = new Map<DshBridgeChannel, (caller: Caller, input: unknown) => Promise<DshBridgeResult>>();
@@ -37,14 +37,15 @@ test('each channel answers under its own name, and only the page itself is answe
 test('a fault in a handler tells the page nothing and the log no secret', async () => {
   const fault = new Error('no luck with http://127.0.0.1:1/?token=abcdefgh');
   const { request, log } = createTestBridge({
-    parts: () => ({ purgeSession: () => Promise.reject(fault) }),
+    parts: () => ({ decisions: { ...noDecisions, decideApproval: () => Promise.reject(fault) } }),
   });
-  assert.deepEqual(await request('dsh.purgeSession', { sessionId: SESSION.replace('_', '_a') }), {
+  const decision = { approvalId: `apr_${'0'.repeat(32)}`, decision: 'reject' };
+  assert.deepEqual(await request('dsh.decideApproval', decision), {
     ok: false,
     error: { code: 'internal-error', message: 'internal error', retryable: false },
   });
   assert.deepEqual(log, [
-    'error dsh.purgeSession handler failed: no luck with http://127.0.0.1:1/?token=<redacted>',
+    'error dsh.decideApproval handler failed: no luck with http://127.0.0.1:1/?token=<redacted>',
   ]);
 });
 

@@ -13,6 +13,8 @@ import type { Bridge } from '../bridge.ts';
 import { handleSubscribe } from '../following/subscriptions.ts';
 import { handlePrompt } from '../prompts/prompt.ts';
 import { err, notImplemented, ok, runtimeUnavailable, sanitizeCode } from '../results.ts';
+import { handleArtifacts } from '../services/artifacts.ts';
+import { handlePurgeSession } from '../services/purge.ts';
 import { checkPayload, verifySender } from './payloadCheck.ts';
 import {
   handleAccessMode,
@@ -41,10 +43,10 @@ const HANDLERS: Readonly<Record<DshBridgeChannel, Handler>> = {
   'dsh.decideApproval': ({ parts }, input) => parts.decisions?.decideApproval(input) ?? runtimeUnavailable(),
   'dsh.subscribe': handleSubscribe,
   'dsh.bootstrapGatewaySession': handleBootstrapGatewaySession,
-  'dsh.artifacts': ({ parts }, input) => parts.artifacts?.handle(input) ?? runtimeUnavailable(),
+  'dsh.artifacts': handleArtifacts,
   'dsh.getRuntimePolicy': handleGetRuntimePolicy,
   'dsh.accessMode': handleAccessMode,
-  'dsh.purgeSession': ({ parts }, input) => parts.purgeSession?.(input) ?? runtimeUnavailable(),
+  'dsh.purgeSession': handlePurgeSession,
   'dsh.answerUserQuestion': ({ parts }, input) =>
     parts.decisions?.answerUserQuestion(input) ?? runtimeUnavailable(),
   'dsh.spawnRuns': handleSpawnRuns,

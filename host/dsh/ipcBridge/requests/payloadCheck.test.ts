@@ -167,6 +167,14 @@ test('a payload is refused by the first rule that it breaks', () => {
     );
 });
 
+test('a huge value is refused without being written out', () => {
+  const toJSON = () => assert.fail('written as JSON');
+  for (const huge of ['x'.repeat(131_073), Array(131_073).fill(0), new Uint8Array(131_073)])
+    assert.partialDeepStrictEqual(check('dsh.prompt', { selectedRuntime: { toJSON, inner: [huge] } }), {
+      error: { code: 'payload-too-large' },
+    });
+});
+
 test('what is no plain request is refused before it is looked at', () => {
   const cyclic: Record<string, unknown> = { protocolVersion: 0 };
   cyclic.self = cyclic;

@@ -53,12 +53,13 @@ export function checkPayload(
 ): { readonly ok: true; readonly input: Payload } | BridgeFailure {
   const invalid = (message: string) => err('invalid-request', message, false);
   if (!isRecord(input)) return invalid('request body must be an object');
-  const json = toJson(input);
-  if (json === null) return invalid('request body is not serializable');
   const maxBytes =
     channel === 'dsh.exportConversation' ? LIMITS.maxExportConversationBytes : LIMITS.maxTotalBytes;
-  if (measureBytes(json) > maxBytes)
-    return err('payload-too-large', 'request body exceeds byte limit', false);
+  const tooLarge = err('payload-too-large', 'request body exceeds byte limit', false);
+  if (isLongerThan(maxBytes, input)) return tooLarge;
+  const json = toJson(input);
+  if (json === null) return invalid('request body is not serializable');
+  if (measureBytes(json) > maxBytes) return tooLarge;
   if (!withinObjectDepth(input, LIMITS.maxObjectDepth))
     return err('field-limit-exceeded', 'request object depth exceeds limit', false);
   const foreignKey = Object.keys(input).find((key) => !CHANNEL_ALLOWED_KEYS[channel].includes(key));
@@ -73,6 +74,20 @@ export function checkPayload(
     return invalid('requestId must be a non-empty id');
   const refusal = firstRefusal(CHANNEL_RULES[channel], input);
   return refusal === null ? { ok: true, input } : err(refusal.code, refusal.message, false);
+}
+
+/** Adds up the lengths of texts, lists and byte arrays: writing huge ones as JSON would hold up the host. */
+function isLongerThan(maxLength: number, input: object): boolean {
+  let left = maxLength;
+  const fits = (value: unknown, depth: number): boolean => {
+    const isBytes = ArrayBuffer.isView(value);
+    if (typeof value === 'string' || Array.isArray(value)) left -= value.length;
+    else if (isBytes) left -= value.byteLength;
+    if (left < 0) return false;
+    const isNested = typeof value === 'object' && value !== null && !isBytes && depth < LIMITS.maxObjectDepth;
+    return !isNested || Object.values(value).every((member) => fits(member, depth + 1));
+  };
+  return !fits(input, 0);
 }
 
 function toJson(value: unknown): string | null {

@@ -14,7 +14,7 @@ import {
   getSharedSpawnAgentToolService,
 } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
-import { callSidecar, cancelAtEngine, requireClient, waitFor } from '../engineCalls.ts';
+import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import type { ConversationExport } from '../parts.ts';
 import { stopHandovers } from '../prompts/promptHandover.ts';
 import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
@@ -28,6 +28,7 @@ export async function handleCreateSession(
 ): Promise<DshBridgeResult> {
   if (sessionId && (sessionId.length > MAX_NEW_SESSION_ID_LENGTH || sessionId.includes(TURN_ID_PREFIX)))
     return err('invalid-request', 'sessionId must be a non-empty id', false);
+  retryFailedEngine(bridge);
   const { createSessionReadinessWaitMs, createSessionReadinessPollMs } = bridge.deps;
   const lookForClient = () => requireClient(bridge);
   const client = await waitFor(

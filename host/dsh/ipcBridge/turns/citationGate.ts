@@ -19,7 +19,7 @@ import { buildTurnAuditRecord } from '../../../../src/services/dsh/citationGate/
 import { resolveGateMode } from '../../../../src/services/dsh/runtimeFeatureFlag.ts';
 import { resolveRunMode } from '../../../common/application.ts';
 import { withTimeLimit } from '../../../common/clock.ts';
-import { getSharedLegalRetrievalService } from '../../tools/toolServices.ts';
+import { askingSessionOf, getSharedLegalRetrievalService } from '../../tools/toolServices.ts';
 import { type Bridge, turnContextOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import type { TurnGateInputs } from './gateInputs.ts';
@@ -43,9 +43,11 @@ const devDefault = ({ env }: Bridge) => resolveRunMode(env, process.platform).is
 
 export function citationGateCandidate(bridge: Bridge, sessionId: string, requestId?: string): boolean {
   if (!resolveCitationGateEnabled(bridge.env, { devDefault: devDefault(bridge) })) return false;
+  // A sub-agent's sources are judged with the answer that takes over its conclusion.
+  if (askingSessionOf(sessionId) !== sessionId) return false;
   const runtime =
     turnContextOf(bridge, sessionId, requestId)?.selectedRuntime ??
-    bridge.parts.toolSettings?.runtimeForSession(sessionId);
+    bridge.parts.toolSettings?.runtimeForSession?.(sessionId);
   return runtime === GATED_RUNTIME;
 }
 

@@ -15,9 +15,10 @@ import { synthesizedTurnFailureFor } from './turnFailures.ts';
 
 /**
  * `turnEnd`: a turn has ended, and the session's next prompt has not begun. `sessionEnd`: nobody follows the session
- * and nothing runs in it, or the user deletes it. `disposal`: the bridge is taken down, with all sessions.
+ * and nothing runs in it, or the user deletes it. `deletion`: the user deletes it; this comes after `sessionEnd`, for
+ * what is kept of a session that is merely left. `disposal`: the bridge is taken down, with all sessions.
  */
-export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'disposal';
+export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'deletion' | 'disposal';
 
 /** `endedAt` is when the turn ended: what the tools left later belongs to the next one. */
 type Clearing = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
@@ -31,8 +32,8 @@ const KEEPERS: readonly Keeper[] = [
   },
   {
     name: 'desensitize-turn-settings',
-    turnEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization(sessionId, null),
-    sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization(sessionId, null),
+    turnEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
+    sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
   },
   toolTexts('workspace-read-token', MARKER_TOKENS.workspaceRead.getSharedStore()),
   toolTexts('document-token', MARKER_TOKENS.documentTool.getSharedStore()),
@@ -45,7 +46,8 @@ const KEEPERS: readonly Keeper[] = [
     name: 'cloud-agent-session',
     turnEnd: (_, sessionId, endedAt) =>
       getSharedCloudAgentToolService()?.clearTurnTerminal?.(sessionId, endedAt),
-    sessionEnd: (_, sessionId) => getSharedCloudAgentToolService()?.clearSession?.(sessionId),
+    // Its files can still be saved after the session was merely left.
+    deletion: (_, sessionId) => getSharedCloudAgentToolService()?.clearSession?.(sessionId),
     disposal: () => getSharedCloudAgentToolService()?.disposeAll?.(),
   },
   toolCalls('legal-retrieval-calls', getSharedLegalRetrievalService),
@@ -56,6 +58,11 @@ const KEEPERS: readonly Keeper[] = [
     name: 'sub-agents',
     turnEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.resetCitationWindow?.(sessionId),
     sessionEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.clearSession?.(sessionId),
+  },
+  {
+    name: 'user-decisions',
+    turnEnd: ({ parts }, sessionId, endedAt) => parts.decisions?.endTurn(sessionId, endedAt),
+    sessionEnd: ({ parts }, sessionId) => parts.decisions?.endTurn(sessionId),
   },
   {
     name: 'access-mode-snapshots',
@@ -69,6 +76,10 @@ const KEEPERS: readonly Keeper[] = [
   {
     name: 'turn-context',
     sessionEnd: ({ turnContexts }, sessionId) => turnContexts.clearSession(sessionId),
+  },
+  {
+    name: 'prompt-workspaces',
+    deletion: ({ promptWorkspaces }, sessionId) => promptWorkspaces.clearSession(sessionId),
   },
   {
     name: 'citation-gate-state',

@@ -14,8 +14,6 @@ export const LEGAL_RETRIEVAL_TOOL_ID = 'legal_retrieval';
 /** The turn had used up its calls, which says nothing about the service. */
 const TURN_LIMIT_ERROR = 'LEGAL_RETRIEVAL_TURN_LIMIT';
 const WEB_CITATION_ID_PREFIX = 'wc-';
-/** Ends the ids of the retrievals that repair the citations of a finished answer. */
-const REPAIR_CALL_SUFFIX = /-cr-[0-9]+$/;
 
 export interface TurnGateInputs {
   readonly legal: readonly GateCitation[];
@@ -56,10 +54,6 @@ export function createGateInputs() {
     ofSession: (sessionId: string): TurnGateInputs => inputsOf(sessionId),
     clear: (sessionId: string) => bySession.delete(sessionId),
   };
-}
-
-export function isRepairCall(callId: string): boolean {
-  return REPAIR_CALL_SUFFIX.test(callId);
 }
 
 function noInputs() {

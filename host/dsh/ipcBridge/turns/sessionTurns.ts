@@ -22,9 +22,13 @@ export interface OpenPrompt {
 
 interface PromptOnItsWay {
   readonly prompt: OpenPrompt;
-  sentAt: number | null;
+  sent: SentPrompt | null;
   isAccepted: boolean;
   hasBegun: boolean;
+}
+
+interface SentPrompt {
+  readonly sentAt: number;
   turnId: string | null;
 }
 
@@ -34,6 +38,8 @@ const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 export class SessionTurns {
   readonly #now: () => number;
   #prompts: PromptOnItsWay[] = [];
+  /** By request id, for good: the engine may have a prompt whose sending failed, and starts one turn for each id. */
+  readonly #sent = new Map<string, SentPrompt>();
   readonly #ends = new Map<string, ShownEnd | Promise<ShownEnd>>();
   #lastSignAt: number;
 
@@ -49,7 +55,16 @@ export class SessionTurns {
 
   /** Whether the engine has a prompt whose turn has not ended. */
   get isAtWork(): boolean {
-    return this.#prompts.some(({ sentAt }) => sentAt !== null);
+    return this.promptsAtEngine > 0;
+  }
+
+  get promptsAtEngine(): number {
+    return this.#prompts.filter(({ sent }) => sent !== null).length;
+  }
+
+  /** Whether the engine was ever sent a prompt. */
+  get wasAsked(): boolean {
+    return this.#sent.size > 0;
   }
 
   /** The prompt whose turn runs or is about to. */
@@ -60,15 +75,18 @@ export class SessionTurns {
   /** False, changing nothing, for a prompt that is open already: the engine starts no second turn for it. */
   open(prompt: OpenPrompt): boolean {
     if (this.#find(prompt.requestId)) return false;
-    this.#prompts.push({ prompt, sentAt: null, isAccepted: false, hasBegun: false, turnId: null });
+    this.#prompts.push({ prompt, sent: null, isAccepted: false, hasBegun: false });
     return true;
   }
 
-  /** True when no other turn is ahead of the prompt. */
+  /** True when no other turn is ahead of the prompt. One that is sent again after its turn has ended is dropped. */
   noteSent(requestId: string): boolean {
-    const sent = this.#find(requestId);
-    if (sent) sent.sentAt ??= this.#now();
-    return sent === this.#prompts[0];
+    const sent = this.#sent.get(requestId) ?? { sentAt: this.#now(), turnId: null };
+    this.#sent.set(requestId, sent);
+    if (sent.turnId !== null && this.#ends.has(sent.turnId)) this.withdraw(requestId);
+    const own = this.#find(requestId);
+    if (own) own.sent = sent;
+    return own !== undefined && own === this.#prompts[0];
   }
 
   noteAccepted(requestId: string): void {
@@ -85,8 +103,8 @@ export class SessionTurns {
 
   /** For an engine that is gone. Prompts that are being prepared have not reached it yet. */
   dropSent(failedWith: TurnFailure): void {
-    for (const { turnId } of this.#prompts) if (turnId !== null) this.#ends.set(turnId, { failedWith });
-    this.#drop(({ sentAt }) => sentAt !== null);
+    for (const { sent } of this.#prompts) if (sent?.turnId) this.#ends.set(sent.turnId, { failedWith });
+    this.#drop(({ sent }) => sent !== null);
   }
 
   #drop(isOver: (prompt: PromptOnItsWay) => boolean): void {
@@ -95,19 +113,25 @@ export class SessionTurns {
     for (const { prompt } of over) prompt.dropped();
   }
 
-  /** The turn belongs to the oldest prompt without one, unless it is a turn of the time before that was sent. */
+  /**
+   * The turn belongs to the oldest prompt without one, unless it is a turn of the time before that was sent. Open
+   * prompts come first; one that is no longer open has the turn if the page repeats it.
+   */
   noteStart(turnId: string, startedAtMs: number | undefined, isReplayed: boolean): void {
-    if (this.#ends.has(turnId) || this.#prompts.some((prompt) => prompt.turnId === turnId)) return;
-    const own = this.#prompts.find((prompt) => prompt.sentAt !== null && prompt.turnId === null);
-    if (!own || (isReplayed && (startedAtMs ?? 0) < own.sentAt!)) return;
-    own.turnId = turnId;
+    if (this.#ends.has(turnId) || this.#sent.values().some((sent) => sent.turnId === turnId)) return;
+    const mayBeItsOwn = (sent: SentPrompt | null) =>
+      sent?.turnId === null && (!isReplayed || (startedAtMs ?? 0) >= sent.sentAt);
+    const own = this.#prompts.find(({ sent }) => mayBeItsOwn(sent));
+    const sent = own?.sent ?? this.#sent.values().find(mayBeItsOwn);
+    if (sent) sent.turnId = turnId;
+    if (!own) return;
     this.#accept(own);
     this.#begin(own);
   }
 
   /** Whether what is heard of that turn is news. */
   isRunning(turnId: string, isReplayed: boolean): boolean {
-    return isReplayed ? this.#prompts.some((prompt) => prompt.turnId === turnId) : !this.#ends.has(turnId);
+    return isReplayed ? this.#prompts.some(({ sent }) => sent?.turnId === turnId) : !this.#ends.has(turnId);
   }
 
   /**
@@ -120,9 +144,12 @@ export class SessionTurns {
     settle: (requestId: string | undefined) => ShownEnd | Promise<ShownEnd>,
   ): void {
     if (this.#ends.has(turnId)) return;
-    const own = this.#prompts.find((prompt) => prompt.turnId === turnId);
+    const own = this.#prompts.find(({ sent }) => sent?.turnId === turnId);
     // What is kept for a turn belongs to an open prompt, if there is one.
-    if (!own && (isReplayed || this.isBusy)) return;
+    if (!own && (isReplayed || this.isBusy)) {
+      this.#ends.set(turnId, null);
+      return;
+    }
     this.#prompts = this.#prompts.filter((prompt) => prompt !== own);
     this.noteSign();
     this.#keepEnd(turnId, settle(own?.prompt.requestId));

@@ -1,10 +1,10 @@
 // Where the citations go that the legal and web searches report: to the citation gate and onto the pages that
 // follow the session, or, when a sub-agent searched, to the session that it works for.
 import { isLegalCitation } from '../../../../src/services/dsh/citationGate/gateCitation.ts';
+import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
 import { isRecord } from '../../../../src/services/dsh/text.ts';
-import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
+import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
-import { isRepairCall } from './gateInputs.ts';
 
 export function noteGateCitationsWithSpawnBridge(
   bridge: Bridge,
@@ -13,9 +13,10 @@ export function noteGateCitationsWithSpawnBridge(
   citations: readonly unknown[],
 ): void {
   const subAgents = getSharedSpawnAgentToolService();
-  const parentSessionId = subAgents?.parentOf?.(sessionId) ?? sessionId;
+  const parentSessionId = askingSessionOf(sessionId);
   // A repair belongs to a turn that has ended, not to the one that may run by now.
-  if (!isRepairCall(callId)) {
+  const isRepair = repairedTurnOf(callId) !== null;
+  if (!isRepair) {
     if (citations.some((citation) => isRecord(citation) && isLegalCitation(citation)))
       bridge.gateInputs.noteLegalRetrievalSucceeded(parentSessionId);
     bridge.gateInputs.noteCitations(parentSessionId, citations);
@@ -25,7 +26,8 @@ export function noteGateCitationsWithSpawnBridge(
     subAgents?.recordSubCitations?.(sessionId, callId, citations);
     return;
   }
-  subAgents?.notePanelCitations?.(sessionId, citations);
+  // It would shift the numbers of the next answer's sources.
+  if (!isRepair) subAgents?.notePanelCitations?.(sessionId, citations);
   for (const { pipeline } of subscriptionsOf(bridge, sessionId))
     pipeline.applyCloudDelegateCitations({ taskId: callId, citations });
 }

@@ -1,0 +1,103 @@
+// Listens to what the engine asks the user, for all its sessions at once. While the engine is ready, a stream that is
+// lost is opened again: otherwise a turn would wait for an answer that nobody was asked for.
+import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
+import { FollowStream } from '../../sidecarClient/followStream.ts';
+import type { SidecarEventsHandlers, SidecarStreamError } from '../../sidecarClient/sidecarStreams.ts';
+import type { UserQuestionChannel } from '../../userQuestions/channel.ts';
+import type { Bridge } from '../bridge.ts';
+import { requireClient } from '../engineCalls.ts';
+import { sanitizeCode } from '../results.ts';
+
+const REOPEN_PAUSE_MS = 1_000;
+
+export interface DecisionChannels {
+  readonly approvals: ApprovalChannel;
+  readonly questions: UserQuestionChannel;
+}
+
+export class DecisionStream {
+  readonly #bridge: Bridge;
+  readonly #getChannels: () => Promise<DecisionChannels | null>;
+  /** The stream that counts; null while there is none. */
+  #stream: FollowStream | null = null;
+  #lastLossAt = Number.NEGATIVE_INFINITY;
+
+  /** Nothing is listened to while `getChannels` gives null. */
+  constructor(bridge: Bridge, getChannels: () => Promise<DecisionChannels | null>) {
+    this.#bridge = bridge;
+    this.#getChannels = getChannels;
+  }
+
+  close(): void {
+    this.#stream?.close();
+    this.#stream = null;
+  }
+
+  /** Does nothing while a stream is open or being opened, or the engine isn't ready. */
+  async open(): Promise<void> {
+    const client = this.#stream === null ? requireClient(this.#bridge) : null;
+    if (client === null) return;
+    const stream = new FollowStream();
+    this.#stream = stream;
+    const channels = await this.#getChannels();
+    if (stream.isClosed) return;
+    if (channels === null) {
+      this.close();
+      return;
+    }
+    try {
+      stream.hold(await client.openEventsStream(this.#handlers(stream, channels)));
+    } catch {
+      if (stream.isClosed) return;
+      this.close();
+      this.#openLater();
+    }
+  }
+
+  #handlers(stream: FollowStream, channels: DecisionChannels): SidecarEventsHandlers {
+    const { approvals, questions } = channels;
+    const { logger } = this.#bridge;
+    const whileOpen =
+      <Message>(take: (message: Message) => void) =>
+      (message: Message) => {
+        if (!stream.isClosed) take(message);
+      };
+    const over = whileOpen((error: SidecarStreamError | null) => {
+      if (error !== null) logger.warn(`approval events stream error: ${sanitizeCode(error.code)}`);
+      this.#noteLoss(channels);
+    });
+    return {
+      onReady: whileOpen((clientId) => {
+        approvals.noteReady(clientId);
+        questions.noteReady(clientId);
+      }),
+      onApprovalWaterfall: whileOpen(approvals.noteWaterfall),
+      onUserQuestionWaterfall: whileOpen(questions.noteWaterfall),
+      onOtherWaterfall: whileOpen((event) =>
+        logger.info(`approval stream ignored waterfall ${sanitizeCode(event)}`),
+      ),
+      onEventCancel: whileOpen((eventId) => {
+        approvals.noteCancel(eventId);
+        questions.noteCancel(eventId);
+      }),
+      onStreamError: over,
+      onStreamEnd: () => over(null),
+    };
+  }
+
+  /** Opens the next one at once, unless the last one was lost just now, too. */
+  #noteLoss({ approvals, questions }: DecisionChannels): void {
+    this.close();
+    approvals.failClosed('stream-down');
+    questions.failClosed('stream-down');
+    const now = this.#bridge.clock.now();
+    const isFlapping = now - this.#lastLossAt < REOPEN_PAUSE_MS;
+    this.#lastLossAt = now;
+    if (isFlapping) this.#openLater();
+    else void this.open();
+  }
+
+  #openLater(): void {
+    this.#bridge.clock.setTimeout(() => void this.open(), REOPEN_PAUSE_MS);
+  }
+}

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
+import type { ArtifactCandidateView } from '../../artifactCommit/index.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
+
+function openBridge(t: TestContext) {
+  const { store, scope, root, folder } = openTestWorkspace(t);
+  const { ownerScope, workspaceId } = scope;
+  const sandbox = path.join(folder, 'sandbox');
+  const otherRoot = path.join(folder, 'other');
+  for (const made of [sandbox, otherRoot]) mkdirSync(made);
+  const { id: otherId } = store.createWorkspace({ ownerScope, name: '', rootPath: otherRoot });
+  const open = { id: workspaceId as string | null, ownerScope };
+  const context = async () => ({
+    ownerScope: () => {
+      if (open.ownerScope === '') throw new Error('nobody is signed in');
+      return open.ownerScope;
+    },
+    activeWorkspaceId: () => open.id,
+  });
+  const bridge = createTestBridge({
+    deps: {
+      getSandboxRoot: () => sandbox,
+      getArtifactLedger: async () => store,
+      getArtifactContext: context,
+      getApprovalWorkspaceContext: context,
+    },
+  });
+  const { session, clock, request, sent } = bridge;
+  const artifacts = async (payload: object) => {
+    const answer = await request('dsh.artifacts', payload);
+    return answer.ok ? answer.value : answer.error.message;
+  };
+  return {
+    ...bridge,
+    open,
+    otherId,
+    sandbox,
+    filesIn: () => [root, otherRoot].map((place) => readdirSync(place).sort()),
+    async present(...names: string[]) {
+      for (const name of names) writeFileSync(path.join(sandbox, name), name);
+      const files = names.map((name) => ({ path: name }));
+      session.record('deliverables/presented', { turn: 1, callId: 'c1', files });
+      await clock.advance(0);
+    },
+    artifacts,
+    async waiting() {
+      const { candidates } = (await artifacts({ op: 'list-candidates', sessionId: SESSION })) as {
+        candidates: ArtifactCandidateView[];
+      };
+      return candidates;
+    },
+    /** Name and number of each saved file that a page was told of. */
+    shown: (subscriptionId: string) =>
+      sent
+        .filter((envelope) => envelope.subscriptionId === subscriptionId)
+        .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
+        .filter(({ type }) => type === 'artifact.created')
+        .map(({ seq, artifact }) => `${seq} ${(artifact as { displayName: string }).displayName}`),
+  };
+}
+
+test('three files of a turn are saved by themselves, the others wait for the user', async (t) => {
+  const { prompt, session, subscribe, present, waiting, artifacts, filesIn, shown } = openBridge(t);
+  const first = await subscribe();
+  await prompt('r1');
+  session.start();
+  await present('1.md', '2.md', '3.md', '4.md', '5.md');
+  assert.deepEqual(filesIn()[0], ['1.md', '2.md', '3.md']);
+  const [fourth, fifth] = await waiting();
+  const decide = (candidateId: string, decision: string) =>
+    artifacts({ op: 'decide', candidateId, decision });
+  assert.partialDeepStrictEqual(await decide(fourth.candidateId, 'create'), {
+    result: { outcome: 'created' },
+  });
+  assert.partialDeepStrictEqual(await decide(fifth.candidateId, 'reject'), {
+    result: { outcome: 'rejected' },
+  });
+  assert.deepEqual([filesIn()[0].length, await waiting()], [4, []]);
+
+  const second = await subscribe();
+  const known = [1, 2, 3, 4].map((number) => `${2_000_000_000 + number} ${number}.md`);
+  assert.deepEqual(shown(second), known);
+  assert.deepEqual(shown(first), [...known, ...known]);
+});
+
+test('a file goes where the question was asked, and takes no other’s name', async (t) => {
+  const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  open.id = otherId;
+  await present('函.md');
+  session.end();
+  assert.deepEqual(filesIn(), [['函.md'], []]);
+  open.id = null;
+  await prompt('r2');
+  session.start();
+  await present('函.md');
+  assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
+});
+
+test('without a user or a store nothing is touched', async (t) => {
+  const { prompt, session, subscribe, present, artifacts, filesIn, open, log } = openBridge(t);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  open.ownerScope = '';
+  await present('1.md');
+  const list = { op: 'list-candidates', sessionId: SESSION };
+  assert.equal(await artifacts(list), 'local identity unavailable');
+  assert.deepEqual([filesIn()[0], log.filter((line) => line.includes('artifact'))], [[], []]);
+
+  const { request } = createTestBridge({ deps: { getArtifactLedger: async () => null } });
+  assert.partialDeepStrictEqual(await request('dsh.artifacts', list), {
+    error: { message: 'dsh sidecar runtime unavailable' },
+  });
+});

@@ -1,0 +1,93 @@
+// Files that the agent hands over, as the page knows them: the first few of a turn are saved by themselves, the others
+// wait for the user, and what is saved is shown again whenever somebody follows the session.
+import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { errorText } from '../../../common/errorText.ts';
+import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
+import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
+import { type Bridge, workspaceOf } from '../bridge.ts';
+import { err, ok, runtimeUnavailable } from '../results.ts';
+import {
+  type ArtifactService,
+  currentArtifactOwnerScope,
+  loadArtifactService,
+  showArtifact,
+} from './artifactService.ts';
+import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
+import { type StageRequest, stageCloudArtifact } from './cloudArtifactStaging.ts';
+
+/** Whatever the user opens while the agent still writes, its files go where the question was asked. */
+export async function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): Promise<void> {
+  const { sessionId } = presented;
+  const askedIn = workspaceOf(bridge, sessionId, null);
+  try {
+    const signedIn = await signedInService(bridge);
+    if (signedIn === null) return;
+    const { service, ownerScope } = signedIn;
+    const candidateIds = service.registry.notePresented({ ownerScope, ...presented });
+    const workspaceId = askedIn ?? service.context.activeWorkspaceId();
+    await autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds);
+  } catch (error) {
+    bridge.logger.warn(`artifact presented registration failed: ${errorText(error)}`);
+  }
+}
+
+/** Not only on the page that has just begun to follow. */
+export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise<void> {
+  try {
+    const signedIn = await signedInService(bridge);
+    if (signedIn === null) return;
+    const { service, ownerScope } = signedIn;
+    for (const { artifact, ledgerRowId } of service.registry.listCreatedArtifacts(ownerScope, sessionId))
+      showArtifact(bridge, sessionId, artifact, ledgerRowId);
+  } catch (error) {
+    bridge.logger.warn(`artifact restore delivery failed: ${errorText(error)}`);
+  }
+}
+
+async function signedInService(bridge: Bridge) {
+  const service = await loadArtifactService(bridge);
+  const ownerScope = service && currentArtifactOwnerScope(service.context);
+  return service && ownerScope ? { service, ownerScope } : null;
+}
+
+export type ArtifactsInput =
+  | { readonly op: 'list-candidates'; readonly sessionId: string }
+  | ({ readonly op: 'stage-cloud-artifact' } & StageRequest)
+  | ({ readonly op: 'decide' } & ArtifactDecisionRequest);
+
+export async function handleArtifacts(bridge: Bridge, input: ArtifactsInput): Promise<DshBridgeResult> {
+  const service = await loadArtifactService(bridge);
+  if (service === null) return runtimeUnavailable();
+  const ownerScope = currentArtifactOwnerScope(service.context);
+  if (ownerScope === null) return err('runtime-unavailable', 'local identity unavailable', true);
+  const { op } = input;
+  switch (op) {
+    case 'list-candidates':
+      return ok({ op, candidates: service.registry.listCandidates(ownerScope, input.sessionId) });
+    case 'stage-cloud-artifact':
+      return ok({ op, result: await stageCloudArtifact(bridge, service, ownerScope, input) });
+    case 'decide':
+      return ok({ op, result: await decide(service, ownerScope, input) });
+  }
+}
+
+async function decide(
+  { registry, context }: ArtifactService,
+  ownerScope: string,
+  input: ArtifactDecisionRequest,
+) {
+  const { requestId, candidateId, decision, displayName, overwriteFileId, overwriteContentVersion } = input;
+  const outcome = await registry.decide(
+    {
+      requestId,
+      candidateId,
+      decision,
+      ...(displayName === undefined ? {} : { displayName }),
+      ...(overwriteFileId === undefined ? {} : { overwriteFileId }),
+      ...(overwriteContentVersion === undefined ? {} : { overwriteContentVersion }),
+    },
+    { ownerScope, activeWorkspaceId: context.activeWorkspaceId() },
+  );
+  if (decision === 'create') tellWorkspaceOf(outcome);
+  return outcome;
+}

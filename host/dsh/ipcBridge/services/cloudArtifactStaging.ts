@@ -1,0 +1,209 @@
+// Fetches an artifact of a task that was delegated to the cloud, and saves it like a file that the agent hands over.
+import path from 'node:path';
+import { pause } from '../../../common/clock.ts';
+import {
+  type ArtifactLedger,
+  type ArtifactRecord,
+  buildCloudArtifactStagePlan,
+  type CloudArtifactStageKeys,
+  cloudArtifactStageKeys,
+  cloudArtifactTextStagingPath,
+  downloadCloudArtifactToSandbox,
+  isCloudArtifactTextualType,
+  type PresentedArtifactFile,
+  realCloudArtifactStagingIo,
+  removeSandboxFile,
+  writeCloudArtifactStagingAtomic,
+} from '../../artifactCommit/index.ts';
+import { type DelegatedTaskOutcome, getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
+import { type Bridge, workspaceOf } from '../bridge.ts';
+import { type ArtifactService, sandboxRootOf } from './artifactService.ts';
+import { autoCommitOneCandidate, type SaveTarget } from './automaticSave.ts';
+
+const POLL_MS = 500;
+
+export interface StageRequest {
+  readonly sessionId: string;
+  readonly taskId: string;
+  readonly artifactId: string;
+}
+
+export type StageResult =
+  | {
+      readonly outcome: 'created';
+      readonly displayName: string;
+      readonly fileId: string;
+      readonly contentVersion: string;
+    }
+  | {
+      readonly outcome:
+        | 'pending'
+        | 'failed'
+        | 'unavailable'
+        | 'task-not-found'
+        | 'artifact-not-found'
+        | 'empty-answer'
+        | 'unsupported-type';
+    };
+
+/** What lies in the sandbox, ready to be presented. */
+type StagedFile = Required<Omit<PresentedArtifactFile, 'presentedFileIndex'>>;
+
+export async function stageCloudArtifact(
+  bridge: Bridge,
+  service: ArtifactService,
+  ownerScope: string,
+  request: StageRequest,
+): Promise<StageResult> {
+  const { sessionId, taskId, artifactId } = request;
+  const { logger } = bridge;
+  const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
+  if (getSharedCloudAgentToolService() === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
+  const task = await waitForTaskOutcome(bridge, request);
+  const shownTask = `task=${taskId.slice(0, 12)}…`;
+  if (task === null) {
+    logger.warn(`cloud artifact stage miss: task-not-found session=${sessionId.slice(0, 8)}… ${shownTask}`);
+    return { outcome: 'task-not-found' };
+  }
+  const artifactIndex = task.artifacts.findIndex((artifact) => artifact.artifactId === artifactId);
+  if (artifactIndex === -1) {
+    const detail = `${shownTask} artifact=${artifactId.slice(0, 16)}… count=${task.artifacts.length}`;
+    logger.warn(`cloud artifact stage miss: artifact-not-found ${detail}`);
+    return { outcome: 'artifact-not-found' };
+  }
+  const event = {
+    ownerScope,
+    sessionId,
+    ...cloudArtifactStageKeys({ taskId, artifactIndex }),
+  };
+  let { row, presentedEventSeq } = findStaging(service, event);
+  if (!row) {
+    const staged = isCloudArtifactTextualType(task.artifacts[artifactIndex].artifactType)
+      ? stageText(bridge, request, task, artifactIndex)
+      : await stageDownload(bridge, request, task.artifacts[artifactIndex].title);
+    if ('outcome' in staged) return staged;
+    const files = [{ ...staged, presentedFileIndex: event.presentedFileIndex }];
+    service.registry.notePresented({ ...event, presentedEventSeq, files });
+    ({ row } = findStaging(service, event));
+    const sandboxRoot = sandboxRootOf(bridge);
+    if (!row) removeSandboxFile(sandboxRoot, path.join(sandboxRoot, staged.path));
+  }
+  if (row?.status === 'created') return createdResult(row);
+  return row?.status === 'proposed'
+    ? saveCandidate(bridge, service, target, row.candidate_id)
+    : { outcome: 'failed' };
+}
+
+type StageEvent = Parameters<ArtifactLedger['findArtifactCandidatesForEvent']>[0] &
+  Pick<CloudArtifactStageKeys, 'presentedFileIndex'>;
+
+/**
+ * What has become of the artifact since it was fetched. One that came to nothing without the user's word may be fetched
+ * anew: that counts as the next event of its task, and no row is given.
+ */
+function findStaging({ registry, ledger }: ArtifactService, event: StageEvent) {
+  // Ends what can't be decided any more.
+  registry.listCandidates(event.ownerScope, event.sessionId);
+  for (let { presentedEventSeq } = event; ; presentedEventSeq += 1) {
+    const row = ledger
+      .findArtifactCandidatesForEvent({ ...event, presentedEventSeq })
+      .find((one) => one.presented_file_index === event.presentedFileIndex);
+    if (row?.status !== 'expired' && row?.status !== 'failed') return { row, presentedEventSeq };
+  }
+}
+
+async function saveCandidate(
+  bridge: Bridge,
+  service: ArtifactService,
+  target: SaveTarget,
+  candidateId: string,
+): Promise<StageResult> {
+  const outcome = await autoCommitOneCandidate(bridge, service, target, candidateId);
+  if (outcome !== 'created') return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
+  const { ownerScope } = target;
+  return createdResult(service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId }));
+}
+
+function createdResult(row: ArtifactRecord | null): StageResult {
+  return {
+    outcome: 'created',
+    displayName: row?.display_name ?? '',
+    fileId: row?.file_id ?? '',
+    contentVersion: row?.content_version ?? '',
+  };
+}
+
+/** The page may ask while the task still runs, or just before its end is known here. */
+async function waitForTaskOutcome(
+  { deps, clock }: Bridge,
+  { sessionId, taskId }: StageRequest,
+): Promise<DelegatedTaskOutcome | null> {
+  const { cloudArtifactFactWaitMs = 10_000, cloudArtifactActiveFactWaitMs = 120_000 } = deps;
+  const startedAt = clock.now();
+  let lastActiveAt = startedAt;
+  for (;;) {
+    const cloudAgent = getSharedCloudAgentToolService();
+    const task = cloudAgent?.findTaskOutcome?.(sessionId, taskId);
+    if (task) return task;
+    const isActive = (cloudAgent?.activeTaskCount?.(sessionId) ?? 0) > 0;
+    const deadline = isActive
+      ? startedAt + Math.max(0, cloudArtifactActiveFactWaitMs)
+      : lastActiveAt + Math.max(0, cloudArtifactFactWaitMs);
+    if (clock.now() >= deadline) return null;
+    await pause(POLL_MS, clock);
+    if (isActive) lastActiveAt = clock.now();
+  }
+}
+
+/** The task's answer is the artifact's text. */
+function stageText(
+  bridge: Bridge,
+  { taskId, artifactId }: StageRequest,
+  { answerText, artifacts }: DelegatedTaskOutcome,
+  artifactIndex: number,
+): StagedFile | StageResult {
+  const { title, artifactType } = artifacts[artifactIndex];
+  const plan = buildCloudArtifactStagePlan({ artifactId, title, artifactType, answerText });
+  if (!plan.ok) return { outcome: plan.code === 'empty-content' ? 'empty-answer' : 'unsupported-type' };
+  const { writeSandboxFile = writeWhole } = bridge.deps;
+  const relativePath = cloudArtifactTextStagingPath(taskId, artifactId);
+  if (!writeSandboxFile(sandboxRootOf(bridge), relativePath, Buffer.from(plan.content))) {
+    bridge.logger.warn('cloud artifact stage write failed (sandbox unavailable)');
+    return { outcome: 'unavailable' };
+  }
+  return { path: relativePath, description: plan.description, displayName: plan.fileName };
+}
+
+function writeWhole(sandboxRoot: string, relativePath: string, bytes: Uint8Array): boolean {
+  return writeCloudArtifactStagingAtomic(realCloudArtifactStagingIo, sandboxRoot, relativePath, bytes).ok;
+}
+
+async function stageDownload(
+  bridge: Bridge,
+  { taskId, artifactId }: StageRequest,
+  title: string,
+): Promise<StagedFile | StageResult> {
+  const { deps, logger } = bridge;
+  const { cloudAgentConfig, cloudArtifactBinaryDownload: download = downloadCloudArtifactToSandbox } = deps;
+  const voktToken = cloudAgentConfig?.voktTokenProvider();
+  if (!cloudAgentConfig?.baseUrl || !voktToken) {
+    logger.warn('cloud artifact binary download unavailable: cloud agent config missing');
+    return { outcome: 'unavailable' };
+  }
+  const result = await download(
+    { voktToken, taskId, artifactId, sandboxRoot: sandboxRootOf(bridge) },
+    { baseUrl: cloudAgentConfig.baseUrl, logger },
+  );
+  if (!result.ok) {
+    logger.warn(`cloud artifact binary download failed: kind=${result.kind}`);
+    return { outcome: 'failed' };
+  }
+  const { relativePath, fileName } = result.staged;
+  const name = title.replace(/[\\/:*?"<>|\r\n]/g, '').trim();
+  const extension = /\.[A-Za-z0-9]+$/.exec(fileName)?.[0] ?? '';
+  return {
+    path: relativePath,
+    description: 'Hollarvine 云端委托产物（云端原件二进制）',
+    displayName: name && extension ? name + extension : fileName,
+  };
+}

@@ -1,0 +1,85 @@
+// Shows what the agent wants to know from the user on every page that follows the session, and answers a page that
+// brings his word.
+import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { ApprovalCard } from '../../permissionBroker/approvalChannel.ts';
+import type { AnswerOutcome } from '../../permissionBroker/decisionDesk.ts';
+import type { QuestionCard } from '../../userQuestions/channel.ts';
+import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import type { PendingUserActionKind } from '../deps.ts';
+import type { Subscription } from '../following/subscription.ts';
+import { err, ok, sanitizeCode } from '../results.ts';
+
+export function showApproval(bridge: Bridge, { sessionId, ...card }: ApprovalCard): void {
+  showCard(bridge, 'approval', sessionId, ({ pipeline }) => pipeline.applyApprovalRequest(card));
+}
+
+export function showQuestion(bridge: Bridge, { sessionId, ...card }: QuestionCard): void {
+  showCard(bridge, 'question', sessionId, ({ pipeline }) => pipeline.applyUserQuestionRequest(card));
+}
+
+/** A page that follows the session later is shown the card then. */
+const UNSEEN: Readonly<Record<PendingUserActionKind, string>> = {
+  approval: 'approval requested without active subscription; ttl will reject',
+  question: 'question requested without active subscription; pending until answered or cancelled',
+};
+
+function showCard(
+  bridge: Bridge,
+  kind: PendingUserActionKind,
+  sessionId: string,
+  show: (subscription: Subscription) => boolean,
+): void {
+  const { logger, deps } = bridge;
+  const subscriptions = subscriptionsOf(bridge, sessionId);
+  if (subscriptions.length === 0) {
+    logger.warn(UNSEEN[kind]);
+    return;
+  }
+  const delivered = subscriptions.filter(show).length;
+  logger.info(`${kind} requested projected: subscriptions=${subscriptions.length} delivered=${delivered}`);
+  try {
+    deps.onPendingUserAction?.(kind);
+  } catch {
+    // The card is there without the notice.
+  }
+}
+
+/** What the page is told, by what became of its answer. */
+const DECISION_RESULTS = {
+  answered: ok(null),
+  duplicate: ok(null),
+  settled: err('approval-settled', 'approval already settled', false),
+  'not-found': err('approval-not-found', 'approval not found', false),
+  'send-failed': err('sidecar-rpc-failed', 'approval result delivery failed', true),
+} satisfies Record<AnswerOutcome['status'], DshBridgeResult>;
+
+const ANSWER_RESULTS = {
+  answered: ok(null),
+  settled: err('question-settled', 'question already settled', false),
+  'not-found': err('question-not-found', 'question not found', false),
+  'invalid-answers': err('invalid-request', 'answers do not match the pending questions', false),
+  'send-failed': err('sidecar-rpc-failed', 'question answer delivery failed', true),
+} satisfies Record<string, DshBridgeResult>;
+
+interface Outcome<Status> {
+  readonly status: Status;
+  readonly errorCode?: string;
+}
+
+export function decisionResult(
+  { logger }: Bridge,
+  { status, errorCode }: Outcome<keyof typeof DECISION_RESULTS>,
+): DshBridgeResult {
+  if (status === 'send-failed')
+    logger.warn(`decideApproval result delivery failed (${sanitizeCode(errorCode)})`);
+  return DECISION_RESULTS[status];
+}
+
+export function answerResult(
+  { logger }: Bridge,
+  { status, errorCode }: Outcome<keyof typeof ANSWER_RESULTS>,
+): DshBridgeResult {
+  if (status === 'send-failed')
+    logger.warn(`answerUserQuestion result delivery failed (${sanitizeCode(errorCode)})`);
+  return ANSWER_RESULTS[status];
+}

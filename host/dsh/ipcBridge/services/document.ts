@@ -1,0 +1,48 @@
+// The document worker's places in the bridge: the source of the worker, the reading of images, the export of
+// conversations, and the agent's document tool.
+import { currentOwnerScope } from '../../../localWorkspace/access.ts';
+import { createDocumentToolService } from '../../documentTools/service.ts';
+import { createConversationExportInvoker } from '../../documentWorker/conversationExport.ts';
+import { createWorkspaceImageOcrReader } from '../../documentWorker/imageOcrReader.ts';
+import { scheduleDocumentWorkerPrewarm } from '../../documentWorker/prewarm.ts';
+import { createDocumentWorkerSource } from '../../documentWorker/sharedManager.ts';
+import { registerImageOcrReader } from '../../resourceContext/index.ts';
+import { registerSharedDocumentToolService } from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import type { BridgeParts } from '../parts.ts';
+import type { MakeToolService } from './toolAssembly.ts';
+
+/** `checkoutRoot` is where a developer keeps the worker's sources; an installed build brings its own. */
+export function createDocumentParts(
+  { deps, logger }: Bridge,
+  checkoutRoot: string,
+): Pick<BridgeParts, 'documentWorker' | 'exportConversation'> {
+  const getWorker = createDocumentWorkerSource({
+    checkoutRoot,
+    workerRootDir: deps.documentWorkerRootDir,
+    workerLaunch: deps.documentWorkerLaunch,
+  });
+  registerImageOcrReader(createWorkspaceImageOcrReader({ getWorker, ownerScope: currentOwnerScope, logger }));
+  return {
+    documentWorker: getWorker,
+    exportConversation: createConversationExportInvoker({ getWorker, logger }),
+  };
+}
+
+export const makeDocumentService: MakeToolService = (assembly) => {
+  const { bridge, broker, channel, ownerScope, workspaceOf, onFileWritten } = assembly;
+  const { parts, contextStore, logger, clock, env } = bridge;
+  const getWorker = parts.documentWorker ?? (() => null);
+  const service = createDocumentToolService({
+    broker,
+    channel,
+    ownerScope,
+    workspaceOf,
+    contextStore,
+    getWorker,
+    onFileWritten,
+    logger,
+  });
+  if (registerSharedDocumentToolService(service) === service)
+    scheduleDocumentWorkerPrewarm({ getWorker, env, clock, logger });
+};

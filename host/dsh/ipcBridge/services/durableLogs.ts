@@ -1,0 +1,54 @@
+// The engine's logs of deleted sessions: in its home, "sessions" holds folders, and each of these may hold one for the
+// session.
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import type { Bridge } from '../bridge.ts';
+import type { DurableLogFs } from '../deps.ts';
+import { sanitizeCode } from '../results.ts';
+
+export type DurableLogOutcome = 'deleted' | 'unavailable' | 'failed';
+
+export function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOutcome {
+  const home = engineHomeOf(bridge);
+  if (home === null) return 'unavailable';
+  const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
+  try {
+    const root = path.join(home, 'sessions');
+    if (!fs.existsSync(root)) return 'deleted';
+    let wasThere = false;
+    for (const bucket of fs.readdirSync(root, { withFileTypes: true })) {
+      const log = path.join(root, bucket.name, sessionId);
+      if (!bucket.isDirectory() || !fs.existsSync(log)) continue;
+      fs.rmSync(log, { recursive: true, force: true });
+      if (fs.existsSync(log)) return 'failed';
+      wasThere = true;
+    }
+    if (wasThere) bridge.logger.info(`dsh session durable log purged (session=${sanitizeCode(sessionId)})`);
+    return 'deleted';
+  } catch {
+    return 'failed';
+  }
+}
+
+const realDurableLogFs: DurableLogFs = { existsSync, readdirSync, rmSync };
+
+function engineHomeOf({ deps }: Bridge): string | null {
+  try {
+    return deps.getManager()?.dshHome || null;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * For an engine that has stopped. It may have written the end of a deleted session's turn, or its title, after the
+ * deletion. A session that got another prompt since is wanted again.
+ */
+export function purgeLogsAgain(bridge: Bridge): void {
+  for (const sessionId of bridge.purgedSessions)
+    if (
+      bridge.turnsBySession.get(sessionId)?.wasAsked ||
+      purgeSessionDurableLog(bridge, sessionId) === 'deleted'
+    )
+      bridge.purgedSessions.delete(sessionId);
+}

@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { temporaryFolder } from '../../../common/testFolder.ts';
+import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
+import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
+
+function openBridge(
+  t: TestContext,
+  client: Partial<EngineClient> = {},
+  deps: Partial<DshIpcBridgeDeps> = {},
+) {
+  const home = temporaryFolder(t);
+  const revoked: string[] = [];
+  const bridge = createTestBridge({
+    client,
+    deps,
+    parts: () => ({
+      decisions: { ...noDecisions, revokeGrants: (sessionId) => void revoked.push(sessionId) },
+    }),
+  });
+  Object.assign(bridge.manager, { dshHome: home });
+  const logOf = (bucket: string) => path.join(home, 'sessions', bucket, SESSION);
+  return {
+    ...bridge,
+    revoked,
+    logOf,
+    writeLog(bucket: string) {
+      mkdirSync(logOf(bucket), { recursive: true });
+      writeFileSync(path.join(logOf(bucket), 'events.jsonl'), '{}');
+    },
+    async purge() {
+      const answer = await bridge.request('dsh.purgeSession', { sessionId: SESSION });
+      assert.ok(answer.ok);
+      const { sessionId: _, ...outcome } = answer.value as Record<string, unknown>;
+      return outcome;
+    },
+  };
+}
+
+const DONE = {
+  turnStopped: true,
+  memoryCleared: true,
+  grantsRevoked: true,
+  durableLog: 'deleted',
+  irreversible: true,
+};
+
+test('a purge stops what runs, forgets the session and removes its log', async (t) => {
+  const { purge, prompt, subscribe, session, bridge, writeLog, logOf, revoked, calls } = openBridge(t);
+  for (const bucket of ['2026-01', '2026-02']) writeLog(bucket);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  assert.deepEqual(await purge(), DONE);
+  assert.deepEqual([bridge.registry.size, revoked], [0, [SESSION]]);
+  assert.deepEqual([existsSync(logOf('2026-01')), existsSync(logOf('2026-02'))], [false, false]);
+  assert.ok(calls.includes(`cancel ${SESSION}`));
+  assert.deepEqual(await purge(), DONE);
+});
+
+test('a purge tells what is not done, and does the rest', async (t) => {
+  const refusals = new Map([
+    ['SESSION-NOT-FOUND', true],
+    ['http-error', false],
+  ]);
+  for (const [code, turnStopped] of refusals) {
+    const sessionCancel = () => Promise.reject(new SidecarRpcError(code, 'refused'));
+    const { purge } = openBridge(t, { sessionCancel });
+    assert.deepEqual(await purge(), { ...DONE, turnStopped, irreversible: turnStopped });
+  }
+  const heldOpen = { existsSync, readdirSync, rmSync() {} };
+  const { purge, writeLog, manager, log } = openBridge(t, {}, { purgeDurableLogFs: heldOpen });
+  writeLog('2026-01');
+  assert.deepEqual(await purge(), { ...DONE, durableLog: 'failed', irreversible: false });
+  Object.assign(manager, { dshHome: '' });
+  assert.deepEqual(await purge(), { ...DONE, durableLog: 'unavailable', irreversible: false });
+  assert.match(log.at(-1)!, /purge partial \(session=dshs_1\): .* durableLog=unavailable/);
+});
+
+test('a prompt on its way is stopped before the session is cancelled', async (t) => {
+  const taken = Promise.withResolvers<{ accepted: boolean }>();
+  const { purge, prompt, clock, calls } = openBridge(t, { sessionPrompt: () => taken.promise });
+  const sent = prompt('r1');
+  await clock.advance(0);
+  const purged = purge();
+  await clock.advance(5_000);
+  assert.deepEqual(calls, []);
+  taken.resolve({ accepted: true });
+  await clock.advance(100);
+  assert.partialDeepStrictEqual(await sent, { ok: false });
+  assert.deepEqual([await purged, calls.at(-1)], [DONE, `cancel ${SESSION}`]);
+});
+
+test('no question that waits for its turn is answered after the purge', async (t) => {
+  const { purge, prompt, clock, calls } = openBridge(t);
+  for (const requestId of ['r1', 'r2', 'r3']) await prompt(requestId);
+  const purged = purge();
+  await clock.advance(1_000);
+  assert.deepEqual(await purged, DONE);
+  assert.equal(calls.filter((call) => call === `cancel ${SESSION}`).length, 3);
+});
+
+test('what the engine still writes of a deleted session goes when it has stopped', async (t) => {
+  const { purge, prompt, engine, writeLog, logOf } = openBridge(t);
+  await purge();
+  writeLog('2026-01');
+  engine('stopped');
+  assert.equal(existsSync(logOf('2026-01')), false);
+
+  engine('ready');
+  await purge();
+  await prompt('r1');
+  writeLog('2026-01');
+  engine('stopped');
+  assert.equal(existsSync(logOf('2026-01')), true);
+});

@@ -1,0 +1,86 @@
+// Deletes a conversation for good: stops what runs in it, forgets what the host keeps of it, and removes the log that the
+// engine, which can't delete a session, has of it on disk.
+import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { pause } from '../../../common/clock.ts';
+import { errorText } from '../../../common/errorText.ts';
+import { SidecarAuthError, SidecarRpcError } from '../../sidecarProtocol.ts';
+import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
+import { requireClient, waitFor } from '../engineCalls.ts';
+import { stopHandovers } from '../prompts/promptHandover.ts';
+import { ok, sanitizeCode } from '../results.ts';
+import { clearSessionState, endSentPrompts } from '../turns/clearing.ts';
+import { purgeSessionDurableLog } from './durableLogs.ts';
+
+const HANDOVER_WAIT_MS = 10_000;
+const HANDOVER_POLL_MS = 50;
+const NEXT_TURN_STARTS_WITHIN_MS = 200;
+
+/** Tells of each step whether it is done. May be asked again for whatever is not. */
+export async function handlePurgeSession(
+  bridge: Bridge,
+  { sessionId }: { readonly sessionId: string },
+): Promise<DshBridgeResult> {
+  const turnStopped = await stopTurn(bridge, sessionId);
+  const memoryCleared = clearMemory(bridge, sessionId);
+  const grantsRevoked = revokeGrants(bridge, sessionId);
+  const durableLog = purgeSessionDurableLog(bridge, sessionId);
+  bridge.purgedSessions.add(sessionId);
+  const irreversible = turnStopped && memoryCleared && grantsRevoked && durableLog === 'deleted';
+  if (!irreversible)
+    bridge.logger.warn(
+      `dsh session purge partial (session=${sanitizeCode(sessionId)}): turnStopped=${turnStopped} ` +
+        `memory=${memoryCleared} grants=${grantsRevoked} durableLog=${durableLog}`,
+    );
+  return ok({ sessionId, turnStopped, memoryCleared, grantsRevoked, durableLog, irreversible });
+}
+
+/** True as well where the engine has nothing to stop. */
+async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
+  const { deps, handovers, logger } = bridge;
+  const call = deps.getGatewaySession?.()?.trackInFlight?.();
+  try {
+    // One that has just reached the engine can only be cancelled once the engine has it.
+    stopHandovers(bridge, sessionId);
+    const isDone = () => handovers.values().every((handover) => handover.sessionId !== sessionId) || null;
+    await waitFor(bridge, isDone, HANDOVER_WAIT_MS, HANDOVER_POLL_MS);
+    await cancelPrompts(bridge, sessionId);
+    return true;
+  } catch (error) {
+    const code = error instanceof SidecarRpcError ? error.code : 'internal';
+    if (error instanceof SidecarAuthError || /not-found/i.test(code)) return true;
+    logger.warn(`purge cancel failed: ${sanitizeCode(code)}`);
+    return false;
+  } finally {
+    call?.release();
+  }
+}
+
+/** An engine whose turn is cancelled goes on with the next prompt that waits for it. */
+async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
+  const { promptsAtEngine } = turnsOf(bridge, sessionId);
+  await requireClient(bridge)?.sessionCancel(sessionId);
+  for (let waiting = promptsAtEngine - 1; waiting > 0; waiting -= 1) {
+    await pause(NEXT_TURN_STARTS_WITHIN_MS, bridge.clock);
+    await requireClient(bridge)?.sessionCancel(sessionId);
+  }
+}
+
+function clearMemory(bridge: Bridge, sessionId: string): boolean {
+  for (const { id } of subscriptionsOf(bridge, sessionId)) bridge.registry.dispose(id);
+  endSentPrompts(bridge, sessionId);
+  const subject = 'purge memory';
+  const isLeft = clearSessionState(bridge, 'sessionEnd', sessionId, { subject });
+  const isForgotten = clearSessionState(bridge, 'deletion', sessionId, { subject });
+  bridge.turnsBySession.delete(sessionId);
+  return isLeft && isForgotten;
+}
+
+function revokeGrants({ parts, logger }: Bridge, sessionId: string): boolean {
+  try {
+    parts.decisions?.revokeGrants(sessionId);
+    return true;
+  } catch (error) {
+    logger.warn(`purge grants revoke failed: ${errorText(error)}`);
+    return false;
+  }
+}

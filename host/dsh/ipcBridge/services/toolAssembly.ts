@@ -1,0 +1,88 @@
+// The services behind the agent's tools: one row each. A row's function stands in a file beside this one, makes the
+// service with what it needs of the bridge, and registers it.
+import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
+import { failureText } from '../../../common/errorText.ts';
+import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
+import type { PermissionBroker } from '../../permissionBroker/permissionBroker.ts';
+import type { Bridge } from '../bridge.ts';
+import { makeCloudAgentService } from './cloudAgent.ts';
+import { makeDocumentService } from './document.ts';
+import {
+  makeCaseSearchService,
+  makeKbSearchService,
+  makeLegalRetrievalService,
+  makeSkillToolService,
+  makeWebSearchService,
+} from './searches.ts';
+import { makeSpawnAgentService } from './spawnAgent.ts';
+import { makeWorkspaceService } from './workspace.ts';
+
+export interface ToolAssembly {
+  readonly bridge: Bridge;
+  readonly broker: PermissionBroker;
+  readonly channel: ApprovalChannel;
+  /** Null while nobody is signed in. */
+  ownerScope(): string | null;
+  /** The workspace in which the session's running prompt was asked; null where none is open. */
+  workspaceOf(sessionId: string): string | null;
+  /** The access tier under which the session's running prompt was accepted. */
+  tierOf(sessionId: string): DshAccessMode;
+  readonly backend: ToolBackend;
+  /** Tells the page and the local workspace of a file that a tool wrote. */
+  onFileWritten(written: WrittenFile): void;
+  /** Brings the engine's own permissions for the session in line with the access tier. */
+  ensureSessionTier(sessionId: string): Promise<unknown>;
+  /** Shows the citations beside the answer; the citation gate doesn't hear of them. */
+  showCitations(sessionId: string, taskId: string, citations: readonly unknown[]): void;
+}
+
+export interface ToolBackend {
+  /** Both addresses are empty where no backend is configured. */
+  readonly baseUrl: string;
+  readonly datacenterBaseUrl: string;
+  /** Null while nobody is signed in. */
+  token(): string | null;
+}
+
+export interface WrittenFile {
+  readonly sessionId: string;
+  readonly workspaceId: string;
+  readonly fileId: string;
+  readonly fileName: string;
+  readonly size: number;
+}
+
+export type MakeToolService = (assembly: ToolAssembly) => void;
+
+/** In the order in which they are made; null where there is no such service yet. */
+export const TOOL_SERVICES = {
+  workspace: makeWorkspaceService,
+  document: makeDocumentService,
+  documentReading: null,
+  caseSearch: makeCaseSearchService,
+  legalRetrieval: makeLegalRetrievalService,
+  webSearch: makeWebSearchService,
+  kbSearch: makeKbSearchService,
+  skill: makeSkillToolService,
+  spawnAgent: makeSpawnAgentService,
+  /** Made once the others stand, or for the first prompt that delegates something. */
+  cloudAgent: makeCloudAgentService,
+} satisfies Record<string, MakeToolService | null>;
+
+export type ToolServiceName = keyof typeof TOOL_SERVICES;
+
+/** All but the cloud agent's. */
+export function makeToolServices(assembly: ToolAssembly): void {
+  for (const name of Object.keys(TOOL_SERVICES) as ToolServiceName[])
+    if (name !== 'cloudAgent') makeToolService(assembly, name);
+}
+
+/** One that can't be made is left out: its tool answers that it is unavailable, and all others work. */
+export function makeToolService(assembly: ToolAssembly, name: ToolServiceName): void {
+  const make = TOOL_SERVICES[name] as MakeToolService | null;
+  try {
+    make?.(assembly);
+  } catch (error) {
+    assembly.bridge.logger.error(`tool service ${name} left out: ${failureText(error)}`);
+  }
+}

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
+import { makeToolServices, TOOL_SERVICES, type ToolAssembly } from './toolAssembly.ts';
+import { createToolAssembly } from './toolHooks.ts';
+
+afterEach(resetSharedToolServices);
+
+function startAssembly() {
+  let bridge: Bridge | undefined;
+  const context = { open: 'case A', ownerScope: () => 'user', activeWorkspaceId: () => context.open };
+  const tested = createTestBridge({
+    deps: { getApprovalWorkspaceContext: async () => context },
+    parts(made) {
+      bridge = made;
+      return {};
+    },
+  });
+  const decisions = {} as Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>;
+  return { ...tested, context, assembly: createToolAssembly(bridge as Bridge, context, decisions) };
+}
+
+test('a turn works in the workspace and under the tier in which it was asked', async () => {
+  const { assembly, context, prompt, session, subscribe, request } = startAssembly();
+  const { workspaceOf, tierOf } = assembly;
+  registerSharedSpawnAgentToolService({
+    handleSpawnAgent: async () => ({ status: 200, body: '' }),
+    parentOf: (id) => (id === 'sub' ? SESSION : null),
+  });
+  await subscribe();
+  assert.equal(workspaceOf(SESSION), 'case A');
+  await prompt('r1');
+  session.start();
+  context.open = 'case B';
+  await request('dsh.accessMode', { op: 'set', mode: 'full' });
+  await prompt('r2');
+  context.open = 'case C';
+  assert.deepEqual([workspaceOf(SESSION), tierOf(SESSION)], ['case A', 'view-only']);
+  assert.deepEqual([workspaceOf('sub'), tierOf('sub')], ['case A', 'view-only']);
+  session.end();
+  assert.deepEqual([workspaceOf(SESSION), tierOf(SESSION)], ['case B', 'full']);
+  session.start();
+  session.end();
+  assert.deepEqual([workspaceOf(SESSION), workspaceOf('other')], ['case B', 'case C']);
+});
+
+test('many citations reach the page in several events', async () => {
+  const { assembly, subscribe, sent, clock } = startAssembly();
+  await subscribe();
+  const citations = Array.from({ length: 120 }, (_, index) => ({ document_title: `第${index}条` }));
+  assembly.showCitations(SESSION, 'task', citations);
+  await clock.advance(1000);
+  const shown = sent
+    .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
+    .filter(({ type }) => type === 'citations.attached')
+    .map((event) => (event as unknown as { citations: object[] }).citations);
+  assert.deepEqual(
+    shown.map(({ length }) => length),
+    [50, 50, 20],
+  );
+  assert.deepEqual(shown.flat(), citations);
+});
+
+test('a service that cannot be made is left out, and the others stand', (t) => {
+  const { assembly, log } = startAssembly();
+  const made: string[] = [];
+  const services = TOOL_SERVICES as Record<string, ((assembly: ToolAssembly) => void) | null>;
+  const before = { ...services };
+  t.after(() => Object.assign(services, before));
+  for (const name of Object.keys(services)) services[name] = () => void made.push(name);
+  services.workspace = () => {
+    throw new Error('no reader');
+  };
+  makeToolServices(assembly);
+  assert.deepEqual(made.slice(0, 2), ['document', 'documentReading']);
+  assert.equal(made.includes('cloudAgent'), false);
+  assert.match(log.join('\n'), /error tool service workspace left out: Error: no reader/);
+});

@@ -1,0 +1,67 @@
+// What the tool services ask of the bridge and tell it.
+import { MAX_CITATIONS_PER_EVENT } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
+import { errorText } from '../../../common/errorText.ts';
+import {
+  type ApprovalWorkspaceContext,
+  notifyLocalWorkspaceArtifactsWritten,
+} from '../../../localWorkspace/access.ts';
+import { type Bridge, subscriptionsOf, tierOf, workspaceOf } from '../bridge.ts';
+import type { ToolAssembly, WrittenFile } from './toolAssembly.ts';
+
+const FILE_WRITTEN_CHANNEL = 'morvelin:dsh-file-written';
+
+export function createToolAssembly(
+  bridge: Bridge,
+  context: ApprovalWorkspaceContext | null,
+  decisions: Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>,
+): ToolAssembly {
+  const { cloudAgentConfig } = bridge.deps;
+  return {
+    bridge,
+    ...decisions,
+    ownerScope: () => ownerScopeOf(context),
+    workspaceOf: (sessionId) => workspaceOf(bridge, sessionId, context),
+    tierOf: (sessionId) => tierOf(bridge, sessionId),
+    backend: {
+      baseUrl: cloudAgentConfig?.baseUrl ?? '',
+      datacenterBaseUrl: cloudAgentConfig?.datacenterBaseUrl ?? '',
+      token: () => cloudAgentConfig?.voktTokenProvider() || null,
+    },
+    onFileWritten: (written) => noteFileWritten(bridge, written),
+    showCitations: (...shown) => showCitations(bridge, ...shown),
+  };
+}
+
+function ownerScopeOf(context: ApprovalWorkspaceContext | null): string | null {
+  try {
+    return context?.ownerScope() ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function noteFileWritten({ deps, logger }: Bridge, written: WrittenFile): void {
+  try {
+    deps.getMainWindowWebContents()?.send(FILE_WRITTEN_CHANNEL, written);
+  } catch (error) {
+    logger.warn(`dsh file-written notify failed: ${errorText(error)}`);
+  }
+  const { workspaceId, fileName } = written;
+  void notifyLocalWorkspaceArtifactsWritten({ workspaceId, fileName });
+}
+
+/** A page takes a task's citations once, and only so many at a time: the rest goes out as tasks of their own. */
+function showCitations(
+  bridge: Bridge,
+  sessionId: string,
+  taskId: string,
+  citations: readonly unknown[],
+): void {
+  for (let start = 0; start < citations.length; start += MAX_CITATIONS_PER_EVENT) {
+    const part = {
+      taskId: start === 0 ? taskId : `${taskId}-from-${start + 1}`,
+      citations: citations.slice(start, start + MAX_CITATIONS_PER_EVENT),
+    };
+    for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateCitations(part);
+  }
+}

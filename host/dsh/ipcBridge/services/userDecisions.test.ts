@@ -1,0 +1,231 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import {
+  getSharedPreExecuteDecisionSource,
+  resetSharedPreExecuteDecisionSource,
+} from '../../permissionBroker/index.ts';
+import type { SidecarEventsHandlers } from '../../sidecarClient/sidecarStreams.ts';
+import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import type { DshIpcBridgeDeps } from '../deps.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
+import { createUserDecisions } from './userDecisions.ts';
+
+afterEach(() => {
+  resetSharedPreExecuteDecisionSource();
+  resetSharedToolServices();
+});
+
+const QUESTIONS = [{ id: 'court', question: '哪个法院？' }];
+
+/** An engine that asks when the test says so. */
+async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
+  const streams: Required<SidecarEventsHandlers>[] = [];
+  const answers: string[] = [];
+  const commands: string[] = [];
+  const notices: string[] = [];
+  const refusals: Error[] = [];
+  const post = async ({ eventId, value }: { eventId: string; value: unknown }) =>
+    void answers.push(`${eventId} ${JSON.stringify(value)}`);
+  const bridge = createTestBridge({
+    deps: { onPendingUserAction: (kind) => void notices.push(kind), ...deps },
+    parts: (parts) => ({ decisions: createUserDecisions(parts) }),
+    client: {
+      async openEventsStream(handlers) {
+        const refusal = refusals.shift();
+        if (refusal) throw refusal;
+        streams.push(handlers as Required<SidecarEventsHandlers>);
+        handlers.onReady?.('engine1');
+        return { close() {} };
+      },
+      postEventResult: post,
+      postUserQuestionAnswer: post,
+      async commandsExecute(sessionId, line) {
+        commands.push(`${sessionId} ${line}`);
+        return { result: { kind: 'success' } };
+      },
+    },
+  });
+  const { clock, engine, sent, request } = bridge;
+  engine('starting');
+  engine('ready');
+  await clock.advance(0);
+  const cards = (subscriptionId?: string) =>
+    sent
+      .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)
+      .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
+      .filter(({ type }) => type === 'approval.requested' || type === 'question.requested');
+  return {
+    ...bridge,
+    streams,
+    refusals,
+    answers,
+    commands,
+    notices,
+    cards,
+    askFor(toolName: string, eventId = 'e1', agentId = SESSION) {
+      streams.at(-1)?.onApprovalWaterfall({ eventId, agentId, request: { toolName } });
+    },
+    async decide(decision = 'allow-once', more = {}) {
+      const { approvalId } = cards().at(-1)!;
+      const answer = await request('dsh.decideApproval', { approvalId, decision, ...more });
+      return answer.ok ? 'ok' : answer.error.code;
+    },
+  };
+}
+
+test('a card is shown on every page that follows the session, and the first answer counts', async () => {
+  const { askFor, subscribe, cards, decide, answers, notices, streams, request } = await startAsking();
+  askFor('bash');
+  assert.deepEqual(notices, []);
+  const pages = [await subscribe(), await subscribe()];
+  for (const page of pages)
+    assert.partialDeepStrictEqual(cards(page), [{ operation: '执行命令', rememberable: true }]);
+  askFor('write', 'e2');
+  assert.deepEqual([cards(pages[0]).length, cards(pages[1]).length, notices], [2, 2, ['approval']]);
+  assert.equal(await decide('reject'), 'ok');
+  assert.equal(await decide('reject'), 'ok');
+  assert.equal(await decide('allow-once'), 'approval-settled');
+
+  streams[0].onUserQuestionWaterfall({
+    eventId: 'e3',
+    agentId: SESSION,
+    request: { questions: QUESTIONS },
+  });
+  const { questionId } = cards(pages[1]).at(-1)!;
+  const answer = async (custom: string) => {
+    const result = await request('dsh.answerUserQuestion', {
+      questionId,
+      answers: [{ id: 'court', selected: [], custom }],
+    });
+    return result.ok ? 'ok' : result.error.code;
+  };
+  assert.deepEqual(
+    [await answer(' '), await answer('北京'), await answer('北京')],
+    ['invalid-request', 'ok', 'question-settled'],
+  );
+  assert.deepEqual(answers, [
+    'e2 "rejected"',
+    'e3 {"answers":[{"id":"court","selected":[],"custom":"北京"}]}',
+  ]);
+});
+
+test('a lost connection is made anew, and the card that waits can still be answered', async () => {
+  const { askFor, subscribe, cards, decide, answers, streams, refusals, clock, engine } = await startAsking();
+  await subscribe();
+  askFor('bash');
+  refusals.push(new Error('refused'), new Error('refused'));
+  streams[0].onStreamError({ code: 'ws-error', message: 'reset' });
+  await clock.advance(1_999);
+  assert.equal(streams.length, 1);
+  assert.equal(await decide(), 'approval-settled');
+  await clock.advance(1);
+  assert.equal(streams.length, 2);
+  askFor('bash');
+  streams[0].onStreamEnd();
+  streams[0].onEventCancel('e1');
+  assert.equal(cards().length, 1);
+  assert.equal(await decide(), 'ok');
+  assert.deepEqual(answers, ['e1 "allowed-once"']);
+
+  askFor('bash', 'e2');
+  engine('crashed');
+  assert.equal(await decide(), 'approval-settled');
+  await clock.advance(5_000);
+  assert.equal(streams.length, 2);
+});
+
+test('what a turn was asked goes with it', async () => {
+  const { askFor, subscribe, prompt, session, decide, clock, bridge } = await startAsking({
+    turnHangWatchdogMs: 60_000,
+  });
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  askFor('bash');
+  await clock.advance(10 * 60_000);
+  assert.equal(bridge.registry.size, 1);
+  session.end();
+  assert.equal(await decide(), 'approval-settled');
+});
+
+test("the engine's guard asks here, and its own sandbox stands for the tier", async () => {
+  const { prompt, subscribe, session, request, commands, engine, clock } = await startAsking();
+  const decide = (toolId: string, sessionId = SESSION) =>
+    getSharedPreExecuteDecisionSource()?.decide({
+      requestId: 'pre_execute',
+      sessionId,
+      turnId: '',
+      callId: '',
+      runtimeOwner: 'dsh_pc',
+      toolId,
+      resourceRefs: [],
+      arguments: {},
+      capabilityVersion: '',
+      reason: '',
+    }).kind;
+  assert.deepEqual([decide('write'), decide('workspace_read'), decide('bash')], ['ask', 'allow', 'ask']);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  assert.equal(decide('write'), 'allow');
+  await request('dsh.accessMode', { op: 'set', mode: 'workspace-write' });
+  await clock.advance(0);
+  assert.equal(decide('write'), 'ask');
+  session.end();
+  await clock.advance(0);
+  assert.deepEqual([decide('write'), decide('write', 'sub')], ['allow', 'ask']);
+  engine('starting');
+  assert.equal(decide('write'), 'ask');
+  engine('ready');
+  await prompt('r2');
+  assert.deepEqual(commands, [
+    `${SESSION} /permission read-only`,
+    `${SESSION} /permission workspace-write`,
+    `${SESSION} /permission workspace-write`,
+  ]);
+});
+
+test('a consent for the workspace holds where the question was asked, for sub-agents too', async () => {
+  const stored: string[] = [];
+  let open: string | null = 'ws1';
+  const { askFor, subscribe, prompt, session, decide, answers, cards } = await startAsking({
+    getApprovalGrantStore: async () => ({
+      hasWorkspaceApprovalGrant: ({ workspaceId }) => stored.includes(workspaceId),
+      upsertWorkspaceApprovalGrant({ workspaceId }) {
+        stored.push(workspaceId);
+        return {} as never;
+      },
+    }),
+    getApprovalWorkspaceContext: async () => ({ ownerScope: () => 'user', activeWorkspaceId: () => open }),
+  });
+  registerSharedSpawnAgentToolService({
+    handleSpawnAgent: () => assert.fail(),
+    parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null),
+  });
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  open = 'ws2';
+  askFor('bash', 'e1', 'sub');
+  assert.equal(cards().length, 1);
+  assert.equal(await decide('allow-once', { grant: 'workspace' }), 'ok');
+  askFor('bash', 'e2');
+  askFor('bash', 'e3', 'other');
+  assert.deepEqual([stored, answers], [['ws1'], ['e1 "allowed-once"', 'e2 "allowed-once"']]);
+});
+
+test('where the assembly fails, no approval is taken for given', async () => {
+  const { request, log, streams } = await startAsking({
+    getApprovalGrantStore: () => Promise.reject(new Error('no store')),
+  });
+  const input = { approvalId: `apr_${'0'.repeat(32)}`, decision: 'allow-once' };
+  assert.partialDeepStrictEqual(await request('dsh.decideApproval', input), {
+    error: { code: 'runtime-unavailable' },
+  });
+  assert.equal(streams.length, 0);
+  assert.match(
+    log.find((line) => line.startsWith('error'))!,
+    /approval service assembly failed: Error: no store/,
+  );
+  assert.equal(getSharedPreExecuteDecisionSource(), null);
+});

@@ -1,0 +1,185 @@
+// Puts together who decides about the agent's tool calls, and how the user is asked. It happens once, when the engine
+// starts for the first time, so that its guard learns where to ask.
+import { failureText } from '../../../common/errorText.ts';
+import {
+  createDefaultApprovalGrantStore,
+  createDefaultApprovalWorkspaceContext,
+} from '../../../localWorkspace/access.ts';
+import {
+  type ApprovalChannel,
+  type ApprovalDecision,
+  createApprovalChannel,
+} from '../../permissionBroker/approvalChannel.ts';
+import {
+  type ApprovalGrants,
+  admitMainOwnedToolDecision,
+  createApprovalGrants,
+  createPermissionBroker,
+  registerSharedPreExecuteDecisionSource,
+} from '../../permissionBroker/index.ts';
+import {
+  createSessionTierApplier,
+  type SessionTierApplier,
+} from '../../permissionBroker/sessionTierApplier.ts';
+import type { UserQuestionAnswer } from '../../sidecarClient.ts';
+import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import { askingSessionOf, getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
+import { createUserQuestionChannel } from '../../userQuestions/channel.ts';
+import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
+import type { EngineClient } from '../deps.ts';
+import { requireClient } from '../engineCalls.ts';
+import { DecisionStream } from '../following/decisionStream.ts';
+import type { UserDecisions } from '../parts.ts';
+import { runtimeUnavailable } from '../results.ts';
+import { answerResult, decisionResult, showApproval, showQuestion } from './decisionCards.ts';
+import { makeToolService, makeToolServices, type ToolAssembly } from './toolAssembly.ts';
+import { createToolAssembly } from './toolHooks.ts';
+
+/** Filled as the assembly goes on. What stands when it fails stays in use. */
+interface Assembled {
+  grants?: ApprovalGrants;
+  approvals?: ApprovalChannel;
+  tierApplier?: SessionTierApplier;
+  tools?: ToolAssembly;
+}
+
+export function createUserDecisions(bridge: Bridge): UserDecisions {
+  const { logger, clock } = bridge;
+  const questions = createUserQuestionChannel({
+    sendAnswer: async (answer) =>
+      engineOf(bridge, 'question answer transport unavailable').postUserQuestionAnswer(answer),
+    onQuestionRequested: (card) => showQuestion(bridge, card),
+    askingSessionOf,
+    logger,
+    clock,
+  });
+  const assembled: Assembled = {};
+  let assembly: Promise<ApprovalChannel | null> | null = null;
+  let hasFailed = false;
+
+  /** One that fails isn't tried again. */
+  function loadApprovals(): Promise<ApprovalChannel | null> {
+    assembly ??= assemble(bridge, assembled).catch((error) => {
+      logger.error(`approval service assembly failed: ${failureText(error)}`);
+      hasFailed = true;
+      return null;
+    });
+    return assembly;
+  }
+
+  const stream = new DecisionStream(bridge, async () => {
+    const approvals = await loadApprovals();
+    return approvals && { approvals, questions };
+  });
+
+  function loadCloudAgentService(): void {
+    if (assembled.tools && getSharedCloudAgentToolService() === null)
+      makeToolService(assembled.tools, 'cloudAgent');
+  }
+
+  return {
+    ensureEventsStream: () => void stream.open(),
+    teardownEventsStream() {
+      stream.close();
+      assembled.tierApplier?.forgetAll();
+      questions.failClosed('generation-reset');
+      void loadApprovals().then((approvals) => approvals?.failClosed('generation-reset'));
+    },
+    ensureCloudAgentService: () => void loadApprovals().then(loadCloudAgentService),
+    loadCloudAgentService,
+    tierApplier: () => assembled.tierApplier ?? (hasFailed ? null : undefined),
+    hasPending: (sessionId) =>
+      questions.hasPending(sessionId) || assembled.approvals?.hasPending(sessionId) === true,
+    showPending(sessionId, pipeline) {
+      assembled.approvals?.reprojectPending(sessionId, pipeline.applyApprovalRequest);
+      questions.reprojectPending(sessionId, pipeline.applyUserQuestionRequest);
+    },
+    endTurn(sessionId, endedAt) {
+      assembled.approvals?.endTurn(sessionId, endedAt);
+      questions.endTurn(sessionId, endedAt);
+    },
+    revokeGrants: (sessionId) => void assembled.grants?.clearSession(sessionId),
+    async decideApproval({ approvalId, decision, grant }) {
+      const approvals = await loadApprovals();
+      if (approvals === null) return runtimeUnavailable();
+      const given = { approvalId, decision, ...(grant ? { grant } : {}) } as ApprovalDecision;
+      return decisionResult(bridge, await approvals.decide(given));
+    },
+    async answerUserQuestion({ questionId, answers }) {
+      const given = (answers as readonly UserQuestionAnswer[]).map(({ id, selected, custom }) => ({
+        id,
+        selected,
+        ...(custom === undefined ? {} : { custom }),
+      }));
+      const answer = { questionId: questionId as string, answers: given };
+      return answerResult(bridge, await questions.answer(answer));
+    },
+  };
+}
+
+async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalChannel> {
+  const { deps, logger, clock, accessMode } = bridge;
+  const {
+    getApprovalGrantStore = createDefaultApprovalGrantStore,
+    getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext,
+  } = deps;
+  // Neither may wait for files: the engine is starting already.
+  const [store, context] = await Promise.all([getApprovalGrantStore(), getApprovalWorkspaceContext()]);
+  const grants = createApprovalGrants({
+    ...(store && { workspaceStore: store }),
+    ...(context && {
+      workspaceContext: {
+        ownerScope: () => context.ownerScope(),
+        activeWorkspaceId: (sessionId) => workspaceOf(bridge, sessionId, context),
+      },
+    }),
+    askingSessionOf,
+  });
+  assembled.grants = grants;
+  const broker = createPermissionBroker({
+    grants,
+    accessMode: { current: accessMode.current, currentFor: (sessionId) => tierOf(bridge, sessionId) },
+  });
+  const approvals = createApprovalChannel({
+    broker,
+    sendResult: async (result) =>
+      engineOf(bridge, 'approval result transport unavailable').postEventResult(result),
+    onApprovalRequested: (card) => showApproval(bridge, card),
+    askingSessionOf,
+    logger,
+    clock: deps.approvalClock ?? {
+      now: clock.now,
+      setTimer: (delayMs, handler) => clock.setTimeout(handler, delayMs),
+      clearTimer: clock.clearTimeout,
+    },
+  });
+  assembled.approvals = approvals;
+  const tierApplier = createSessionTierApplier({
+    client: {
+      commandsExecute: async (...command) =>
+        engineOf(bridge, 'permission command transport unavailable').commandsExecute(...command),
+    },
+    fsToolsAssembled: deps.dshFsToolsAssembled,
+    tierSource: { currentTier: accessMode.current, hasActiveTurn: accessMode.hasActiveTurnSnapshot },
+    logger,
+  });
+  assembled.tierApplier = tierApplier;
+  deps.getManager()?.setOnSessionCreatedHook((sessionId) => void tierApplier.ensureApplied(sessionId));
+  registerSharedPreExecuteDecisionSource({
+    decide: (request) =>
+      tierApplier.nativeSandboxPassThrough(request.sessionId, request.toolId)
+        ? { kind: 'allow', via: 'native-sandbox-mode', capabilityKey: `tool:${request.toolId}` }
+        : admitMainOwnedToolDecision(request, broker.decide),
+  });
+  const ensureSessionTier = tierApplier.ensureApplied;
+  assembled.tools = createToolAssembly(bridge, context, { broker, channel: approvals, ensureSessionTier });
+  makeToolServices(assembled.tools);
+  return approvals;
+}
+
+/** The engine of the moment: each start has a client of its own. */
+function engineOf(bridge: Bridge, failure: string): EngineClient {
+  const client = requireClient(bridge);
+  if (client === null) throw new SidecarRpcError('transport-unreachable', failure);
+  return client;
+}

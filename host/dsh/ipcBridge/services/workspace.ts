@@ -1,0 +1,18 @@
+// The tools with which the agent finds and reads the files of the case.
+import { loadPromptOcrContext, readImageText } from '../../resourceContext/index.ts';
+import { registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
+import { createWorkspaceToolService } from '../../workspaceTools/service.ts';
+import type { MakeToolService } from './toolAssembly.ts';
+
+export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspaceOf, bridge }) =>
+  void registerSharedWorkspaceToolService(
+    createWorkspaceToolService({
+      broker,
+      channel,
+      activeWorkspaceId: workspaceOf,
+      getOcrContext: loadPromptOcrContext,
+      imageOcr: readImageText,
+      env: bridge.env,
+      logger: bridge.logger,
+    }),
+  );

@@ -1,0 +1,70 @@
+// What an approval card says: how much is at stake, what is done and to what, in the user's words.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { cutText, ownValue } from '../../../src/services/dsh/text.ts';
+
+export type ApprovalRisk = 'low' | 'medium' | 'high';
+
+export const APPROVAL_SUMMARY_MAX_LENGTH = DSH_BRIDGE_LIMITS.maxApprovalSummaryLength;
+export const APPROVAL_SUMMARY_FALLBACK = '助手请求授权执行一次操作';
+export const APPROVAL_OPERATION_FALLBACK = '执行操作';
+export const APPROVAL_TARGET_FALLBACK = '当前操作对象';
+
+/** The first rule decides of which a stem occurs in the tool's name. */
+const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readonly string[] }[] = [
+  {
+    risk: 'high',
+    stems: ['write', 'edit', 'bash', 'shell', 'delete', 'remove', 'install', 'escalat', 'execute'],
+  },
+  { risk: 'low', stems: ['read', 'list', 'search', 'grep', 'glob', 'status', 'view'] },
+];
+
+const TOOL_LABELS: Readonly<Record<string, readonly [operation: string, target: string]>> = {
+  document_capability: ['写入文件', '本地工作空间文档'],
+  workspace_read: ['读取文件', '本地工作空间文件'],
+  workspace_list: ['列举工作空间文件', '本地工作空间文件清单'],
+  workspace_search: ['搜索工作空间文件', '本地工作空间搜索结果'],
+  web_search: ['联网检索', '联网检索结果'],
+  cloud_delegate: ['云端委托', '云端委托任务'],
+  document_reading: ['读取文档', '本地工作空间文档'],
+  document_writing: ['读取文书材料', '本地文书材料'],
+  contract_review: ['读取合同', '本地合同文件'],
+  case_retrospective: ['读取案件材料', '本地案件材料'],
+  case_prediction: ['读取案件材料', '本地案件材料'],
+  evidence_organization: ['读取卷宗材料', '本地卷宗材料'],
+  element_indictment: ['读取案件材料', '本地案件材料'],
+  file_desensitization: ['读取待脱敏文件', '本地待脱敏文件'],
+  case_search: ['检索案例', '案例库'],
+  kb_search: ['检索知识库', '挂载知识库'],
+  legal_retrieval: ['检索法条', '法规库'],
+  load_skill: ['读取技能卡', '技能操作卡'],
+  spawn_agent: ['派发子任务', '子任务'],
+  write: ['写入文件', '本地工作空间文件'],
+  edit: ['修改文件', '本地工作空间文件'],
+  write_file: ['写入文件', '本地工作空间文件'],
+  read: ['读取文件', '本地工作空间文件'],
+  read_file: ['读取文件', '本地工作空间文件'],
+  read_image: ['读取图片', '本地图片'],
+  bash: ['执行命令', '本机命令'],
+};
+
+export function deriveApprovalRisk(toolId: string): ApprovalRisk {
+  const name = toolId.toLowerCase();
+  return RISK_RULES.find(({ stems }) => stems.some((stem) => name.includes(stem)))?.risk ?? 'medium';
+}
+
+export function deriveApprovalSummary(reason = ''): string {
+  return cutText(reason.trim(), APPROVAL_SUMMARY_MAX_LENGTH) || APPROVAL_SUMMARY_FALLBACK;
+}
+
+export function deriveApprovalOperation(toolId: string, action?: string): string {
+  if (toolId === 'element_indictment' && action === 'render') return '写入文件';
+  return ownValue(TOOL_LABELS, toolId)?.[0] ?? APPROVAL_OPERATION_FALLBACK;
+}
+
+/** `named` is the very file or subject, where the asker knows it. */
+export function deriveApprovalTarget(toolId: string, named = ''): string {
+  return (
+    cutText(named.trim(), APPROVAL_SUMMARY_MAX_LENGTH) ||
+    (ownValue(TOOL_LABELS, toolId)?.[1] ?? APPROVAL_TARGET_FALLBACK)
+  );
+}

@@ -1,0 +1,231 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTestClock } from '../../common/testClock.ts';
+import { type ApprovalCard, type ApprovalChannelDeps, createApprovalChannel } from './approvalChannel.ts';
+import { createApprovalGrants } from './approvalGrants.ts';
+import { createPermissionBroker } from './permissionBroker.ts';
+
+const MINUTE = 60_000;
+
+function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
+  const time = createTestClock();
+  const cards: ApprovalCard[] = [];
+  const answers: string[] = [];
+  const log: string[] = [];
+  /** What becomes of the next answers to the engine; they arrive where nothing is said. */
+  const deliveries: Promise<void>[] = [];
+  const write = (message: unknown) => void log.push(String(message));
+  const channel = createApprovalChannel({
+    broker: createPermissionBroker({ grants: createApprovalGrants({}) }),
+    sendResult({ eventId, value }) {
+      answers.push(`${eventId} ${value}`);
+      return deliveries.shift() ?? Promise.resolve();
+    },
+    onApprovalRequested: (card) => void cards.push(card),
+    clock: {
+      now: time.now,
+      setTimer: (delayMs, handler) => time.setTimeout(handler, delayMs),
+      clearTimer: time.clearTimeout,
+    },
+    logger: { info: write, warn: write },
+    ...deps,
+  });
+  channel.noteReady('engine1');
+  return {
+    channel,
+    time,
+    cards,
+    answers,
+    log,
+    deliveries,
+    /** The engine wants to use a tool; gives the card's id, if there is one. */
+    ask(eventId: string, toolName = 'bash', agentId = 's1'): string {
+      channel.noteWaterfall({ eventId, agentId, request: { toolName, reason: '为了整理卷宗' } });
+      return cards.at(-1)?.approvalId ?? '';
+    },
+    async decide(approvalId: string, decision: 'allow-once' | 'reject', grant?: 'session' | 'workspace') {
+      return (await channel.decide({ approvalId, decision, ...(grant && { grant }) })).status;
+    },
+  };
+}
+
+test('the engine hears once what the user decided, and a kept consent spares him the next card', async () => {
+  const { ask, decide, answers, cards, log } = startChannel();
+  const id = ask('e1');
+  ask('e1');
+  assert.equal(cards.length, 1);
+  assert.equal(await decide(id, 'allow-once', 'session'), 'answered');
+  assert.equal(await decide(id, 'allow-once'), 'duplicate');
+  assert.equal(await decide(id, 'reject'), 'settled');
+  assert.equal(await decide(`apr_${'0'.repeat(32)}`, 'reject'), 'not-found');
+  ask('e2');
+  ask('e3', 'bash', 's2');
+  assert.deepEqual(answers, ['e1 allowed-once', 'e2 allowed-once']);
+  assert.equal(cards.length, 2);
+  const shortId = `id=${id.slice(0, 12)}…`;
+  assert.ok(
+    log.includes(
+      `approval decided: ${shortId} decision=allow-once grant=session kind=waterfall tool=bash age=0s result=answered`,
+    ),
+  );
+});
+
+test('while an answer is on its way the time rests, the same answer joins it and another comes too late', async () => {
+  const { ask, decide, answers, deliveries, time } = startChannel();
+  const id = ask('e1');
+  const lost = Promise.withResolvers<void>();
+  deliveries.push(lost.promise);
+  const first = decide(id, 'allow-once');
+  const second = decide(id, 'allow-once');
+  assert.equal(await decide(id, 'reject'), 'settled');
+  await time.advance(29 * MINUTE);
+  lost.reject(new Error('reset'));
+  assert.deepEqual([await first, await second], ['send-failed', 'send-failed']);
+  await time.advance(MINUTE - 1);
+  assert.deepEqual(answers, ['e1 allowed-once']);
+  await time.advance(1);
+  assert.deepEqual(answers, ['e1 allowed-once', 'e1 rejected']);
+  assert.equal(await decide(id, 'allow-once'), 'settled');
+
+  const other = ask('e2');
+  const late = Promise.withResolvers<void>();
+  deliveries.push(late.promise);
+  const decision = decide(other, 'allow-once');
+  await time.advance(31 * MINUTE);
+  late.resolve();
+  assert.equal(await decision, 'answered');
+  assert.deepEqual(answers.slice(2), ['e2 allowed-once']);
+});
+
+test('what was cancelled with a lost connection is asked again when the engine repeats it', async () => {
+  const { channel, ask, decide, answers, cards, time } = startChannel();
+  const id = ask('e1');
+  const service = channel.askLocal({ sessionId: 's1', toolId: 'document_reading' });
+  await time.advance(MINUTE);
+  channel.failClosed('stream-down');
+  assert.equal(await service, 'rejected');
+  assert.equal(await decide(id, 'allow-once'), 'settled');
+
+  channel.noteReady('engine1');
+  assert.equal(ask('e1'), id);
+  assert.deepEqual(cards[2], cards[0]);
+  assert.equal(await decide(id, 'allow-once'), 'answered');
+  assert.equal(ask('e1'), id);
+  assert.equal(cards.length, 3);
+
+  ask('e2');
+  channel.noteCancel('e2');
+  ask('e2');
+  assert.equal(channel.pendingCount(), 0);
+
+  ask('e3');
+  channel.failClosed('stream-down');
+  await time.advance(30 * MINUTE);
+  ask('e3');
+  await time.advance(0);
+  assert.deepEqual(answers, ['e1 allowed-once', 'e3 rejected']);
+});
+
+test('another engine knows nothing of what the last one asked', async () => {
+  const { channel, ask, decide, cards, log } = startChannel();
+  const id = ask('e1');
+  channel.noteReady('engine1');
+  assert.equal(channel.pendingCount(), 1);
+  channel.noteReady('engine2');
+  assert.equal(await decide(id, 'reject'), 'settled');
+  assert.notEqual(ask('e1'), id);
+  channel.failClosed('generation-reset');
+  ask('e2');
+  assert.equal(cards.length, 2);
+  assert.equal(log.at(-1), 'approval waterfall dropped: no active client generation');
+});
+
+test('a turn that ends takes along what was asked for it, by its sub-agents too', async () => {
+  const { channel, ask, cards, answers, time } = startChannel({
+    askingSessionOf: (sessionId) => (sessionId === 'sub' ? 's1' : sessionId),
+  });
+  ask('e1');
+  ask('e2', 'bash', 'sub');
+  const ofTool = channel.askLocal({ sessionId: 'sub', toolId: 'document_reading' });
+  ask('e3', 'bash', 's2');
+  assert.deepEqual(
+    cards.map(({ sessionId }) => sessionId),
+    ['s1', 's1', 's1', 's2'],
+  );
+  await time.advance(10);
+  const endedAt = time.now();
+  await time.advance(10);
+  ask('e4');
+  channel.endTurn('sub', endedAt);
+  assert.equal(await ofTool, 'rejected');
+  assert.equal(channel.pendingCount(), 3);
+  channel.endTurn('s1', endedAt);
+  assert.equal(channel.pendingCount(), 2);
+  assert.ok(channel.hasPending('s1'));
+  assert.deepEqual(answers, []);
+});
+
+test('no more than sixteen wait at once', async () => {
+  const { channel, ask, answers, cards } = startChannel();
+  for (let index = 0; index < 16; index += 1) ask(`e${index}`);
+  ask('e16');
+  assert.deepEqual(answers, ['e16 rejected']);
+  assert.equal(await channel.askLocal({ sessionId: 's1', toolId: 'kb_search' }), 'rejected');
+  assert.equal(cards.length, 16);
+
+  const other = startChannel();
+  for (let index = 0; index < 16; index += 1)
+    void other.channel.askLocal({ sessionId: 's1', toolId: 'kb_search' });
+  other.ask('e1');
+  assert.equal(other.cards.length, 17);
+  assert.deepEqual(other.answers, []);
+  const shown: string[] = [];
+  assert.equal(
+    other.channel.reprojectPending('s1', ({ approvalId }) => void shown.push(approvalId)),
+    17,
+  );
+  assert.equal(shown[0], other.cards[16].approvalId);
+  assert.equal(
+    other.channel.reprojectPending('s2', () => assert.fail()),
+    0,
+  );
+});
+
+test('a tool of the host hears the decision, after a consent to keep was noted', async () => {
+  const grants = createApprovalGrants({});
+  const { channel, cards, decide, time } = startChannel({ broker: createPermissionBroker({ grants }) });
+  const read = {
+    sessionId: 's1',
+    toolId: 'document_reading',
+    dataEgress: { contentClass: 'full-content' },
+  } as const;
+  const outcome = channel.askLocal({ ...read, target: ` ${'起'.repeat(120)} ` }).then((answer) => {
+    assert.equal(grants.check(read).tier, 'session');
+    return answer;
+  });
+  assert.equal(cards[0].target, '起'.repeat(100));
+  assert.equal(await decide(cards[0].approvalId, 'allow-once', 'session'), 'answered');
+  assert.equal(await outcome, 'allowed-once');
+
+  const forgotten = channel.askLocal(read);
+  await time.advance(30 * MINUTE);
+  assert.equal(await forgotten, 'rejected');
+});
+
+test('a card says what is done to what, and how much is at stake', () => {
+  const { channel, cards, ask } = startChannel();
+  const asked = (toolId: string, more = {}) => {
+    void channel.askLocal({ sessionId: 's1', toolId, ...more });
+    const { operation, target, risk, rememberable } = cards.at(-1)!;
+    return [operation, target, risk, rememberable].join(' ');
+  };
+  assert.equal(asked('document_capability'), '写入文件 本地工作空间文档 medium false');
+  assert.equal(asked('element_indictment'), '读取案件材料 本地案件材料 medium true');
+  assert.equal(asked('element_indictment', { action: 'render' }), '写入文件 本地案件材料 medium false');
+  assert.equal(asked('constructor'), '执行操作 当前操作对象 medium true');
+  assert.equal(asked('batchWriteAll'), '执行操作 当前操作对象 high true');
+  assert.equal(asked('kb_search', { reason: ' \u3000 ' }), '检索知识库 挂载知识库 low true');
+  assert.equal(cards.at(-1)!.summary, '助手请求授权执行一次操作');
+  ask('e1', 'edit');
+  assert.deepEqual([cards.at(-1)!.summary, cards.at(-1)!.rememberable], ['为了整理卷宗', false]);
+});

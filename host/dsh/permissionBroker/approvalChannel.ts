@@ -1,0 +1,242 @@
+// Brings the tool calls that need the user's consent before him as cards, and his decision back: to the engine for its
+// own calls, to the asking service for those of the host's tools. What can't be decided ends rejected or cancelled.
+import { randomBytes } from 'node:crypto';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import type { ApprovalWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
+import {
+  type ApprovalRisk,
+  deriveApprovalOperation,
+  deriveApprovalRisk,
+  deriveApprovalSummary,
+  deriveApprovalTarget,
+} from './approvalCard.ts';
+import type { GrantCapabilitySource } from './approvalGrants.ts';
+import {
+  type AnswerOutcome,
+  DecisionDesk,
+  type DeskClock,
+  type DeskRequest,
+  type EngineAnswer,
+  engineRequestId,
+  type FailClosedReason,
+  realDeskClock,
+} from './decisionDesk.ts';
+import { isLocalWriteCapability, type PermissionBroker } from './permissionBroker.ts';
+import type { ClientToolRequest } from './toolDecision.ts';
+
+export const APPROVAL_TTL_MS = DSH_BRIDGE_LIMITS.approvalTtlMs;
+
+export type ApprovalOutcome = 'allowed-once' | 'rejected';
+
+export interface ApprovalCard {
+  readonly sessionId: string;
+  readonly approvalId: string;
+  readonly risk: ApprovalRisk;
+  readonly summary: string;
+  readonly operation: string;
+  readonly target: string;
+  /** Milliseconds since the epoch. */
+  readonly expiresAt: number;
+  /** Whether a consent can be kept for later calls. */
+  readonly rememberable: boolean;
+}
+
+export interface ApprovalDecision {
+  readonly approvalId: string;
+  readonly decision: 'allow-once' | 'reject';
+  /** For how long the consent is to be kept. */
+  readonly grant?: 'session' | 'workspace';
+}
+
+export interface LocalApprovalAsk {
+  readonly sessionId: string;
+  readonly toolId: string;
+  /** What the card says. */
+  readonly reason?: string;
+  readonly action?: string;
+  readonly target?: string;
+  readonly dataEgress?: GrantCapabilitySource['dataEgress'];
+}
+
+export interface ApprovalChannelDeps {
+  readonly broker: PermissionBroker;
+  readonly sendResult: (result: EngineAnswer<ApprovalOutcome>) => Promise<unknown>;
+  readonly onApprovalRequested: (card: ApprovalCard) => void;
+  /** A sub-agent's session asks in the name of the one that it works for. */
+  readonly askingSessionOf?: (sessionId: string) => string;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly clock?: DeskClock;
+  readonly ttlMs?: number;
+  readonly maxPending?: number;
+  readonly terminalRetention?: number;
+  /** Gives the ids of what the host's own tools ask. */
+  readonly localRandom?: () => string;
+}
+
+interface ApprovalRequest extends DeskRequest<ApprovalOutcome> {
+  readonly card: ApprovalCard;
+  readonly capability: GrantCapabilitySource;
+}
+
+export type ApprovalChannel = ReturnType<typeof createApprovalChannel>;
+
+export function buildApprovalId(clientId: string, eventId: string): string {
+  return engineRequestId('apr_', clientId, eventId);
+}
+
+export function createApprovalChannel(deps: ApprovalChannelDeps) {
+  const {
+    broker,
+    sendResult,
+    onApprovalRequested,
+    askingSessionOf = (sessionId) => sessionId,
+    logger,
+    clock = realDeskClock,
+    ttlMs = APPROVAL_TTL_MS,
+    maxPending = DSH_BRIDGE_LIMITS.maxPendingApprovals,
+    terminalRetention,
+    localRandom = () => `apr_${randomBytes(16).toString('hex')}`,
+  } = deps;
+  const desk = new DecisionDesk<ApprovalRequest, ApprovalOutcome>({
+    name: 'approval',
+    requestIdOf: buildApprovalId,
+    send: sendResult,
+    onExpired: noteExpired,
+    clock,
+    retention: terminalRetention,
+    logger,
+  });
+
+  function noteExpired({ id, eventId }: ApprovalRequest): void {
+    if (eventId !== null) desk.reply(eventId, 'rejected');
+    logger?.info(`approval ${id} ttl expired; ${eventId === null ? 'local ask ' : ''}answered rejected`);
+  }
+
+  function noteWaterfall(frame: ApprovalWaterfallFrame): void {
+    const { eventId, agentId, request } = frame;
+    const id = desk.identify(eventId);
+    if (id === null) return;
+    const decision = broker.decide(frameToClientToolRequest(frame));
+    if (decision.kind === 'deny') {
+      desk.reply(eventId, 'rejected');
+      logger?.warn(`approval waterfall denied by broker (${decision.reason}); answered rejected`);
+    } else if (decision.kind === 'allow') {
+      desk.reply(eventId, 'allowed-once');
+      logger?.info(`approval auto-allowed via ${decision.via}`);
+    } else if (desk.find(id)) {
+      // The engine tells of it again.
+    } else if (desk.pending.filter((other) => other.eventId !== null).length >= maxPending) {
+      desk.reply(eventId, 'rejected');
+      logger?.warn('approval pending cap reached; new ask answered rejected');
+    } else if (!desk.isOver(id)) {
+      const { toolName: toolId, reason } = request;
+      raise(id, eventId, { sessionId: agentId, toolId, reason });
+    }
+  }
+
+  function raise(
+    id: string,
+    eventId: string | null,
+    { sessionId: askedBy, toolId, reason, action, target, dataEgress }: LocalApprovalAsk,
+    tell?: ApprovalRequest['tell'],
+  ): void {
+    const sessionId = askingSessionOf(askedBy);
+    const askedAt = clock.now();
+    const expiresAt = askedAt + ttlMs;
+    const { card } = desk.place({
+      id,
+      eventId,
+      sessionId,
+      askedBy,
+      askedAt,
+      expiresAt,
+      tell,
+      capability: { sessionId, toolId, ...(action && { action }), ...(dataEgress && { dataEgress }) },
+      card: {
+        sessionId,
+        approvalId: id,
+        risk: deriveApprovalRisk(toolId),
+        summary: deriveApprovalSummary(reason),
+        operation: deriveApprovalOperation(toolId, action),
+        target: deriveApprovalTarget(toolId, target),
+        expiresAt,
+        rememberable: !isLocalWriteCapability(toolId, action),
+      },
+    });
+    onApprovalRequested(card);
+  }
+
+  function remember(grant: 'session' | 'workspace', { capability }: ApprovalRequest): void {
+    const { grants } = broker;
+    const isRecorded =
+      grant === 'session' ? grants.recordSessionGrant(capability) : grants.recordWorkspaceGrant(capability);
+    if (!isRecorded) logger?.warn(`approval grant ${grant} not recorded (store/context unavailable)`);
+  }
+
+  return {
+    noteReady: (clientId: string): void => desk.noteReady(clientId),
+    noteWaterfall,
+    noteCancel: (eventId: string): void => desk.noteCancel(eventId),
+    failClosed: (reason: FailClosedReason): void => desk.failClosed(reason),
+    endTurn: (sessionId: string, endedAt?: number): void => desk.endTurn(sessionId, endedAt),
+    pendingCount: (): number => desk.pending.length,
+    hasPending: (sessionId: string): boolean =>
+      desk.pending.some((request) => request.sessionId === sessionId),
+    reprojectPending: (sessionId: string, project: (card: Omit<ApprovalCard, 'sessionId'>) => void): number =>
+      desk.reproject(sessionId, ({ card: { sessionId: _, ...card } }) => project(card)),
+
+    async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<AnswerOutcome> {
+      const request = desk.find(approvalId);
+      const wasSettled = desk.isSettled(approvalId);
+      const isAllowed = decision === 'allow-once';
+      const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', () => {
+        if (isAllowed && grant && request) remember(grant, request);
+      });
+      const kind = request ? (request.eventId === null ? 'local' : 'waterfall') : wasSettled && 'terminal';
+      logger?.info(
+        [
+          `approval decided: id=${approvalId.slice(0, 12)}… decision=${decision}`,
+          grant && `grant=${grant}`,
+          `kind=${kind || 'unknown'}`,
+          request && `tool=${request.capability.toolId}`,
+          request && `age=${Math.max(0, Math.round((clock.now() - request.askedAt) / 1000))}s`,
+          `result=${outcome.status}`,
+        ]
+          .filter(Boolean)
+          .join(' '),
+      );
+      return outcome;
+    },
+
+    /** For the host's own tools, once the broker has said that the user must be asked. */
+    async askLocal(ask: LocalApprovalAsk): Promise<ApprovalOutcome> {
+      if (!ask.sessionId || !ask.toolId) return 'rejected';
+      if (desk.pending.length >= maxPending) {
+        logger?.warn('approval local ask cap reached; answered rejected');
+        return 'rejected';
+      }
+      const id = localRandom();
+      if (desk.find(id) || desk.isSettled(id)) return 'rejected';
+      logger?.info(`approval local ask pending: ${id}`);
+      return new Promise((resolve) => {
+        raise(id, null, ask, (answer) => resolve(answer ?? 'rejected'));
+      });
+    },
+  };
+}
+
+function frameToClientToolRequest({ agentId, request }: ApprovalWaterfallFrame): ClientToolRequest {
+  return {
+    requestId: 'apr_pending',
+    sessionId: agentId,
+    turnId: '',
+    callId: request.callId ?? '',
+    runtimeOwner: 'dsh_pc',
+    toolId: request.toolName,
+    resourceRefs: [],
+    arguments: {},
+    capabilityVersion: 'dsh-approval/v0',
+    reason: request.reason ?? '',
+  };
+}

@@ -1,0 +1,126 @@
+// The consents that the user gave for more than one call: for a session, which last as long as the process, and for a
+// workspace, which are stored with it. Each is found by what the tool does and how much of the files leaves with it.
+import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
+import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
+import type { ApprovalGrantStore } from '../../localWorkspace/access.ts';
+
+export interface GrantCapabilitySource {
+  readonly sessionId?: string;
+  readonly toolId: string;
+  readonly action?: string;
+  readonly dataEgress?: { readonly contentClass?: 'none' | 'metadata' | 'excerpt' | 'full-content' };
+}
+
+export interface GrantCheckResult {
+  readonly hit: boolean;
+  readonly tier: 'session' | 'workspace' | null;
+  /** Empty where the call can't be granted, nor allowed at all. */
+  readonly capabilityKey: string;
+}
+
+export interface ApprovalGrantsDeps {
+  readonly workspaceStore?: ApprovalGrantStore;
+  readonly workspaceContext?: {
+    /** Null, or a failure, while nobody is signed in. */
+    ownerScope(): string | null;
+    /** The workspace in which the session works. */
+    activeWorkspaceId(sessionId: string): string | null;
+  };
+  /** The session that a sub-agent's session works for: what was granted to it holds for the sub-agent too. */
+  readonly askingSessionOf?: (sessionId: string) => string;
+}
+
+export type ApprovalGrants = ReturnType<typeof createApprovalGrants>;
+
+/** Both ways in which the engine writes a file are one thing to the user. */
+export const FS_WRITE_CAPABILITY_TOOL_ID = 'fs_write';
+export const DSH_FS_WRITE_TOOL_IDS: readonly string[] = Object.freeze(['write', 'edit']);
+
+const KEY_PART = /^[A-Za-z0-9._-]{1,64}$/;
+const EGRESS_CLASSES = ['metadata', 'excerpt', 'full-content'] as const;
+
+type WithEgress = Pick<GrantCapabilitySource, 'dataEgress'>;
+
+/** How much of the files leaves the machine; null for nothing. */
+function egressClassOf({ dataEgress }: WithEgress): (typeof EGRESS_CLASSES)[number] | null {
+  const contentClass = isRecord(dataEgress) ? dataEgress.contentClass : null;
+  return isOneOf(contentClass, EGRESS_CLASSES) ? contentClass : null;
+}
+
+export function hasEgressContentClass(source: WithEgress): boolean {
+  return egressClassOf(source) !== null;
+}
+
+/** Null for what can't be named, and so can't be allowed. */
+export function approvalCapabilityKey(source: GrantCapabilitySource): string | null {
+  const { toolId, action, dataEgress } = source;
+  if (!KEY_PART.test(toolId) || (action && !KEY_PART.test(action))) return null;
+  const key = ['tool', DSH_FS_WRITE_TOOL_IDS.includes(toolId) ? FS_WRITE_CAPABILITY_TOOL_ID : toolId];
+  if (action) key.push(action);
+  const egressClass = egressClassOf(source);
+  if (egressClass !== null) key.push('egress', egressClass);
+  else if (isRecord(dataEgress) && (dataEgress.contentClass ?? 'none') !== 'none') return null;
+  return key.join(':');
+}
+
+export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
+  const { workspaceStore, workspaceContext, askingSessionOf = (sessionId) => sessionId } = deps;
+  /** Capability keys by session. */
+  const ofSessions = new Map<string, Set<string>>();
+
+  /** Null while it isn't known whose workspace it would be, or which. */
+  function withWorkspace<T>(
+    sessionId: string,
+    use: (store: ApprovalGrantStore, place: { ownerScope: string; workspaceId: string }) => T,
+  ): T | null {
+    try {
+      const ownerScope = workspaceContext?.ownerScope();
+      const workspaceId = workspaceContext?.activeWorkspaceId(sessionId);
+      return workspaceStore && ownerScope && workspaceId
+        ? use(workspaceStore, { ownerScope, workspaceId })
+        : null;
+    } catch {
+      return null;
+    }
+  }
+
+  return {
+    check(source: GrantCapabilitySource): GrantCheckResult {
+      const { sessionId = '' } = source;
+      const capabilityKey = approvalCapabilityKey(source);
+      if (capabilityKey === null) return { hit: false, tier: null, capabilityKey: '' };
+      if (ofSessions.get(askingSessionOf(sessionId))?.has(capabilityKey))
+        return { hit: true, tier: 'session', capabilityKey };
+      const isStored = withWorkspace(sessionId, (store, place) =>
+        store.hasWorkspaceApprovalGrant({ ...place, capabilityKey }),
+      );
+      return { hit: isStored === true, tier: isStored ? 'workspace' : null, capabilityKey };
+    },
+
+    recordSessionGrant(source: GrantCapabilitySource): boolean {
+      const capabilityKey = approvalCapabilityKey(source);
+      if (capabilityKey === null || !isFilled(source.sessionId)) return false;
+      const asking = askingSessionOf(source.sessionId);
+      ofSessions.set(asking, (ofSessions.get(asking) ?? new Set()).add(capabilityKey));
+      return true;
+    },
+
+    recordWorkspaceGrant(source: GrantCapabilitySource): boolean {
+      const { sessionId = '', toolId } = source;
+      const capabilityKey = approvalCapabilityKey(source);
+      if (capabilityKey === null) return false;
+      const contentClass = egressClassOf(source) ?? 'local-only';
+      const stored = withWorkspace(sessionId, (store, place) =>
+        store.upsertWorkspaceApprovalGrant({ ...place, capabilityKey, toolName: toolId, contentClass }),
+      );
+      return stored !== null;
+    },
+
+    /** Gives how many grants the session had. */
+    clearSession(sessionId: string): number {
+      const count = ofSessions.get(sessionId)?.size ?? 0;
+      ofSessions.delete(sessionId);
+      return count;
+    },
+  };
+}

@@ -1,0 +1,250 @@
+// Where requests lie that wait for the user's word: the engine's, which hears the answer on its own line, and those of
+// the host's own tools. Each is answered once. The kinds of request differ in what they check and in what they show.
+import { createHash } from 'node:crypto';
+import { isFilled } from '../../../src/services/dsh/text.ts';
+import { realClock, type TimerHandle } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+
+export interface DeskClock {
+  /** Milliseconds since the epoch. */
+  now(): number;
+  setTimer(delayMs: number, handler: () => void): TimerHandle;
+  clearTimer(handle: TimerHandle): void;
+}
+
+export const realDeskClock: DeskClock = {
+  now: realClock.now,
+  setTimer: (delayMs, handler) => realClock.setTimeout(handler, delayMs),
+  clearTimer: realClock.clearTimeout,
+};
+
+export interface DeskRequest<Answer> {
+  readonly id: string;
+  /** The session whose pages show it. */
+  readonly sessionId: string;
+  /** The session that asked: a sub-agent's requests are shown in the session that it works for. */
+  readonly askedBy: string;
+  readonly askedAt: number;
+  readonly expiresAt?: number;
+  /** The engine's event that waits for the answer; null where a tool of the host asks. */
+  readonly eventId: string | null;
+  /** Tells that tool; null when nobody answered. */
+  tell?(answer: Answer | null): void;
+}
+
+export interface EngineAnswer<Answer> {
+  /** The engine's id of the host, new with every engine. */
+  readonly clientId: string;
+  readonly eventId: string;
+  readonly value: Answer;
+}
+
+export type FailClosedReason = 'stream-down' | 'generation-reset';
+
+export interface AnswerOutcome {
+  readonly status: 'answered' | 'duplicate' | 'settled' | 'not-found' | 'send-failed';
+  /** Why the answer could not be sent. */
+  readonly errorCode?: 'result-send-failed';
+}
+
+export interface DecisionDeskDeps<Request, Answer> {
+  /** For the log. */
+  readonly name: 'approval' | 'question';
+  readonly requestIdOf: (clientId: string, eventId: string) => string;
+  readonly send: (answer: EngineAnswer<Answer>) => Promise<unknown>;
+  readonly onExpired?: (request: Request) => void;
+  readonly clock: DeskClock;
+  /** How many settled requests are remembered. */
+  readonly retention?: number;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+}
+
+interface Held<Request> {
+  readonly request: Request;
+  timer: TimerHandle | null;
+  /** The answer that is on its way to the engine. */
+  sending: { readonly answer: string; readonly outcome: Promise<AnswerOutcome> } | null;
+}
+
+interface Settlement<Request> {
+  /** What the user answered, if it was he who settled the request. */
+  readonly answer: string | null;
+  /** Set where only the connection was lost: an engine that asks again is still waiting. */
+  readonly mayReturn: Held<Request> | null;
+}
+
+const DEFAULT_RETENTION = 256;
+const SEND_FAILED: AnswerOutcome = { status: 'send-failed', errorCode: 'result-send-failed' };
+
+/** The same for an event however often the same engine tells of it. */
+export function engineRequestId(prefix: string, clientId: string, eventId: string): string {
+  return prefix + createHash('sha256').update(`${clientId}\n${eventId}`).digest('hex').slice(0, 32);
+}
+
+export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
+  readonly #deps: DecisionDeskDeps<Request, Answer>;
+  readonly #pending = new Map<string, Held<Request>>();
+  readonly #settled = new Map<string, Settlement<Request>>();
+  #clientId: string | null = null;
+
+  constructor(deps: DecisionDeskDeps<Request, Answer>) {
+    this.#deps = deps;
+  }
+
+  noteReady(clientId: unknown): void {
+    if (!isFilled(clientId)) return;
+    if (this.#clientId !== null && this.#clientId !== clientId) this.failClosed('generation-reset');
+    this.#clientId = clientId;
+  }
+
+  /** Null, and a line in the log, while no engine is known that could be answered. */
+  identify(eventId: string): string | null {
+    const { name, requestIdOf, logger } = this.#deps;
+    if (this.#clientId !== null) return requestIdOf(this.#clientId, eventId);
+    logger?.warn(`${name} waterfall dropped: no active client generation`);
+    return null;
+  }
+
+  get pending(): Request[] {
+    return [...this.#pending.values()].map(({ request }) => request);
+  }
+
+  find(id: string): Request | undefined {
+    return this.#pending.get(id)?.request;
+  }
+
+  isSettled(id: string): boolean {
+    return this.#settled.has(id);
+  }
+
+  /** Gives the request as it lies there now: one that returns does so as it was, because the pages know it. */
+  place(request: Request): Request {
+    const { id } = request;
+    const held = this.#settled.get(id)?.mayReturn ?? { request, timer: null, sending: null };
+    this.#settled.delete(id);
+    this.#pending.set(id, held);
+    if (held.sending === null) this.#startTimer(held);
+    return held.request;
+  }
+
+  /** Whether the engine is done with the request, so that its asking again means nothing. */
+  isOver(id: string): boolean {
+    return this.#settled.get(id)?.mayReturn === null;
+  }
+
+  /** The host's own answer. The engine's turn doesn't depend on it, so nobody waits for it. */
+  reply(eventId: string, value: Answer): void {
+    if (this.#clientId !== null)
+      this.#deps.send({ clientId: this.#clientId, eventId, value }).catch(() => {});
+  }
+
+  /** The user's answer. `onAnswered` runs once it counts, before a tool of the host hears of it. */
+  async answer(id: string, value: Answer, onAnswered?: () => void): Promise<AnswerOutcome> {
+    const answer = JSON.stringify(value);
+    const held = this.#pending.get(id);
+    if (held === undefined) {
+      const settlement = this.#settled.get(id);
+      if (settlement === undefined) return { status: 'not-found' };
+      return { status: settlement.answer === answer ? 'duplicate' : 'settled' };
+    }
+    if (held.sending !== null)
+      return held.sending.answer === answer ? held.sending.outcome : { status: 'settled' };
+    const { eventId } = held.request;
+    if (eventId !== null) {
+      held.sending = { answer, outcome: this.#send(held, eventId, value, onAnswered) };
+      return held.sending.outcome;
+    }
+    this.#settle(held, { answer, mayReturn: null });
+    onAnswered?.();
+    held.request.tell?.(value);
+    return { status: 'answered' };
+  }
+
+  /** Whatever settles the request meanwhile, an answer that has reached the engine is the one that counts. */
+  async #send(
+    held: Held<Request>,
+    eventId: string,
+    value: Answer,
+    onAnswered?: () => void,
+  ): Promise<AnswerOutcome> {
+    this.#stopTimer(held);
+    const clientId = this.#clientId as string;
+    const hasArrived = await this.#deps.send({ clientId, eventId, value }).then(
+      () => true,
+      () => false,
+    );
+    held.sending = null;
+    if (!hasArrived) {
+      if (this.#pending.get(held.request.id) === held) this.#startTimer(held);
+      return SEND_FAILED;
+    }
+    this.#settle(held, { answer: JSON.stringify(value), mayReturn: null });
+    onAnswered?.();
+    return { status: 'answered' };
+  }
+
+  /** The engine no longer waits for an answer. */
+  noteCancel(eventId: string): void {
+    const { name, requestIdOf, logger } = this.#deps;
+    const held = this.#clientId && this.#pending.get(requestIdOf(this.#clientId, eventId));
+    if (!held) return;
+    this.#withdraw(held);
+    logger?.info(`${name} ${held.request.id} cancelled by host`);
+  }
+
+  failClosed(reason: FailClosedReason): void {
+    for (const held of [...this.#pending.values()]) this.#withdraw(held, held);
+    if (reason === 'generation-reset') this.#clientId = null;
+    this.#deps.logger?.info(`${this.#deps.name} channel fail-closed (${reason}); pending cleared`);
+  }
+
+  /** A turn of the session ended at that time: nobody waits any more for what was asked until then. */
+  endTurn(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
+    for (const held of [...this.#pending.values()]) {
+      const { sessionId: shownIn, askedBy, askedAt } = held.request;
+      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt) this.#withdraw(held);
+    }
+  }
+
+  /** Hands over what waits in the session, the engine's requests first; gives their number. */
+  reproject(sessionId: string, project: (request: Request) => void): number {
+    const own = this.pending.filter((request) => request.sessionId === sessionId);
+    const [ofEngine, ofHost] = [true, false].map((isEngine) =>
+      own.filter(({ eventId }) => (eventId !== null) === isEngine),
+    );
+    for (const request of [...ofEngine, ...ofHost]) project(request);
+    const { name, logger } = this.#deps;
+    if (own.length > 0)
+      logger?.info(`${name} pending reprojected: session subscriptions attach (${own.length})`);
+    return own.length;
+  }
+
+  #withdraw(held: Held<Request>, mayReturn: Held<Request> | null = null): void {
+    this.#settle(held, { answer: null, mayReturn: held.request.eventId === null ? null : mayReturn });
+    held.request.tell?.(null);
+  }
+
+  #settle(held: Held<Request>, settlement: Settlement<Request>): void {
+    const { id } = held.request;
+    this.#stopTimer(held);
+    this.#pending.delete(id);
+    this.#settled.set(id, settlement);
+    const [oldest] = this.#settled.keys();
+    if (this.#settled.size > (this.#deps.retention ?? DEFAULT_RETENTION)) this.#settled.delete(oldest);
+  }
+
+  #startTimer(held: Held<Request>): void {
+    const { clock, onExpired } = this.#deps;
+    const { expiresAt } = held.request;
+    if (expiresAt === undefined) return;
+    held.timer = clock.setTimer(Math.max(0, expiresAt - clock.now()), () => {
+      this.#withdraw(held);
+      onExpired?.(held.request);
+    });
+  }
+
+  #stopTimer(held: Held<Request>): void {
+    if (held.timer !== null) this.#deps.clock.clearTimer(held.timer);
+    held.timer = null;
+  }
+}

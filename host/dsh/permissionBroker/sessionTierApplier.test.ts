@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import { createSessionTierApplier, type SessionTierApplierDeps } from './sessionTierApplier.ts';
+
+function startApplier(deps: Partial<SessionTierApplierDeps> = {}) {
+  const commands: string[] = [];
+  const busy = new Set<string>();
+  const state = { tier: 'view-only' as DshAccessMode };
+  /** What the engine makes of the next commands; it obeys where nothing is said. */
+  const answers: Promise<{ result: { kind: string; text?: string } }>[] = [];
+  const applier = createSessionTierApplier({
+    client: {
+      commandsExecute(sessionId, line) {
+        commands.push(`${sessionId} ${line}`);
+        return answers.shift() ?? Promise.resolve({ result: { kind: 'success' } });
+      },
+    },
+    tierSource: { currentTier: () => state.tier, hasActiveTurn: (sessionId) => busy.has(sessionId) },
+    ...deps,
+  });
+  return { applier, commands, busy, state, answers };
+}
+
+test('a prompt waits until its session is on the preset of the tier, and then costs no command', async () => {
+  const { applier, commands, state, answers } = startApplier();
+  assert.deepEqual(await applier.ensureAppliedStrict(''), { ok: false, reason: 'invalid session id' });
+  answers.push(Promise.reject(new Error('reset')), Promise.resolve({ result: { kind: 'error' } }));
+  const reason = 'native preset apply not confirmed (desired=read-only, status=failed)';
+  assert.deepEqual(await applier.ensureAppliedStrict('s1'), { ok: false, reason });
+  assert.deepEqual(await applier.ensureAppliedStrict('s1'), { ok: false, reason });
+  for (let prompt = 0; prompt < 2; prompt += 1)
+    assert.deepEqual(await applier.ensureAppliedStrict('s1'), { ok: true });
+  state.tier = 'full';
+  await applier.onTierChanged();
+  assert.deepEqual(commands, [
+    ...Array(3).fill('s1 /permission read-only'),
+    's1 /permission danger-full-access',
+  ]);
+});
+
+test('a tier that changes under a running turn is applied at its end', async () => {
+  const { applier, commands, busy, state } = startApplier();
+  await applier.ensureApplied('s1');
+  assert.ok(applier.nativeSandboxPassThrough('s1', 'write'));
+  busy.add('s1');
+  state.tier = 'workspace-write';
+  await applier.onTierChanged();
+  assert.equal(applier.nativeSandboxPassThrough('s1', 'write'), false);
+  assert.equal(commands.length, 1);
+  await applier.applyDeferred('s1');
+  await applier.applyDeferred('s1');
+  assert.deepEqual(commands.slice(1), ['s1 /permission workspace-write']);
+  assert.ok(applier.nativeSandboxPassThrough('s1', 'edit'));
+});
+
+test('the last word is the tier of the moment, however long a command takes', async () => {
+  const { applier, commands, state, answers } = startApplier();
+  const slow = Promise.withResolvers<{ result: { kind: string } }>();
+  state.tier = 'full';
+  answers.push(slow.promise);
+  const prompt = applier.ensureAppliedStrict('s1');
+  await Promise.resolve();
+  state.tier = 'view-only';
+  const changed = applier.onTierChanged();
+  slow.resolve({ result: { kind: 'success' } });
+  assert.deepEqual(await prompt, { ok: true });
+  await changed;
+  assert.deepEqual(commands, ['s1 /permission danger-full-access', 's1 /permission read-only']);
+});
+
+test('what an engine that is gone still answers counts for nothing', async () => {
+  const { applier, commands, answers } = startApplier();
+  const slow = Promise.withResolvers<{ result: { kind: string } }>();
+  answers.push(slow.promise);
+  const prompt = applier.ensureAppliedStrict('s1');
+  await Promise.resolve();
+  applier.forgetAll();
+  slow.resolve({ result: { kind: 'success' } });
+  assert.equal((await prompt).ok, false);
+  assert.equal(applier.nativePresetActive('s1'), false);
+  await applier.ensureApplied('s1');
+  assert.equal(commands.length, 2);
+});
+
+test("only the engine's own file tools are left to its sandbox", async () => {
+  const { applier } = startApplier();
+  assert.equal(applier.nativeSandboxPassThrough('s1', 'write'), false);
+  await applier.ensureApplied('s1');
+  assert.equal(applier.nativeSandboxPassThrough('s1', 'bash'), false);
+  const without = startApplier({ fsToolsAssembled: () => false }).applier;
+  await without.ensureApplied('s1');
+  assert.equal(without.nativeSandboxPassThrough('s1', 'write'), false);
+  const off = startApplier({ enabled: false });
+  assert.deepEqual(await off.applier.ensureAppliedStrict('s1'), { ok: true });
+  assert.deepEqual([off.commands, off.applier.nativePresetActive('s1')], [[], false]);
+});

@@ -1,0 +1,59 @@
+// Whether a tool of the host may do what a call asks for: the broker decides, and where it leaves that to the user, he
+// does.
+import type { ApprovalChannel, LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
+import type { PermissionBroker } from '../permissionBroker/permissionBroker.ts';
+import type { AllowedVia, BrokerDecision, ClientToolRequest } from '../permissionBroker/toolDecision.ts';
+
+export interface ToolAuthority {
+  readonly broker: Pick<PermissionBroker, 'decide'>;
+  readonly channel: Pick<ApprovalChannel, 'askLocal'>;
+}
+
+/** What differs from one tool's calls to another's. */
+export type CallToAuthorize = Pick<
+  ClientToolRequest,
+  'requestId' | 'sessionId' | 'callId' | 'toolId' | 'arguments' | 'capabilityVersion' | 'dataEgress'
+>;
+
+export type ApprovalCardText = Pick<LocalApprovalAsk, 'action' | 'target'> & { readonly reason: string };
+
+export type ToolAuthorization =
+  | { readonly ok: true; readonly via: AllowedVia | 'approval' }
+  | {
+      readonly ok: false;
+      readonly refusal: 'denied';
+      readonly reason: Extract<BrokerDecision, { kind: 'deny' }>['reason'];
+    }
+  | { readonly ok: false; readonly refusal: 'rejected' };
+
+export async function authorizeToolCall(
+  { broker, channel }: ToolAuthority,
+  call: CallToAuthorize,
+  card: ApprovalCardText,
+  /** With `mustAsk` the user is asked although the broker would allow the call. */
+  { mustAsk = false } = {},
+): Promise<ToolAuthorization> {
+  const { requestId, sessionId, callId, toolId, capabilityVersion, dataEgress } = call;
+  const decision = broker.decide({
+    requestId,
+    sessionId,
+    turnId: '',
+    callId,
+    runtimeOwner: 'dsh_pc',
+    toolId,
+    resourceRefs: [],
+    arguments: call.arguments,
+    capabilityVersion,
+    reason: '',
+    dataEgress,
+  });
+  if (decision.kind === 'deny') return { ok: false, refusal: 'denied', reason: decision.reason };
+  if (decision.kind === 'allow' && !mustAsk) return { ok: true, via: decision.via };
+  const answer = await channel.askLocal({
+    sessionId,
+    toolId,
+    ...card,
+    ...(dataEgress && { dataEgress: { contentClass: dataEgress.contentClass } }),
+  });
+  return answer === 'allowed-once' ? { ok: true, via: 'approval' } : { ok: false, refusal: 'rejected' };
+}

@@ -1,0 +1,276 @@
+// The one way in which the tools work that get text from the maker's cloud: statutes, web pages, knowledge bases and
+// skill cards. What they fetch is kept for the model in a frame, and the engine is answered with its marker. A turn may
+// make four calls of each tool; the fifth is refused with leave to make four more.
+import type { InjectionFrameKind } from '../../../src/services/dsh/markerFamilies.ts';
+import {
+  isRecord,
+  ownValue,
+  parseJson,
+  textOrEmpty,
+  withoutTrailing,
+} from '../../../src/services/dsh/text.ts';
+import { type BackendHttp, type BackendReply, callBackend, tokenHeader } from '../../common/backendClient.ts';
+import { type Clock, realClock } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { authorizeToolCall, type ToolAuthority, type ToolAuthorization } from './authorizeToolCall.ts';
+import { frameInjection } from './injectionFrame.ts';
+import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
+import type { RetrievalCitation, RetrievalCitationsNotice } from './retrievedCitations.ts';
+import { runtimeForSession, SERVED_RUNTIME } from './runtimeSessionRegistry.ts';
+import { type AnswerOf, joinCall, readToolCall, storedAnswer, type ToolCall } from './toolCall.ts';
+import type { ToolEndpointOutcome, ToolEndpointRequest } from './toolServices.ts';
+import { createTurnCounts } from './turnCounts.ts';
+
+const TURN_LIMIT = 4;
+const TURN_EXTENSION = 4;
+const MAX_REQUEST_ID_LENGTH = 128;
+const MAX_QUERY_LENGTH = 500;
+const MAX_REPLY_LENGTH = 524_288;
+
+interface ErrorAnswer {
+  readonly status: number;
+  /** Where it isn't the name of the row. */
+  readonly code?: string;
+  readonly extensionGranted?: true;
+}
+
+/** How a call fails. The engine gets the codes with the tool's own prefix. */
+const ERRORS = {
+  UNAUTHENTICATED: { status: 401 },
+  BAD_REQUEST: { status: 400 },
+  BAD_QUERY: { status: 400 },
+  BAD_KB_ID: { status: 400 },
+  BAD_SKILL_ID: { status: 400 },
+  TURN_LIMIT: { status: 429 },
+  TURN_LIMIT_EXTENDED: { status: 429, code: 'TURN_LIMIT', extensionGranted: true },
+  DENIED: { status: 403 },
+  REJECTED: { status: 403 },
+  LEGAL_FIRST: { status: 428 },
+  NOT_MOUNTED: { status: 403 },
+  NOT_ACCESSIBLE: { status: 403 },
+  RUNTIME_NOT_ALLOWED: { status: 403 },
+  NOT_FOUND: { status: 404 },
+  KB_UNAVAILABLE: { status: 404 },
+  RATE_LIMITED: { status: 429 },
+  DISABLED: { status: 503 },
+  BACKEND_UNAVAILABLE: { status: 503 },
+  BAD_REPLY: { status: 502, code: 'BACKEND_UNAVAILABLE' },
+  TOOL_FAILED: { status: 502 },
+  TIMEOUT: { status: 504 },
+  CANCELLED: { status: 499 },
+  INTERNAL: { status: 500 },
+} as const satisfies Record<string, ErrorAnswer>;
+
+export type RetrievalError = keyof typeof ERRORS;
+
+export interface RetrievalDeps<Entry extends MarkerTokenEntry> extends ToolAuthority {
+  /** Empty where no backend is configured. */
+  readonly backendBaseUrl: string;
+  /** Null while nobody is signed in. */
+  voktTokenProvider(): string | null;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly http?: BackendHttp;
+  readonly clock?: Clock;
+  readonly tokenStore?: MarkerTokenStore<Entry>;
+  randomToken?(): string;
+}
+
+export interface SearchDeps<Entry extends MarkerTokenEntry> extends RetrievalDeps<Entry> {
+  onCitations?(notice: RetrievalCitationsNotice): void;
+}
+
+export type RetrievalEntry<Details> = MarkerTokenEntry & Details & { readonly grantedVia: string };
+
+/** What is asked for, under the names that the backend knows. */
+export type Wanted = Readonly<Record<string, string>>;
+
+/** What differs from one tool to the other. */
+export interface RetrievalTool<Details> {
+  readonly toolId: string;
+  /** Names the tool in frames, to the backend and, with a blank, in the log. */
+  readonly kind: InjectionFrameKind;
+  readonly codePrefix: string;
+  readonly tokens: {
+    createToken(): string;
+    formatMarker(token: string): string;
+    getSharedStore(): MarkerTokenStore<RetrievalEntry<Details>>;
+  };
+  readonly timeoutMs: number;
+  readonly approvalReason: string;
+  /** Stands in the frame before the text. */
+  readonly notice: string;
+  readWanted(input: ToolCall['input']): Wanted | RetrievalError;
+  /** What speaks against a call before anybody is asked for leave. */
+  objectionTo?(sessionId: string, wanted: Wanted): RetrievalError | null;
+  /** By the code that the backend gives. */
+  readonly backendErrors: Readonly<Record<string, RetrievalError>>;
+  /** Whether a reply with an error may have status 200. */
+  readonly answersErrorsWith200?: true;
+  /** Null for an answer that is not what was asked for. */
+  readAnswer(answer: Readonly<Record<string, unknown>>, wanted: Wanted): Retrieved<Details> | null;
+  readonly answerOf?: AnswerOf<RetrievalEntry<Details>>;
+}
+
+export interface Retrieved<Details> {
+  /** Of the frame's opening tag. */
+  readonly attributes: string;
+  readonly text: string;
+  readonly details: Details;
+  /** Tells the result in the log, where the attributes would not do. */
+  readonly facts?: string;
+  readonly citations?: readonly RetrievalCitation[];
+}
+
+export function createRetrieval<Details>(
+  tool: RetrievalTool<Details>,
+  deps: SearchDeps<RetrievalEntry<Details>>,
+) {
+  const { toolId, kind, tokens } = tool;
+  const { logger, http, tokenStore: store = tokens.getSharedStore(), clock = realClock } = deps;
+  const { answerOf = ({ marker }) => ({ status: 'ok', marker }) } = tool;
+  const words = kind.replace('-', ' ');
+  const calls = createTurnCounts(clock.now);
+  const extensions = createTurnCounts(clock.now);
+
+  async function handle({ authOk, body, isAbandoned }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
+    if (!authOk) return refuse('UNAUTHENTICATED');
+    if (deps.backendBaseUrl === '') return refuse('BACKEND_UNAVAILABLE');
+    const call = readToolCall(body, { toolId, maxRequestIdLength: MAX_REQUEST_ID_LENGTH });
+    if (call === null) return refuse('BAD_REQUEST');
+    const wanted = tool.readWanted(call.input);
+    if (typeof wanted === 'string') return refuse(wanted);
+    if (isAbandoned?.()) return refuse('CANCELLED');
+    return (
+      storedAnswer(store, call, answerOf) ??
+      joinCall(call, isAbandoned, (allGone) => run(call, wanted, allGone))
+    );
+  }
+
+  async function run(call: ToolCall, wanted: Wanted, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+    const { sessionId, requestId } = call;
+    const objection = objectionTo(sessionId, wanted);
+    if (objection) return refuse(objection);
+    const voktToken = deps.voktTokenProvider();
+    if (!voktToken) return refuse('BACKEND_UNAVAILABLE');
+    const leave = await authorizeToolCall(
+      deps,
+      { ...call, arguments: wanted, capabilityVersion: `morvelin-${kind}/v1` },
+      { reason: tool.approvalReason },
+    );
+    if (!leave.ok) return refuse(noteRefusal(leave));
+    calls.add(sessionId);
+    const reply = await ask(voktToken, call, wanted);
+    if (allGone()) return refuse('CANCELLED');
+    const retrieved = readReply(reply, wanted);
+    if (typeof retrieved === 'string') return refuse(retrieved);
+    const marker = newMarker();
+    if (marker === null) return refuse('INTERNAL');
+
+    const { attributes, text, details, facts = attributes, citations = [] } = retrieved;
+    const injection = frameInjection(kind, tool.notice, { attributes, body: text });
+    const grantedVia = grantOf(leave);
+    const registeredAt = clock.now();
+    const entry = { ...details, sessionId, requestId, marker, injection, grantedVia, registeredAt };
+    // Where the store has no room, the marker reads as a text that is gone. The citations are there all the same.
+    store.register(entry);
+    if (citations.length > 0) deps.onCitations?.({ sessionId, callId: requestId, citations });
+    logger?.info(`${words} ok: ${facts} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
+    return { status: 200, body: JSON.stringify(answerOf(entry)) };
+  }
+
+  function objectionTo(sessionId: string, wanted: Wanted): RetrievalError | null {
+    const used = calls.of(sessionId);
+    const isExtended = extensions.of(sessionId) > 0;
+    if (used >= TURN_LIMIT && !isExtended) {
+      extensions.add(sessionId);
+      return 'TURN_LIMIT_EXTENDED';
+    }
+    if (used >= TURN_LIMIT + TURN_EXTENSION) {
+      logger?.warn(`${words} turn limit reached (session=${sessionId} used=${used})`);
+      return 'TURN_LIMIT';
+    }
+    if (runtimeForSession(sessionId) !== SERVED_RUNTIME) {
+      logger?.warn(`${words} rejected: session not registered as ${SERVED_RUNTIME} (${sessionId})`);
+      return 'DENIED';
+    }
+    return tool.objectionTo?.(sessionId, wanted) ?? null;
+  }
+
+  function noteRefusal(refusal: Exclude<ToolAuthorization, { ok: true }>): RetrievalError {
+    if (refusal.refusal === 'rejected') return 'REJECTED';
+    logger?.warn(`${words} denied by broker (${refusal.reason})`);
+    return 'DENIED';
+  }
+
+  /** One request to the service behind the tool. */
+  function ask(
+    voktToken: string,
+    { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,
+    wanted: Wanted,
+  ): Promise<BackendReply> {
+    return callBackend({
+      url: `${withoutTrailing(deps.backendBaseUrl, '/')}/morvelin/api/bank/agents/dsh-tools/${kind}`,
+      headers: tokenHeader.bare(voktToken),
+      json: { request_id: requestId, session_id: sessionId, runtime: SERVED_RUNTIME, ...wanted },
+      timeoutMs: tool.timeoutMs,
+      http,
+      clock,
+    });
+  }
+
+  function readReply(
+    { status, text, failure }: BackendReply,
+    wanted: Wanted,
+  ): Retrieved<Details> | RetrievalError {
+    if (status === 0) return failure === 'timeout' ? 'TIMEOUT' : 'BACKEND_UNAVAILABLE';
+    const answer = parseJson(text === null || text.length > MAX_REPLY_LENGTH ? '' : text);
+    if (!isRecord(answer)) return 'BAD_REPLY';
+    const error = isRecord(answer.error) ? answer.error : null;
+    const isRefused = status !== 200 || (tool.answersErrorsWith200 && error !== null);
+    if (isRefused) return ownValue(tool.backendErrors, error?.code) ?? 'BAD_REPLY';
+    return tool.readAnswer(answer, wanted) ?? 'BAD_REPLY';
+  }
+
+  function newMarker(): string | null {
+    try {
+      return tokens.formatMarker((deps.randomToken ?? tokens.createToken)());
+    } catch {
+      return null;
+    }
+  }
+
+  function refuse(error: RetrievalError): ToolEndpointOutcome {
+    const { status, code = error, ...more } = ERRORS[error] as ErrorAnswer;
+    const body = { error: { code: `${tool.codePrefix}_${code}`, ...more } };
+    return { status, body: JSON.stringify(body) };
+  }
+
+  return {
+    handle,
+    ask,
+    turnCallCount: calls.of,
+    clearTurnTerminal(sessionId: string, endedAt?: number): void {
+      calls.clear(sessionId, endedAt);
+      extensions.clear(sessionId, endedAt);
+      store.clearTurnTerminal(sessionId, endedAt);
+    },
+  };
+}
+
+function grantOf({ via }: Extract<ToolAuthorization, { ok: true }>): string {
+  return via === 'approval' || via === 'workspace-grant' || via === 'mode-full-access'
+    ? via
+    : 'session-grant';
+}
+
+/** The query of a call, trimmed; null where there is none or it is too long. */
+export function queryOf(value: unknown): string | null {
+  const query = textOrEmpty(value).trim();
+  return query !== '' && query.length <= MAX_QUERY_LENGTH ? query : null;
+}
+
+/** The id of something that the cloud keeps for the user, trimmed; null for anything else. */
+export function cloudIdOf(value: unknown): string | null {
+  const id = textOrEmpty(value).trim();
+  return /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/.test(id) ? id : null;
+}

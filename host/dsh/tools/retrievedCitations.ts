@@ -1,0 +1,72 @@
+// The passages that a search has found, as the backend sends them and as the citation gate and the page get them.
+import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
+
+const MAX_CITATIONS = 10;
+const DEFAULT_TOP_K = 5;
+
+/** Besides the title, without which a passage is worth nothing. */
+const CITATION_ALLOWED_KEYS = [
+  'chunk_text',
+  'doc_id',
+  'category',
+  'score',
+  'publish_date',
+  'effective_status',
+  'source_url',
+  'metadata',
+] as const;
+
+type CitationContent = { readonly document_title: string } & {
+  readonly [Key in (typeof CITATION_ALLOWED_KEYS)[number]]?: unknown;
+};
+
+/** Its values are as the backend sent them; only the title is known to be a text. */
+export type RetrievalCitation = CitationContent & {
+  /** Counts from 1 within one answer of the backend; the letters before the number tell the kind of search. */
+  readonly citation_id: string;
+  readonly source_type: string;
+};
+
+export interface RetrievalCitationsNotice {
+  readonly sessionId: string;
+  /** The request id of the tool call, or of the query that repairs an answer. */
+  readonly callId: string;
+  readonly citations: readonly RetrievalCitation[];
+}
+
+export interface CitationKind {
+  readonly prefix: string;
+  readonly sourceType: string;
+}
+
+export function citationsOf(
+  answer: Readonly<Record<string, unknown>>,
+  kind: CitationKind,
+): RetrievalCitation[] {
+  return projectCitationsWithIds(sanitizeCitations(answer.citations), kind);
+}
+
+export function topKOf({ top_k: topK }: Readonly<Record<string, unknown>>): number {
+  return typeof topK === 'number' ? topK : DEFAULT_TOP_K;
+}
+
+function sanitizeCitations(found: unknown): CitationContent[] {
+  if (!Array.isArray(found)) return [];
+  return found.slice(0, MAX_CITATIONS).flatMap((entry) => {
+    if (!isRecord(entry) || !isFilled(entry.document_title)) return [];
+    const keys = CITATION_ALLOWED_KEYS.filter((key) => Object.hasOwn(entry, key));
+    const content = Object.fromEntries(keys.map((key) => [key, entry[key]]));
+    return [{ document_title: entry.document_title, ...content }];
+  });
+}
+
+function projectCitationsWithIds(
+  citations: readonly CitationContent[],
+  { prefix, sourceType }: CitationKind,
+): RetrievalCitation[] {
+  return citations.map((citation, index) => ({
+    ...citation,
+    citation_id: `${prefix}-${index + 1}`,
+    source_type: sourceType,
+  }));
+}

@@ -1,0 +1,24 @@
+// Which runtime the newest prompt of each session chose. Searches, skills and sub-agents serve one of them only.
+import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
+import { DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
+import { createSessionTable } from './sessionTable.ts';
+
+export { DSH_RUNTIME_SELECTIONS };
+export type DshRuntimeSelection = (typeof DSH_RUNTIME_SELECTIONS)[number];
+
+/** The runtime whose sessions the tools serve. */
+export const SERVED_RUNTIME = 'dsh_agent' satisfies DshRuntimeSelection;
+
+const runtimes = createSessionTable<DshRuntimeSelection>();
+
+export function isDshRuntimeSelection(value: unknown): value is DshRuntimeSelection {
+  return isOneOf(value, DSH_RUNTIME_SELECTIONS);
+}
+
+export function registerRuntimeSession(sessionId: unknown, runtime: unknown) {
+  if (!isDshRuntimeSelection(runtime)) return { ok: false, reason: 'invalid-session' } as const;
+  return runtimes.register(sessionId, runtime);
+}
+
+export const runtimeForSession = runtimes.get;
+export const unregisterRuntimeSession = runtimes.remove;

@@ -1,0 +1,109 @@
+// What all tools of the host do alike with a call: read it, answer one that is repeated, let overlapping ones share
+// their work, and keep the text for the model behind a marker.
+import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { errorBody } from '../../common/loopbackServer.ts';
+import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
+import type { ToolEndpointOutcome } from './toolServices.ts';
+
+export interface ToolCall {
+  readonly toolId: string;
+  readonly sessionId: string;
+  /** Names the call within its session; a repeated call has the same one. */
+  readonly requestId: string;
+  /** The engine's name for the call, which may be empty. */
+  readonly callId: string;
+  /** The whole body, for what only this tool reads. */
+  readonly input: Readonly<Record<string, unknown>>;
+}
+
+/** Null for a body that is no call, or is meant for another tool than `toolId`. */
+export function readToolCall(
+  body: string,
+  { toolId, maxRequestIdLength }: { readonly toolId?: string; readonly maxRequestIdLength: number },
+): ToolCall | null {
+  const input = parseJson(body);
+  if (!isRecord(input)) return null;
+  const call: ToolCall = {
+    toolId: textOrEmpty(input.toolId),
+    sessionId: textOrEmpty(input.sessionId),
+    requestId: textOrEmpty(input.requestId),
+    callId: textOrEmpty(input.callId),
+    input,
+  };
+  const { length } = call.requestId;
+  if (call.sessionId === '' || length === 0 || length > maxRequestIdLength) return null;
+  return toolId === undefined || call.toolId === toolId ? call : null;
+}
+
+/** What the engine gets for an entry. */
+export type AnswerOf<Entry> = (entry: Entry) => object;
+
+const markerAnswer: AnswerOf<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
+
+/** The answer that the call got before; null for a new call. */
+export function storedAnswer<Entry extends MarkerTokenEntry>(
+  store: Pick<MarkerTokenStore<Entry>, 'find'>,
+  { sessionId, requestId }: Pick<ToolCall, 'sessionId' | 'requestId'>,
+  answerOf: AnswerOf<Entry> = markerAnswer,
+): ToolEndpointOutcome | null {
+  const entry = store.find(sessionId, requestId);
+  return entry && success(answerOf(entry));
+}
+
+/** Null when the store refuses the entry: its marker would lead to nothing. */
+export function registerAnswer<Entry extends MarkerTokenEntry>(
+  store: Pick<MarkerTokenStore<Entry>, 'register'>,
+  entry: Entry,
+  answerOf: AnswerOf<Entry> = markerAnswer,
+): ToolEndpointOutcome | null {
+  return store.register(entry) ? success(answerOf(entry)) : null;
+}
+
+function success(answer: object): ToolEndpointOutcome {
+  return { status: 200, body: JSON.stringify(answer) };
+}
+
+export function refuseCall(status: number, code: string, message?: string): ToolEndpointOutcome {
+  return { status, body: errorBody(code, message) };
+}
+
+interface SharedRun {
+  readonly outcome: Promise<ToolEndpointOutcome>;
+  readonly audience: Audience;
+}
+
+interface Audience {
+  readonly callers: (() => boolean)[];
+  /** Set once the work was told that nobody waits: it may be giving up. */
+  isGone: boolean;
+}
+
+const runs = new Map<string, SharedRun>();
+
+/**
+ * Overlapping calls of one tool with one session and request id get the answer of one `run`. It learns from `allGone`
+ * that nobody waits for the answer any more, and should then give up: a call that comes later begins anew.
+ */
+export function joinCall(
+  { toolId, sessionId, requestId }: Pick<ToolCall, 'toolId' | 'sessionId' | 'requestId'>,
+  isAbandoned: (() => boolean) | undefined,
+  run: (allGone: () => boolean) => Promise<ToolEndpointOutcome>,
+): Promise<ToolEndpointOutcome> {
+  const key = JSON.stringify([toolId, sessionId, requestId]);
+  const caller = isAbandoned ?? (() => false);
+  const running = runs.get(key);
+  if (running && !running.audience.isGone) {
+    running.audience.callers.push(caller);
+    return running.outcome;
+  }
+  const audience: Audience = { callers: [caller], isGone: false };
+  const allGone = () => {
+    audience.isGone ||= audience.callers.every((isGone) => isGone());
+    return audience.isGone;
+  };
+  const outcome = run(allGone).finally(() => {
+    if (runs.get(key)?.outcome === outcome) runs.delete(key);
+  });
+  runs.set(key, { outcome, audience });
+  return outcome;
+}

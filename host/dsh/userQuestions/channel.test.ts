@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  createUserQuestionChannel,
+  normalizeQuestionItems,
+  type QuestionCard,
+  type UserQuestionChannelDeps,
+  validateQuestionAnswers,
+} from './channel.ts';
+
+const COURT = { id: 'court', question: '哪个法院？', options: [{ label: '北京' }, { label: '上海' }] };
+const ANSWER = [{ id: 'court', selected: ['北京'] }];
+
+function startChannel(deps: Partial<UserQuestionChannelDeps> = {}) {
+  const cards: QuestionCard[] = [];
+  const sent: string[] = [];
+  const deliveries: Promise<void>[] = [];
+  const channel = createUserQuestionChannel({
+    sendAnswer({ eventId, value }) {
+      sent.push(`${eventId} ${JSON.stringify(value.answers)}`);
+      return deliveries.shift() ?? Promise.resolve();
+    },
+    onQuestionRequested: (card) => void cards.push(card),
+    ...deps,
+  });
+  channel.noteReady('engine1');
+  return {
+    channel,
+    cards,
+    sent,
+    deliveries,
+    ask(eventId: string, questions: readonly unknown[] = [COURT], agentId = 's1'): string {
+      channel.noteWaterfall({ eventId, agentId, request: { questions } });
+      return cards.at(-1)?.questionId ?? '';
+    },
+    answer: async (questionId: string, answers: Parameters<typeof channel.answer>[0]['answers'] = ANSWER) =>
+      (await channel.answer({ questionId, answers })).status,
+  };
+}
+
+test('the engine gets the answer once, and only one that fits its question', async () => {
+  const { ask, answer, sent, cards, deliveries } = startChannel();
+  const id = ask('e1');
+  ask('e1');
+  assert.equal(await answer(id, [{ id: 'court', selected: ['广州'] }]), 'invalid-answers');
+  deliveries.push(Promise.reject(new Error('reset')));
+  assert.equal(await answer(id), 'send-failed');
+  const both = [answer(id), answer(id)];
+  assert.equal(await answer(id, [{ id: 'court', selected: ['上海'] }]), 'settled');
+  assert.deepEqual(await Promise.all(both), ['answered', 'answered']);
+  assert.equal(await answer(id), 'settled');
+  assert.equal(await answer(`qst_${'0'.repeat(32)}`), 'not-found');
+  ask('e1');
+  assert.equal(cards.length, 1);
+  assert.deepEqual(sent, Array(2).fill(`e1 ${JSON.stringify(ANSWER)}`));
+});
+
+test('what nobody can be asked is answered with nothing at once', () => {
+  const { ask, sent, cards, channel } = startChannel({
+    askingSessionOf: (sessionId) => (sessionId === 'sub' ? 's1' : sessionId),
+  });
+  ask('e1', [{ id: 'court' }]);
+  ask('e2', [COURT], 'sub');
+  for (let index = 0; index < 16; index += 1) ask(`q${index}`);
+  ask('e3');
+  assert.deepEqual(sent, ['e1 []', 'e2 []', 'e3 []']);
+  assert.equal(cards.length, 16);
+  channel.endTurn('s1');
+  assert.equal(channel.pendingCount(), 0);
+});
+
+test('a question that was cancelled with a lost connection is asked again, unless the engine took it back', async () => {
+  const { channel, ask, answer, cards } = startChannel();
+  const id = ask('e1');
+  channel.failClosed('stream-down');
+  assert.equal(await answer(id), 'settled');
+  assert.equal(ask('e1'), id);
+  assert.equal(cards.length, 2);
+  assert.equal(await answer(id), 'answered');
+  ask('e2');
+  channel.noteCancel('e2');
+  ask('e2');
+  assert.equal(cards.length, 3);
+});
+
+test('of what the model wrote, the card keeps what can be shown', () => {
+  const option = (label: unknown, description?: unknown) => ({ label, description });
+  const cases: [string, unknown, unknown][] = [
+    ['no list', COURT, null],
+    ['nine questions', Array.from({ length: 9 }, (_, index) => ({ ...COURT, id: `${index}` })), null],
+    ['two of one id', [COURT, COURT], null],
+    ['an empty one among others', [{ id: 'a', question: ' ' }, null, COURT], [COURT]],
+    [
+      'options that say nothing',
+      [{ id: 'a', question: '？', options: [option(' '), 5], multiSelect: 'yes', header: '' }],
+      [{ id: 'a', question: '？' }],
+    ],
+    [
+      'more options than fit',
+      [
+        {
+          id: 'a',
+          question: '？',
+          options: Array.from({ length: 10 }, (_, index) => option(`${index}`, '')),
+        },
+      ],
+      [{ id: 'a', question: '？', options: Array.from({ length: 8 }, (_, index) => option(`${index}`, '')) }],
+    ],
+  ];
+  for (const [name, raw, items] of cases) assert.deepEqual(normalizeQuestionItems(raw), items, name);
+});
+
+test('each question is answered once, and something is said', () => {
+  const questions = [COURT, { id: 'why', question: '为什么？' }];
+  const cases: [string, boolean, unknown][] = [
+    ['one is missing', false, ANSWER],
+    ['one twice', false, [...ANSWER, ...ANSWER]],
+    [
+      'a label that was not offered',
+      false,
+      [
+        { id: 'court', selected: ['广州'] },
+        { id: 'why', selected: [] },
+      ],
+    ],
+    [
+      'nothing is said',
+      false,
+      [
+        { id: 'court', selected: [] },
+        { id: 'why', selected: [], custom: ' ' },
+      ],
+    ],
+    [
+      'own words only',
+      true,
+      [
+        { id: 'court', selected: [] },
+        { id: 'why', selected: [], custom: '离得近' },
+      ],
+    ],
+    [
+      'several options',
+      true,
+      [
+        { id: 'why', selected: [] },
+        { id: 'court', selected: ['上海', '北京'] },
+      ],
+    ],
+  ];
+  for (const [name, isValid, answers] of cases)
+    assert.equal(validateQuestionAnswers(questions, answers), isValid, name);
+});

@@ -1,0 +1,123 @@
+// Brings the engine's questions before the user and his answers back. A question that can't be shown is answered with
+// nothing at once, so that the engine never waits for it.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { isFilled } from '../../../src/services/dsh/text.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import {
+  type AnswerOutcome,
+  DecisionDesk,
+  type DeskClock,
+  type DeskRequest,
+  type EngineAnswer,
+  engineRequestId,
+  type FailClosedReason,
+  realDeskClock,
+} from '../permissionBroker/decisionDesk.ts';
+import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
+import type { UserQuestionAnswer } from '../sidecarClient.ts';
+import { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
+
+export { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
+
+export interface QuestionCard {
+  readonly sessionId: string;
+  readonly questionId: string;
+  readonly questions: readonly DshQuestionItemDto[];
+}
+
+export interface QuestionAnswers {
+  readonly answers: readonly UserQuestionAnswer[];
+}
+
+export interface QuestionAnswer extends QuestionAnswers {
+  readonly questionId: string;
+}
+
+export type QuestionAnswerOutcome = Omit<AnswerOutcome, 'status'> & {
+  readonly status: Exclude<AnswerOutcome['status'], 'duplicate'> | 'invalid-answers';
+};
+
+export interface UserQuestionChannelDeps {
+  readonly sendAnswer: (answer: EngineAnswer<QuestionAnswers>) => Promise<unknown>;
+  readonly onQuestionRequested: (card: QuestionCard) => void;
+  /** A sub-agent's session works for another one; it has nobody to ask. */
+  readonly askingSessionOf?: (sessionId: string) => string;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly clock?: Pick<DeskClock, 'now'>;
+  readonly maxPending?: number;
+  readonly terminalRetention?: number;
+}
+
+interface QuestionRequest extends DeskRequest<QuestionAnswers> {
+  readonly questions: readonly DshQuestionItemDto[];
+}
+
+export type UserQuestionChannel = ReturnType<typeof createUserQuestionChannel>;
+
+const NO_ANSWERS: QuestionAnswers = { answers: [] };
+
+export function buildQuestionId(clientId: string, eventId: string): string {
+  return engineRequestId('qst_', clientId, eventId);
+}
+
+export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
+  const {
+    sendAnswer,
+    onQuestionRequested,
+    askingSessionOf = (sessionId) => sessionId,
+    logger,
+    clock = realDeskClock,
+    maxPending = DSH_BRIDGE_LIMITS.maxPendingQuestions,
+    terminalRetention,
+  } = deps;
+  const desk = new DecisionDesk<QuestionRequest, QuestionAnswers>({
+    name: 'question',
+    requestIdOf: buildQuestionId,
+    send: sendAnswer,
+    clock: { ...realDeskClock, now: clock.now },
+    retention: terminalRetention,
+    logger,
+  });
+
+  function noteWaterfall({ eventId, agentId: sessionId, request }: UserQuestionWaterfallFrame): void {
+    const id = desk.identify(eventId);
+    if (id === null || !isFilled(eventId) || !isFilled(sessionId) || desk.find(id)) return;
+    const questions = normalizeQuestionItems(request.questions ?? []);
+    if (questions === null) {
+      desk.reply(eventId, NO_ANSWERS);
+      logger?.warn('question waterfall dropped: malformed questions payload; answered empty');
+    } else if (desk.isOver(id)) {
+      // The engine tells of it again.
+    } else if (askingSessionOf(sessionId) !== sessionId) {
+      desk.reply(eventId, NO_ANSWERS);
+    } else if (desk.pending.length >= maxPending) {
+      desk.reply(eventId, NO_ANSWERS);
+      logger?.warn('question pending cap reached; new ask answered empty');
+    } else {
+      desk.place({ id, eventId, sessionId, askedBy: sessionId, askedAt: clock.now(), questions });
+      onQuestionRequested({ sessionId, questionId: id, questions });
+    }
+  }
+
+  return {
+    noteReady: (clientId: string): void => desk.noteReady(clientId),
+    noteWaterfall,
+    noteCancel: (eventId: string): void => desk.noteCancel(eventId),
+    failClosed: (reason: FailClosedReason): void => desk.failClosed(reason),
+    endTurn: (sessionId: string, endedAt?: number): void => desk.endTurn(sessionId, endedAt),
+    pendingCount: (): number => desk.pending.length,
+    hasPending: (sessionId: string): boolean =>
+      desk.pending.some((request) => request.sessionId === sessionId),
+    reprojectPending: (sessionId: string, project: (card: Omit<QuestionCard, 'sessionId'>) => void): number =>
+      desk.reproject(sessionId, ({ id: questionId, questions }) => project({ questionId, questions })),
+
+    async answer({ questionId, answers }: QuestionAnswer): Promise<QuestionAnswerOutcome> {
+      const question = desk.find(questionId);
+      if (question && !validateQuestionAnswers(question.questions, answers))
+        return { status: 'invalid-answers' };
+      const { status, ...reason } = await desk.answer(questionId, { answers });
+      return { status: status === 'duplicate' ? 'settled' : status, ...reason };
+    },
+  };
+}

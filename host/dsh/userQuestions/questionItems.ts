@@ -1,0 +1,83 @@
+// What the engine may ask the user and what he may answer: the model writes the questions, so whatever of them can't
+// be shown is left out.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type {
+  DshQuestionItemDto,
+  DshQuestionOptionDto,
+} from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { filledText, tellingText, text } from '../../../src/services/dsh/recordShape.ts';
+import { isBlank, isFilled, isListOf, isRecord } from '../../../src/services/dsh/text.ts';
+import type { UserQuestionAnswer } from '../sidecarClient.ts';
+
+const LIMITS = DSH_BRIDGE_LIMITS;
+const isItemId = filledText(LIMITS.maxIdLength);
+const isQuestion = tellingText(LIMITS.maxQuestionTextLength);
+const isHeader = filledText(LIMITS.maxQuestionLabelLength);
+const isDetail = filledText(LIMITS.maxQuestionDescriptionLength);
+const isOptionLabel = tellingText(LIMITS.maxQuestionLabelLength);
+const isOptionDescription = text(LIMITS.maxQuestionDescriptionLength);
+const isSelectedLabel = filledText(LIMITS.maxQuestionLabelLength);
+const isCustomAnswer = text(LIMITS.maxQuestionAnswerTextLength);
+
+/** Null when nothing is left to ask, or the answers couldn't be told apart. */
+export function normalizeQuestionItems(raw: unknown): DshQuestionItemDto[] | null {
+  if (!Array.isArray(raw) || raw.length > LIMITS.maxQuestionItemsPerRequest) return null;
+  const items = raw.map(normalizeItem).filter((item) => item !== null);
+  const ids = new Set(items.map(({ id }) => id));
+  return items.length === 0 || ids.size < items.length ? null : items;
+}
+
+function normalizeItem(raw: unknown): DshQuestionItemDto | null {
+  if (!isRecord(raw)) return null;
+  const { id, question, header, detail, multiSelect } = raw;
+  if (!isItemId(id) || !isQuestion(question)) return null;
+  const options = normalizeOptions(raw.options);
+  return {
+    id,
+    question,
+    ...(isHeader(header) && { header }),
+    ...(isDetail(detail) && { detail }),
+    ...(options.length > 0 && { options }),
+    ...(multiSelect === true && { multiSelect }),
+  };
+}
+
+function normalizeOptions(raw: unknown): DshQuestionOptionDto[] {
+  const options: DshQuestionOptionDto[] = [];
+  for (const option of Array.isArray(raw) ? raw : []) {
+    if (options.length === LIMITS.maxQuestionOptionsPerItem) break;
+    if (!isRecord(option) || !isOptionLabel(option.label)) continue;
+    const { label, description } = option;
+    options.push({ label, ...(isOptionDescription(description) && { description }) });
+  }
+  return options;
+}
+
+/** Every question is answered once, and at least one answer says something. */
+export function validateQuestionAnswers(
+  questions: readonly DshQuestionItemDto[],
+  answers: unknown,
+): answers is readonly UserQuestionAnswer[] {
+  if (!isListOf(answers, isRecord, questions.length, questions.length)) return false;
+  return (
+    new Set(answers.map(({ id }) => id)).size === answers.length &&
+    answers.every((answer) => answersOneOf(questions, answer)) &&
+    answers.some(
+      ({ selected, custom }) =>
+        (selected as readonly string[]).length > 0 || (isFilled(custom) && !isBlank(custom)),
+    )
+  );
+}
+
+function answersOneOf(
+  questions: readonly DshQuestionItemDto[],
+  { id, selected, custom }: Record<string, unknown>,
+): boolean {
+  const item = questions.find((question) => question.id === id);
+  return (
+    item !== undefined &&
+    isListOf(selected, isSelectedLabel, 0, LIMITS.maxQuestionOptionsPerItem) &&
+    selected.every((label) => !item.options || item.options.some((option) => option.label === label)) &&
+    (custom === undefined || isCustomAnswer(custom))
+  );
+}
