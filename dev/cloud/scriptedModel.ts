@@ -2,8 +2,10 @@
 // has the table), and answers in sensible Chinese. A line "调用 <tool> <JSON arguments>" in the question asks for
 // exactly that call.
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
+import { findsInWords } from './model/finds.ts';
 import type { ModelStep, Row, ToolResult, Turn } from './model/row.ts';
 import { ROWS } from './model/rows.ts';
+import { concludeForOthers, IS_SUB_AGENT } from './model/subAgents.ts';
 
 export interface ChatMessage {
   readonly role: string;
@@ -43,19 +45,20 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
   const question = textOf(messages[start]?.content);
   const [first, second = ''] = question.split('\n', 2);
   const since = messages.slice(start + 1);
-  const names = new Map(
-    since.flatMap((one) => one.tool_calls ?? []).map((one) => [one.id, one.function.name]),
-  );
+  const calls = since
+    .flatMap((one) => one.tool_calls ?? [])
+    .map((one) => [one.id, one.function.name] as const);
   return {
     question,
     // A sub-agent is told what it is before it is told what to do.
     task: second.startsWith(SUB_AGENT_TASK) ? second.slice(SUB_AGENT_TASK.length) : first,
     files: [...question.matchAll(/<<<morvelin-local-file [^>]*name="([^"]*)"/g)].map(([, name]) => name),
-    results: since
-      .filter(({ role }) => role === 'tool')
-      .map(({ tool_call_id: id = '', content }): ToolResult => {
-        return { tool: names.get(id) ?? '', text: textOf(content) };
-      }),
+    // Calls that were made side by side end in any order.
+    results: calls.flatMap(([id, tool]): ToolResult[] =>
+      since
+        .filter(({ role, tool_call_id }) => role === 'tool' && tool_call_id === id)
+        .map(({ content }) => ({ tool, text: textOf(content) })),
+    ),
   };
 }
 
@@ -73,6 +76,7 @@ function titleOf(prompt: string): string {
 
 function rowFor(turn: Turn, { tools = [] }: ChatRequest): Row | undefined {
   if (ORDERED_CALL.test(turn.question)) return orderedCalls;
+  if (IS_SUB_AGENT.test(turn.question)) return concludeForOthers;
   const offered = new Set(tools.map((tool) => tool.function.name));
   return ROWS.find(({ words, tool }) => words.test(turn.task) && (tool === undefined || offered.has(tool)));
 }
@@ -93,11 +97,7 @@ function generalAnswer({ task, files, results }: Turn): string[] {
   return [
     `关于“${task.slice(0, 40)}”，可以从以下几点来看。\n\n`,
     ...files.map((name) => `已阅读附件《${name}》。\n\n`),
-    ...results.map(({ text }) =>
-      text.startsWith('{"error"')
-        ? '这次没有查到资料，先按一般规则回答。\n\n'
-        : `工具返回：${text.replace(/\s+/g, ' ').slice(0, 200)}\n\n`,
-    ),
+    ...findsInWords(results),
     '一、先确认事实：合同如何约定，双方是否按约履行，往来函件与付款记录是否齐全。\n\n',
     '二、再看依据：约定明确的从约定；约定不明的，按交易习惯和法律规定补充。\n\n',
     '三、建议下一步整理时间线和证据清单，再决定发函、协商还是起诉。',

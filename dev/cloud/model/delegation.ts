@@ -21,7 +21,7 @@ export const formalOpinion: Row = {
   answer: ({ results }) => relayed(results[0].text),
 };
 
-function relayed(result: Turn['results'][number]['text']): string[] {
+export function relayed(result: Turn['results'][number]['text']): string[] {
   const body = /<<<morvelin-cloud-delegate-result [^>]*>>\n([\s\S]*?)\n<<<\/morvelin/.exec(result)?.[1];
   return body ? [body.slice(body.indexOf('\n') + 1)] : ['专业能力这次没有给出结果，请稍后再试。'];
 }

@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { findArticles } from './statutes.ts';
+
+test('articles are found by number and by words, and a number that there is not finds nothing', () => {
+  const cases: [query: string, best: string | undefined, count?: number][] = [
+    ['违约金过高，民法典第585条怎么规定？', '中华人民共和国民法典第五百八十五条', 1],
+    ['《劳动合同法》第三十九条、第四十条', '中华人民共和国劳动合同法第三十九条', 2],
+    ['违约金过高，法律规定怎么调整？', '中华人民共和国民法典第五百八十五条'],
+    ['试用期最长多久', '中华人民共和国劳动合同法第十九条'],
+    ['《民法典》 第1300条 违约金', undefined, 0],
+    ['民法典第585条之一', undefined, 0],
+    ['hello', undefined, 0],
+  ];
+  for (const [query, best, count] of cases) {
+    const found = findArticles(query, 5);
+    assert.equal(found[0]?.title, best, query);
+    if (count !== undefined) assert.equal(found.length, count, query);
+  }
+});

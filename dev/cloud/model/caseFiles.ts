@@ -1,0 +1,26 @@
+// The row for a question that names a file without attaching it: the file is searched for and read, a long one to its end.
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import type { Row } from './row.ts';
+
+const FILE_NAME = /《([^》]+\.\w+)》/;
+
+export const readNamedFile: Row = {
+  words: FILE_NAME,
+  tool: 'workspace_search',
+  next({ task, files, results }) {
+    const [, name = ''] = FILE_NAME.exec(task) ?? [];
+    if (files.includes(name)) return [];
+    const [found, ...read] = results;
+    if (!found) return [{ call: { name: 'workspace_search', args: { query: name } } }];
+    const answer = parseJson(found.text);
+    const [file] = isRecord(answer) && Array.isArray(answer.candidates) ? answer.candidates : [];
+    if (!file) return [];
+    const { fileId } = file;
+    if (read.length === 0) return [{ call: { name: 'workspace_read', args: { fileId } } }];
+    if (read.length > 1) return [];
+    const segments = Number(/，共 (\d+) 段（/.exec(read[0].text)?.[1] ?? 0);
+    return Array.from({ length: segments }, (_, index) => ({
+      call: { name: 'workspace_read', args: { fileId, segment: index + 1 } },
+    }));
+  },
+};

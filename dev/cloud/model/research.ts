@@ -1,0 +1,52 @@
+// Rows for questions that name where to look: the user's knowledge bases, an installed skill, or nowhere at all.
+import { ARTICLE_NO_PATTERN } from '../../../src/services/dsh/citationGate/normalize.ts';
+import { relayed } from './delegation.ts';
+import type { Row } from './row.ts';
+
+/** Leaves it to the host to find out whether the article says so. */
+export const fromMemory: Row = {
+  words: /凭记忆/,
+  next: () => [],
+  answer({ task }) {
+    const law = task.includes('劳动合同法') ? '中华人民共和国劳动合同法' : '中华人民共和国民法典';
+    const [article] = task.match(ARTICLE_NO_PATTERN) ?? ['第577条'];
+    return [`凭记忆回答：这一点由《${law}》${article}规定。`, '引用之前，请先核对原文。'];
+  },
+};
+
+/** One after the other: the question names them at its end. */
+export const askKnowledgeBases: Row = {
+  words: /知识库/,
+  tool: 'kb_search',
+  next({ question, task, results }) {
+    if (results.length === 0 && !question.includes('knowledge_base_id'))
+      return [{ text: '还没有选择知识库。请先在提问框的菜单里选好，再问一次。' }];
+    const ids = Array.from(question.matchAll(/knowledge_base_id：(\S+)/g), ([, id]) => id);
+    return ids
+      .slice(results.length, results.length + 1)
+      .map((knowledgeBaseId) => ({ call: { name: 'kb_search', args: { knowledgeBaseId, query: task } } }));
+  },
+};
+
+export const followSkill: Row = {
+  words: /技能/,
+  tool: 'load_skill',
+  next({ task, results }) {
+    const skillId = /审查报告/.test(task) ? 'contract-report' : 'demand-letter';
+    if (results.length === 0) return [{ call: { name: 'load_skill', args: { skillId } } }];
+    const isForCloud = results.length === 1 && results[0].text.includes('请改调 cloud_delegate');
+    const args = { capabilityId: 'legal.contract.review', input: task };
+    return isForCloud ? [{ call: { name: 'cloud_delegate', args } }] : [];
+  },
+  answer({ results: [{ text }, delegated] }) {
+    if (delegated) return relayed(delegated.text);
+    const [, name] = /^技能名称：(.+)$/m.exec(text) ?? [];
+    const [, steps] = /^执行步骤：\n([\s\S]+?)\n\n/m.exec(text) ?? [];
+    if (!name || !steps) return ['没有取到这项技能，请稍后再试。'];
+    return [
+      `按“${name}”的步骤来做：\n\n`,
+      ...steps.split('\n').map((step) => `${step}。\n\n`),
+      '以上各步请逐项确认。',
+    ];
+  },
+};

@@ -1,0 +1,15 @@
+// Reads scanned documents. As nothing here can see, every one of them says the same.
+import { refusal, type Subject } from '../service.ts';
+
+export const materials: Subject = {
+  token: 'bearer',
+  services: {
+    async 'POST /morvelin/api/bank/agents/element-documents/materials/extract'({ form }) {
+      const file = (await form()).get('file');
+      if (!(file instanceof File)) return refusal(422);
+      return {
+        extracted_text: `《${file.name}》云端识别全文\n甲方应当在验收合格后三十日内付清货款，逾期按日支付万分之五的违约金。`,
+      };
+    },
+  },
+};

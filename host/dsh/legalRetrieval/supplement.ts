@@ -1,0 +1,136 @@
+// Looks up what an answer cites although its turn has not found it. The host asks by itself: no call of the engine, no
+// marker and no card is part of it. Each turn has a few queries, whoever asks for them.
+
+import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import type { BackendReply } from '../../common/backendClient.ts';
+import { realClock } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
+import { queryOf } from '../tools/retrieval.ts';
+import type { RetrievalCitation, RetrievalCitationsNotice } from '../tools/retrievedCitations.ts';
+import { runtimeForSession, SERVED_RUNTIME } from '../tools/runtimeSessionRegistry.ts';
+import type { LegalRetrievalSupplement } from '../tools/toolServices.ts';
+import { createTurnCounts } from '../tools/turnCounts.ts';
+import type { LegalRetrievalDeps } from './service.ts';
+
+const CITATION_REPAIR_QUERY_LIMIT = 4;
+const MAX_REPAIR_TURN_KEYS = 512;
+const MAX_TURN_KEY_LENGTH = 128;
+const PURPOSE = 'purpose=citation_repair';
+
+interface SupplementRequest {
+  readonly sessionId: string;
+  /** The turn whose budget the queries use. */
+  readonly turnRequestId: string;
+  readonly queries: readonly unknown[];
+}
+
+export function createSupplement(
+  deps: LegalRetrievalDeps,
+  search: {
+    ask(
+      voktToken: string,
+      call: { readonly sessionId: string; readonly requestId: string },
+      wanted: { readonly query: string },
+    ): Promise<BackendReply>;
+    citationsOf(answer: Readonly<Record<string, unknown>>): readonly RetrievalCitation[];
+  },
+) {
+  const { logger, clock = realClock } = deps;
+  const queryCounts = createTurnCounts(clock.now);
+  /** In the order in which the sessions first asked. */
+  const turnKeysBySession = new Map<string, Set<string>>();
+
+  async function run(request: SupplementRequest): Promise<LegalRetrievalSupplement> {
+    const { sessionId, turnRequestId } = request;
+    if (deps.backendBaseUrl === '') return refusal('BACKEND_UNAVAILABLE');
+    if (sessionId === '' || turnRequestId === '' || turnRequestId.length > MAX_TURN_KEY_LENGTH)
+      return refusal('BAD_REQUEST');
+    const queries = request.queries.map(queryOf).filter((query) => query !== null);
+    if (queries.length === 0) return refusal('BAD_REQUEST');
+    const objection = objectionTo(sessionId);
+    if (objection !== null) {
+      logger?.warn(`legal retrieval supplement rejected: ${objection} (${sessionId})`);
+      return refusal('DENIED');
+    }
+    const voktToken = deps.voktTokenProvider();
+    if (!voktToken) return refusal('BACKEND_UNAVAILABLE');
+
+    const used = queryCounts.of(turnRequestId);
+    const executable = queries.slice(0, Math.max(0, CITATION_REPAIR_QUERY_LIMIT - used));
+    const executed = executable.length;
+    const truncated = request.queries.length - executed;
+    if (truncated > 0)
+      logger?.warn(
+        `legal retrieval supplement budget truncated: session=${sessionId} queries=${queries.length} truncated=${truncated}`,
+      );
+    if (executed === 0) return { ok: true, code: null, citations: [], executed, truncated };
+    // Before the first query goes out: another request for the turn may come meanwhile.
+    reserve(sessionId, turnRequestId, executed);
+    const citations: RetrievalCitation[] = [];
+    for (const [index, query] of executable.entries()) {
+      const requestId = repairCallId(turnRequestId, used + index + 1);
+      const found = citationsIn(await search.ask(voktToken, { sessionId, requestId }, { query }));
+      citations.push(...found);
+      if (found.length > 0) tell({ sessionId, callId: requestId, citations: found });
+    }
+    logger?.info(
+      `legal retrieval ok (${PURPOSE}): hits=${citations.length} executed=${executed} truncated=${truncated} runtime=${SERVED_RUNTIME}`,
+    );
+    return { ok: true, code: null, citations, executed, truncated };
+  }
+
+  function objectionTo(sessionId: string): string | null {
+    if (deps.toolFaceEnabled?.() === false) return 'tool face disabled';
+    return runtimeForSession(sessionId) === SERVED_RUNTIME
+      ? null
+      : `session not registered as ${SERVED_RUNTIME}`;
+  }
+
+  function reserve(sessionId: string, turnKey: string, queries: number): void {
+    for (let count = 0; count < queries; count += 1) queryCounts.add(turnKey);
+    if (!turnKeysBySession.has(sessionId) && turnKeysBySession.size >= MAX_REPAIR_TURN_KEYS) {
+      const [[oldestSessionId]] = turnKeysBySession;
+      clearTurnTerminal(oldestSessionId);
+    }
+    turnKeysBySession.set(sessionId, (turnKeysBySession.get(sessionId) ?? new Set()).add(turnKey));
+  }
+
+  /** A query that fails brings nothing, and the others go on. */
+  function citationsIn({ status, text, failure }: BackendReply): readonly RetrievalCitation[] {
+    if (status !== 200 && status !== 0) {
+      noteFailure(`(${PURPOSE} status=${status})`);
+      return [];
+    }
+    const answer = parseJson(text ?? '');
+    if (answer === undefined) noteFailure(`(${PURPOSE}): ${failure ?? 'not JSON'}`);
+    return isRecord(answer) ? search.citationsOf(answer) : [];
+  }
+
+  function tell(notice: RetrievalCitationsNotice): void {
+    try {
+      deps.onCitations?.(notice);
+    } catch (error) {
+      noteFailure(`(${PURPOSE}): ${errorText(error)}`);
+    }
+  }
+
+  function noteFailure(facts: string): void {
+    logger?.warn(`legal retrieval supplement query failed ${facts}`);
+  }
+
+  function clearTurnTerminal(sessionId: string, endedAt?: number): void {
+    const turnKeys = turnKeysBySession.get(sessionId);
+    for (const turnKey of turnKeys ?? []) {
+      queryCounts.clear(turnKey, endedAt);
+      if (queryCounts.of(turnKey) === 0) turnKeys?.delete(turnKey);
+    }
+    if (turnKeys?.size === 0) turnKeysBySession.delete(sessionId);
+  }
+
+  return { run, queryCount: queryCounts.of, clearTurnTerminal };
+}
+
+function refusal(error: 'BACKEND_UNAVAILABLE' | 'BAD_REQUEST' | 'DENIED'): LegalRetrievalSupplement {
+  return { ok: false, code: `LEGAL_RETRIEVAL_${error}`, citations: [], executed: 0, truncated: 0 };
+}

@@ -1,0 +1,59 @@
+// The card of a skill, written out for the model.
+import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
+import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+
+export const SKILL_CLOUD_DELEGATE_GUIDANCE =
+  '该技能引用了本地无法执行的能力，请改调 cloud_delegate 工具完成，不要在本地照做。';
+const LOCAL_GUIDANCE = '该技能可在本地按上述步骤执行。';
+
+const EXECUTION_HINTS = ['local', 'cloud_delegate'] as const;
+const MAX_NAME_CHARS = 200;
+const MAX_INSTRUCTIONS_CHARS = 32_000;
+const MAX_WORKFLOW_CHARS = 16_000;
+const MAX_SCHEMA_CHARS = 8000;
+
+export interface SkillCard {
+  readonly executionHint: string;
+  readonly text: string;
+}
+
+/** Null for what is no card, belongs to another skill or says nothing. */
+export function readSkillCard(skill: unknown, skillId: string): SkillCard | null {
+  if (!isRecord(skill) || skill.skill_id !== skillId) return null;
+  const { execution_hint: executionHint } = skill;
+  if (!isOneOf(executionHint, EXECUTION_HINTS)) return null;
+  const name = clip(textOrEmpty(skill.name), MAX_NAME_CHARS);
+  const instructions = clip(textOrEmpty(skill.instructions), MAX_INSTRUCTIONS_CHARS);
+  const steps = clip(serializeWorkflowSteps(skill.workflow_steps), MAX_WORKFLOW_CHARS);
+  const inputs = clip(writtenOut(skill.input_schema) ?? '', MAX_SCHEMA_CHARS);
+  if (name + instructions + steps === '') return null;
+  const guidance = executionHint === 'cloud_delegate' ? SKILL_CLOUD_DELEGATE_GUIDANCE : LOCAL_GUIDANCE;
+  const sections = [
+    `技能名称：${name}`,
+    instructions && `操作指令：\n${instructions}`,
+    steps && `执行步骤：\n${steps}`,
+    inputs && `输入参数：\n${inputs}`,
+    `执行方式提示：${guidance}`,
+  ];
+  return { executionHint, text: sections.filter(Boolean).join('\n\n') };
+}
+
+/** A step that says nothing leaves its number out. */
+function serializeWorkflowSteps(steps: unknown): string {
+  if (!Array.isArray(steps)) return textOrEmpty(steps);
+  const lines = steps.map((step, index) => {
+    const text = writtenOut(step);
+    return text === null ? [] : `${index + 1}. ${text}`;
+  });
+  return lines.flat().join('\n');
+}
+
+/** Null for what is neither text nor object. */
+function writtenOut(value: unknown): string | null {
+  if (typeof value === 'object' && value !== null) return JSON.stringify(value);
+  return typeof value === 'string' ? value : null;
+}
+
+function clip(text: string, maxLength: number): string {
+  return text.length > maxLength ? `${cutText(text, maxLength)}\n（内容过长已截断）` : text;
+}
