@@ -1,9 +1,10 @@
 // `npm start`: builds the application and runs it as a development run, with its data in .dev-data/.
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 import { hostCommand } from './hostCommand.ts';
+import { takeRunLock } from './runLock.ts';
 import { startStandIns } from './standIns.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
@@ -11,17 +12,33 @@ const DATA = path.join(ROOT, '.dev-data');
 const USER_DATA = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA, 'user');
 const DEVELOPMENT_RUN = { MORVELIN_ELECTRON_DEV: '1' };
 
+let host: ChildProcess | null = null;
+const end = () => (host ? host.kill('SIGTERM') : process.exit(1));
+process.on('SIGTERM', end);
+// Whoever started this process was killed.
+process.on('disconnect', end);
+
+const lock = takeRunLock(path.join(USER_DATA, 'start.sqlite'));
+if (!lock) {
+  console.error(`Hollarvine is running already, on the data in ${USER_DATA}.`);
+  process.exit(1);
+}
+
 const { program, args, isStandIn } = hostCommand();
 if (isStandIn) provideBrowser();
 await build();
 
-const { backend, settings } = await startStandIns(USER_DATA, { stateFolder: path.join(DATA, 'cloud') });
+const { backend, settings } = await startStandIns({
+  stateFolder: path.join(USER_DATA, 'stand-in-cloud'),
+});
 // An answer that takes a few seconds can be watched, and stopped.
 backend.models.options.paceMs = 40;
+console.log(`The web side of the user's account: ${backend.origin}/web`);
 
-const child = spawn(program, args, {
+host = spawn(program, args, {
   cwd: ROOT,
-  stdio: 'inherit',
+  // The stand-in shell ends with the other end of the channel.
+  stdio: ['inherit', 'inherit', 'inherit', isStandIn ? 'ipc' : 'ignore'],
   env: {
     SHELL_PICTURE: path.join(DATA, 'window.png'),
     ...settings,
@@ -32,5 +49,7 @@ const child = spawn(program, args, {
 });
 // Ctrl-C reaches both processes; this one waits for the application to end in its own way.
 process.on('SIGINT', () => {});
-process.on('SIGTERM', () => child.kill('SIGTERM'));
-child.on('exit', (code) => process.exit(code ?? 1));
+host.on('exit', (code) => {
+  lock.close();
+  process.exit(code ?? 1);
+});

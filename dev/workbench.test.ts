@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { after, before, describe, test } from 'node:test';
+import { after, afterEach, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { type Application, startApplication } from './application.ts';
 import type { StandInBackend } from './cloud/backend.ts';
@@ -31,12 +31,16 @@ describe('the workbench', () => {
   }
 
   before(async () => {
-    const standIns = await startStandIns(userDataDir);
+    const standIns = await startStandIns();
     ({ backend } = standIns);
     application = await startApplication({ userDataDir, env: standIns.settings });
     ({ page } = application);
     page.setDefaultTimeout(10_000);
     await button('以林律师登录').click();
+  });
+  // A step that fails leaves the next ones a model of the usual speed.
+  afterEach(() => {
+    backend.models.options.paceMs = 0;
   });
   after(async () => {
     await application[Symbol.asyncDispose]();

@@ -24,8 +24,34 @@ const WORKSPACE_FAILURES = {
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
 };
 
+const AGENT_FAILURES = {
+  'approval-settled': '这项请求已经有了结果',
+  'approval-not-found': '这项请求已经失效',
+  'question-settled': '这个问题已经有了答复',
+  'question-not-found': '这个问题已经失效',
+  'document worker unavailable': '文档组件还没有就绪，请稍后再试',
+  'conversation export failed': '没能生成文件，请稍后再试',
+};
+
+/** By what became of a file that the agent has made, where it is neither saved nor refused. */
+const UNSAVED_FILES = {
+  busy: '正在保存这份文件',
+  'not-found': '这份文件已经处理过了',
+  expired: '这份文件已经失效，请让助手重新生成',
+  'validation-failed': '这份文件有问题，没有保存',
+  'turn-limit-exceeded': '这次回答的文件太多太大，没有保存',
+  'workspace-unavailable': '请先打开一个工作空间',
+  'version-mismatch': '原文件刚有改动，没有替换',
+};
+
+export type UnsavedFile = keyof typeof UNSAVED_FILES;
+
+export const wordsForUnsavedFile = (outcome: UnsavedFile): string => UNSAVED_FILES[outcome];
+
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
   if (isForUser(message)) return message;
+  const words = ownValue(AGENT_FAILURES, code) ?? ownValue(AGENT_FAILURES, message);
+  if (words) return words;
   if (code !== 'runtime-unavailable') {
     const row = Object.values(DSH_RUNTIME_FAILURE_COPY).find(({ bridgeCode }) => bridgeCode === code);
     return (row ?? DSH_RUNTIME_FAILURE_COPY.unknown).userCopy;

@@ -24,7 +24,7 @@ const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypt
 export async function askAgent<Value>(request: AgentRequest, payload: object = {}): Promise<Value> {
   const answer = (await dshBridge[request]({ ...requestHead(), ...payload })) as DshBridgeResult<Value>;
   if (answer.ok) return answer.value;
-  throw new Error(wordsForAgentFailure(answer.error, await agentStatus()));
+  throw new Error(wordsForAgentFailure(answer.error, await agentStatus()), { cause: answer.error });
 }
 
 /** Gives the function that ends it. */

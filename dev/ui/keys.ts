@@ -1,10 +1,23 @@
 // Key combinations with the system's own command key.
 import { hollarvineDesktop } from './host.ts';
+import { attempt } from './notices.ts';
 
 const IS_MAC = hollarvineDesktop.platform === 'darwin';
 
 export function isCommand(event: KeyboardEvent, key: string): boolean {
   return event.key === key && (IS_MAC ? event.metaKey : event.ctrlKey);
+}
+
+/** Runs the work of a key until the function that it gives is called. */
+export function listenForCommands(work: Readonly<Record<string, () => Promise<unknown>>>): () => void {
+  const listen = (event: KeyboardEvent) => {
+    const [, run] = Object.entries(work).find(([key]) => isCommand(event, key)) ?? [];
+    if (!run) return;
+    event.preventDefault();
+    void attempt(run);
+  };
+  document.addEventListener('keydown', listen);
+  return () => document.removeEventListener('keydown', listen);
 }
 
 /** As it stands in a tooltip. */

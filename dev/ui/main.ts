@@ -1,14 +1,12 @@
-// The page: a title bar that fits the window's own buttons, and below it the user's work with a browser at its side.
-import { signInAgain, type User } from './account.ts';
-import { h } from './dom.ts';
-import { attempt, noticeBoard, notifyFailure } from './notices.ts';
-import { sidebarBrowser } from './views/sidebarBrowser.ts';
-import { titleBar } from './views/titleBar.ts';
-import { welcome } from './views/welcome.ts';
-import { workbench } from './views/workbench.ts';
+// The page's start: draws it, and signs the user of the last run in again.
+import { createElement, options, render } from 'preact';
+import { signInAgain, user } from './account/account.ts';
+import { signedIn } from './desk.ts';
+import { Page } from './frame/page.tsx';
+import { attempt, notifyFailure } from './notices.ts';
 
-const stage = h('main');
-document.body.append(titleBar(), stage, sidebarBrowser(), noticeBoard);
+// An answer arrives in many more pieces than the screen can show.
+options.debounceRendering = (draw) => requestAnimationFrame(draw);
 
 // The second click of a double click is one too many: by then another button may lie there.
 document.addEventListener(
@@ -20,15 +18,8 @@ document.addEventListener(
   },
   { capture: true },
 );
-// A text that is being written is saved when its writer leaves the window, be it for good.
-for (const leaving of ['blur', 'beforeunload']) {
-  addEventListener(leaving, () => {
-    const { activeElement } = document;
-    if (activeElement instanceof HTMLTextAreaElement) activeElement.dispatchEvent(new Event('change'));
-  });
-}
 
-const enter = async (user: User) => stage.replaceChildren(await workbench(user));
-const user = await signInAgain().catch(notifyFailure);
-if (user) await attempt(() => enter(user));
-else stage.replaceChildren(welcome(enter));
+render(createElement(Page, {}), document.body);
+const remembered = await signInAgain().catch(notifyFailure);
+if (remembered) await attempt(() => signedIn(remembered));
+else user.value = null;

@@ -1,17 +1,20 @@
 // Short messages over the page. One at a time, gone after a while, some with a way to take back what was done.
-import { h } from './dom.ts';
+import { signal } from '@preact/signals';
 
 const SHOWN_MS = 8000;
 
-const board = h('div', { className: 'notice', role: 'status', hidden: true });
+export interface Notice {
+  readonly text: string;
+  /** Of the button; without one there is none. */
+  readonly label: string;
+  action(): Promise<unknown>;
+}
+
+export const notice = signal<Notice | null>(null);
 let timer = 0;
 
-export const noticeBoard = board;
-
-export function notify(text: string, label = '', action: () => Promise<unknown> = async () => {}): void {
-  const button = h('button', { type: 'button', hidden: !label, onclick: () => attempt(action) }, label);
-  board.replaceChildren(text, button);
-  board.hidden = false;
+export function notify(text: string, label = '', action: Notice['action'] = async () => {}): void {
+  notice.value = { text, label, action };
   clearTimeout(timer);
   timer = setTimeout(hide, SHOWN_MS);
 }
@@ -27,5 +30,5 @@ export function notifyFailure(error: unknown): void {
 }
 
 function hide(): void {
-  board.hidden = true;
+  notice.value = null;
 }

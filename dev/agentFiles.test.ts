@@ -1,0 +1,123 @@
+// Files that the agent makes, and a conversation that is deleted for good, clicked through on the page with the whole road
+// behind it. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { type Application, startApplication } from './application.ts';
+import type { StandInBackend } from './cloud/backend.ts';
+import { startStandIns } from './standIns.ts';
+
+describe('files of the agent', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  const userDataDir = path.join(folder, 'user');
+  let application: Application;
+  let backend: StandInBackend;
+  let settings: Record<string, string>;
+  let page: Page;
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  /** The question with its answer. */
+  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
+  const listed = () => page.getByRole('complementary', { name: '文件' });
+
+  async function open(): Promise<void> {
+    application = await startApplication({ userDataDir, env: settings });
+    ({ page } = application);
+    page.setDefaultTimeout(10_000);
+  }
+  async function ask(question: string): Promise<void> {
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+  }
+
+  before(async () => {
+    ({ backend, settings } = await startStandIns());
+    await open();
+    await button('以林律师登录').click();
+    await page.getByLabel('权限').selectOption('workspace-write');
+  });
+  after(async () => {
+    await application[Symbol.asyncDispose]();
+    await backend.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+
+  test('a file stands under its answer and in the list, and opens', async () => {
+    await ask('把催款要点整理成文件');
+    await turn('把催款要点').getByRole('button', { name: '催款要点.md' }).click();
+    await page.getByLabel('催款要点.md').waitFor();
+    assert.match(await page.getByLabel('催款要点.md').inputValue(), /合同约定的付款日/);
+    await page.keyboard.press('Escape');
+    await listed().getByText('催款要点.md').waitFor();
+  });
+
+  test('of five files three are saved, and the user decides about the others', async () => {
+    await ask('把材料整理成5份文件');
+    const own = turn('把材料整理成5份文件');
+    const waiting = (name: string) => own.getByRole('listitem').filter({ hasText: name });
+    await button('催款要点 (2).md').waitFor();
+    await waiting('诉讼请求.md').getByRole('button', { name: '保存' }).click();
+    await waiting('下一步安排.md').getByRole('button', { name: '不要' }).click();
+    await own.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+    await waiting('下一步安排.md').waitFor({ state: 'detached' });
+    assert.equal(await own.getByRole('listitem').count(), 4);
+
+    await ask('再整理成5份文件');
+    const again = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '诉讼请求' });
+    await again.getByRole('button', { name: '保存' }).click();
+    await again.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
+    await again.getByRole('button', { name: '替换原文件' }).click();
+    await again.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+  });
+
+  test('after a restart each file stands under its own answer', async () => {
+    await application[Symbol.asyncDispose]();
+    await open();
+    await button('把催款要点整理成文件').click();
+    await turn('再整理成5份文件').getByText('诉讼请求.md').waitFor();
+    const counts = ['把催款要点', '把材料', '再整理'].map((words) =>
+      turn(words).getByRole('list', { name: '助手生成的文件' }).getByRole('listitem').count(),
+    );
+    assert.deepEqual(await Promise.all(counts), [1, 4, 4]);
+  });
+
+  test('a conversation deleted during its first answer leaves nothing behind', async () => {
+    const logs = () =>
+      readdirSync(userDataDir, { recursive: true, encoding: 'utf8' }).filter((file) =>
+        /dshs_[^/]+$/.test(file),
+      );
+    const before = logs();
+    await button('新对话').click();
+    backend.models.options.paceMs = 60;
+    await ask('这件事别留下记录');
+    await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
+    const [log] = logs().filter((file) => !before.includes(file));
+    assert.ok(log);
+    const entry = page.locator('.entry').filter({ hasText: '这件事别留下' });
+    await entry.hover();
+    await entry.getByRole('button', { name: '更多' }).click();
+    await button('永久删除').click();
+    await page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
+    await entry.waitFor({ state: 'detached' });
+    backend.models.options.paceMs = 0;
+    await application.run(({ app }) => app.quit());
+    assert.equal(await application.exited, 0);
+    assert.deepEqual(logs(), before);
+
+    await open();
+    const sessionId = path.basename(log);
+    const [kept] = await page.evaluate<
+      unknown[]
+    >(`hollarvineDesktop.localWorkspace.listWorkspaces().then((all) =>
+      Promise.all(all.map(({ conversation_workspace_id: conversationWorkspaceId }) =>
+        hollarvineDesktop.conversationCache.read({
+          conversationWorkspaceId,
+          cacheKind: 'messages',
+          cacheKey: ${JSON.stringify(sessionId)},
+        }))))`);
+    assert.equal(kept, null);
+  });
+});

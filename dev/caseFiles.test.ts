@@ -1,0 +1,118 @@
+// The agent and the files of the case, in the built application. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { docx, pdf, pptx, xlsx } from '../host/common/testDocuments.ts';
+import { type Application, startApplication } from './application.ts';
+import type { StandInBackend } from './cloud/backend.ts';
+import { startStandIns } from './standIns.ts';
+
+const LAST_WORDS = '再决定发函、协商还是起诉。';
+const CLAUSE = '甲方应当在验收合格后三十日内付清货款，联系电话 13812345678。';
+
+describe('files of the case', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  const userDataDir = path.join(folder, 'user');
+  let application: Application;
+  let backend: StandInBackend;
+  let page: Page;
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
+
+  async function ask(question: string): Promise<string> {
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+    await turn(question).getByText(LAST_WORDS).waitFor();
+    return heard(question);
+  }
+
+  /** All that the model was sent for the answer. */
+  function heard(question: string): string {
+    const calls = backend.models.received.filter(({ body }) =>
+      body.messages.some(({ role, content }) => role === 'user' && String(content).startsWith(question)),
+    );
+    return calls
+      .at(-1)!
+      .body.messages.map(({ content }) => content)
+      .join('\n');
+  }
+
+  async function openFolder(name: string, files: Record<string, string | Uint8Array>): Promise<void> {
+    const chosen = path.join(folder, name);
+    mkdirSync(chosen);
+    for (const [file, content] of Object.entries(files)) writeFileSync(path.join(chosen, file), content);
+    const answer = { canceled: false, filePaths: [chosen] };
+    await application.run(({ desk }, given) => void desk.answers.push(given), answer);
+    await button('选择另一个文件夹').click();
+    await button(new RegExp(Object.keys(files)[0]!)).waitFor();
+  }
+
+  before(async () => {
+    const standIns = await startStandIns();
+    ({ backend } = standIns);
+    application = await startApplication({ userDataDir, env: standIns.settings });
+    ({ page } = application);
+    page.setDefaultTimeout(15_000);
+    await button('以林律师登录').click();
+  });
+  after(async () => {
+    await application[Symbol.asyncDispose]();
+    await backend.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  });
+
+  test('documents that are attached reach the model with their words, personal data masked', async () => {
+    const documents = {
+      '合同.docx': docx([CLAUSE]),
+      '合同.pdf': pdf([CLAUSE]),
+      '付款.xlsx': xlsx([{ name: '付款', rows: [['一期', 100.5, CLAUSE]] }]),
+      '汇报.pptx': pptx([['争议焦点', CLAUSE]]),
+    };
+    await openFolder('远山案', { ...documents, '聊天记录.txt': `${'早上好\n'.repeat(220_000)}最后一行` });
+    for (const name of Object.keys(documents)) {
+      await button(new RegExp(name)).click();
+      await button('附到对话').click();
+      await button('返回').click();
+    }
+    const text = await ask('货款何时付清？');
+    for (const words of ['一期 | 100.5', '## Slide 1\n争议焦点']) assert.ok(text.includes(words), words);
+    assert.equal(text.match(/三十日内付清货款，联系电话 \[已脱敏:手机号\]/g)?.length, 4);
+  });
+
+  test('a file that the question only names is found and read, a long one to its last line', async () => {
+    assert.match(await ask('《合同.pdf》怎么约定付款？'), /验收合格后三十日内付清货款/);
+    assert.match(await ask('《聊天记录.txt》最后说了什么？'), /最后一行/);
+  });
+
+  test('the agent stays in the case in which it was asked', async () => {
+    const { options } = backend.models;
+    options.paceMs = 300;
+    const question = '再看《付款.xlsx》';
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+    await button('停止').waitFor();
+    await openFolder('另一案', { '无关.txt': '' });
+    options.paceMs = 0;
+    await page.getByLabel('工作空间').selectOption({ label: '远山案' });
+    await button('货款何时付清').click();
+    await turn(question).getByText(LAST_WORDS).waitFor();
+    assert.match(heard(question), /一期 \| 100\.5/);
+  });
+
+  test('without leave to read files the user is asked, and the text stays here all the same', async () => {
+    await page.getByLabel('可读文件').uncheck();
+    const question = '《汇报.pptx》讲了什么？';
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+    for (const reason of ['按名称搜索工作空间文件', '读取一个本地工作空间文件']) {
+      await page.getByText(reason).waitFor();
+      await button('允许').first().click();
+    }
+    await turn(question).getByText('本轮有 1 处正文未获授权').waitFor();
+    assert.doesNotMatch(heard(question), /争议焦点/);
+  });
+});

@@ -1,0 +1,91 @@
+// For tests that click through the page as a lawyer does: the built application, with the stand-ins behind it and fresh
+// user data that outlasts a restart.
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { type Application, startApplication } from './application.ts';
+import type { StandInBackend } from './cloud/backend.ts';
+import { startStandIns } from './standIns.ts';
+
+const WAITING_LIMIT_MS = 15_000;
+
+export class ClickedPage {
+  readonly folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  readonly backend: StandInBackend;
+  application!: Application;
+  readonly #settings: Record<string, string>;
+
+  /** Signed in as the user. */
+  static async open(userName: string): Promise<ClickedPage> {
+    const { backend, settings } = await startStandIns();
+    const clicked = new ClickedPage(backend, settings);
+    await clicked.start();
+    await clicked.button(`以${userName}登录`).click();
+    return clicked;
+  }
+
+  private constructor(backend: StandInBackend, settings: Record<string, string>) {
+    this.backend = backend;
+    // The engine works in a folder below this one, and another test's must not be cleared away.
+    const temporary = path.join(this.folder, 'temporary');
+    mkdirSync(temporary);
+    this.#settings = { ...settings, TMPDIR: temporary };
+  }
+
+  get page(): Page {
+    return this.application.page;
+  }
+
+  async start(): Promise<void> {
+    const userDataDir = path.join(this.folder, 'user');
+    this.application = await startApplication({ userDataDir, env: this.#settings });
+    this.page.setDefaultTimeout(WAITING_LIMIT_MS);
+  }
+
+  async close(): Promise<void> {
+    await this.application[Symbol.asyncDispose]();
+    await this.backend.close();
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
+  }
+
+  button(name: string | RegExp): Locator {
+    return this.page.getByRole('button', { name });
+  }
+
+  /** The question with its answer. */
+  turn(question: string): Locator {
+    return this.page.getByRole('article').filter({ hasText: question });
+  }
+
+  async ask(question: string): Promise<void> {
+    await this.page.getByLabel('问题').fill(question);
+    await this.page.keyboard.press('Enter');
+  }
+
+  /** Opens a new folder as the workspace, and gives its path. */
+  async openFolder(name: string, files: Record<string, string | Uint8Array>): Promise<string> {
+    const chosen = path.join(this.folder, name);
+    mkdirSync(chosen);
+    for (const [file, content] of Object.entries(files)) writeFileSync(path.join(chosen, file), content);
+    await this.answerDialog({ canceled: false, filePaths: [chosen] });
+    await this.button('选择另一个文件夹').click();
+    for (const file of Object.keys(files)) await this.button(new RegExp(file)).waitFor();
+    return chosen;
+  }
+
+  answerDialog(answer: object): Promise<void> {
+    return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
+  }
+
+  /** Where the engine that was started last listens. */
+  engineAddress(): string {
+    const addresses = this.application.output().match(/(?<=dsh web: )http:\/\/127\.0\.0\.1:\d+/g);
+    if (!addresses) throw new Error('No engine was started.');
+    return addresses.at(-1)!;
+  }
+
+  async engineFault(fault: string): Promise<void> {
+    await fetch(`${this.engineAddress()}/faults`, { method: 'POST', body: fault }).catch(() => {});
+  }
+}

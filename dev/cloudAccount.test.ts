@@ -1,0 +1,105 @@
+// What the user shares with his cloud account, and what he does there, clicked through on both sides. Needs
+// `npm run build` first.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { ClickedPage } from './clickedPage.ts';
+import { ACCOUNTS } from './cloud/accounts.ts';
+
+const LAST_WORDS = '再决定发函、协商还是起诉。';
+
+describe('the cloud account', () => {
+  let lawyer: ClickedPage;
+  let folder: string;
+
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    folder = await lawyer.openFolder('远山案', { '付款记录.txt': '甲方付款 100 元' });
+  });
+  after(() => lawyer.close());
+
+  const web = () => `${lawyer.backend.origin}/web/${ACCOUNTS[0].userId}`;
+  const onWeb = async () => (await fetch(web())).text();
+  async function untilWeb(isSo: (page: string) => boolean): Promise<string> {
+    for (let tries = 0; tries < 100; tries += 1) {
+      const page = await onWeb();
+      if (isSo(page)) return page;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+    throw new Error(`It never came to that:\n${await onWeb()}`);
+  }
+  /** Sends the last form of a workspace or conversation whose address ends like that. */
+  async function submit(title: string, end: RegExp, fields: Record<string, string> = {}): Promise<void> {
+    const sections = (await onWeb()).split('<section>');
+    const section = sections.find((one) => one.startsWith(`<h3>${title}`)) ?? '';
+    const actions = Array.from(section.matchAll(/action="([^"]+)"/g), ([, found]) => found!);
+    const action = actions.findLast((one) => end.test(one));
+    assert.ok(action, section);
+    const body = new FormData();
+    for (const [name, value] of Object.entries(fields)) body.append(name, value);
+    await fetch(lawyer.backend.origin + action, { method: 'POST', body });
+  }
+  async function share(): Promise<void> {
+    await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
+    await lawyer.page.getByLabel('与云端同步').click();
+    await lawyer.page.keyboard.press('Escape');
+  }
+
+  test('nothing leaves the computer before the workspace is shared, then question and answer do', async () => {
+    await lawyer.ask('还没有共享的问题');
+    await lawyer.turn('还没有共享').getByText(LAST_WORDS).waitFor();
+    await share();
+    await lawyer.button('新对话').click();
+    await lawyer.ask('违约金怎么算？');
+    await lawyer.turn('违约金怎么算').getByText(LAST_WORDS).waitFor();
+    const page = await untilWeb((text) => text.includes(LAST_WORDS));
+    assert.match(page, /违约金怎么算？/);
+    assert.doesNotMatch(page, /还没有共享/);
+    await lawyer.ask('怎样举证？');
+    await untilWeb((text) => text.includes('怎样举证'));
+    assert.equal((await onWeb()).split('<h3>违约金').length, 2);
+  });
+
+  test('what is written on the web stands in the conversation, once, and goes when it is deleted there', async () => {
+    await submit('违约金', /\/messages$/, { text: '请补充付款凭证' });
+    await lawyer.button('新对话').click();
+    await lawyer.button('违约金怎么算？').click();
+    await lawyer.page.getByText('请补充付款凭证').waitFor();
+    assert.equal(await lawyer.turn('违约金怎么算').count(), 1);
+    await submit('违约金', /messages\/[^/]+\/delete$/);
+    await lawyer.button('设置').click();
+    await lawyer.button('立即同步').click();
+    await lawyer.page.getByText('请补充付款凭证').waitFor({ state: 'detached' });
+    await lawyer.page.keyboard.press('Escape');
+  });
+
+  test('files are copied, and one that is deleted on the web returns once it has changed', async () => {
+    await untilWeb((text) => text.includes('付款记录.txt'));
+    await submit('远山案', /files\/[^/]+\/delete$/);
+    writeFileSync(path.join(folder, '证据目录.txt'), '一、合同');
+    const page = await untilWeb((text) => text.includes('证据目录.txt'));
+    assert.doesNotMatch(page, /付款记录.txt/);
+    writeFileSync(path.join(folder, '付款记录.txt'), '甲方付款 200 元');
+    await untilWeb((text) => text.includes('付款记录.txt'));
+  });
+
+  test('an instruction from the web is carried out here, and its answer stands there once', async () => {
+    await submit('远山案', /\/tasks$/, { text: '核对付款金额' });
+    await lawyer.button(/核对付款金额/).click();
+    await lawyer.turn('核对付款金额').getByText(LAST_WORDS).waitFor();
+    const page = await untilWeb((text) => text.split('核对付款金额').length > 3);
+    assert.equal(page.split('<pre>核对付款金额</pre>').length, 2);
+  });
+
+  test('a conversation that is deleted on the web begins anew there', async () => {
+    await lawyer.button('违约金怎么算？').click();
+    for (const question of ['第一个后续', '第二个后续']) {
+      if (question === '第一个后续') await submit('违约金', /conversations\/[^/]+\/delete$/);
+      await lawyer.ask(question);
+      await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+    }
+    const page = await untilWeb((text) => text.includes('第二个后续'));
+    assert.doesNotMatch(page, /怎样举证/);
+  });
+});

@@ -1,0 +1,125 @@
+// Files of cloud tasks, from the backend through the sandbox into the workspace.
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { docx, pdf } from '../host/common/testDocuments.ts';
+import { createTestBridge, SESSION } from '../host/dsh/ipcBridge/testBridge.ts';
+import {
+  type DelegatedTaskOutcome,
+  registerSharedCloudAgentToolService,
+  resetSharedToolServices,
+} from '../host/dsh/tools/toolServices.ts';
+import { openTestWorkspace } from '../host/localWorkspace/testStore.ts';
+import { ACCOUNTS, tokenOf } from './cloud/accounts.ts';
+import { startBackend } from './cloud/backend.ts';
+import { putTaskArtifact } from './cloud/services/taskArtifacts.ts';
+
+const [lin] = ACCOUNTS;
+
+async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts'], answerText = '') {
+  const { store, scope, root, folder } = openTestWorkspace(t);
+  const sandbox = path.join(folder, 'sandbox');
+  mkdirSync(sandbox);
+  const backend = await startBackend();
+  t.after(() => backend.close());
+  const outcomes = new Map([['task1', { answerText, artifacts }]]);
+  registerSharedCloudAgentToolService({
+    handleCloudDelegate: () => assert.fail(),
+    findTaskOutcome: (_, taskId) => outcomes.get(taskId) ?? null,
+    activeTaskCount: () => 0,
+  });
+  t.after(resetSharedToolServices);
+  const { request, clock } = createTestBridge({
+    deps: {
+      getSandboxRoot: () => sandbox,
+      getArtifactLedger: async () => store,
+      getArtifactContext: async () => ({
+        ownerScope: () => scope.ownerScope,
+        activeWorkspaceId: () => scope.workspaceId,
+      }),
+      cloudAgentConfig: {
+        baseUrl: `${backend.origin}/`,
+        datacenterBaseUrl: '',
+        voktTokenProvider: () => tokenOf(lin),
+      },
+    },
+  });
+  return {
+    clock,
+    put: (artifactId: string, file: Omit<Parameters<typeof putTaskArtifact>[1], 'taskId' | 'artifactId'>) =>
+      putTaskArtifact(backend.stateOf(lin), { taskId: 'task1', artifactId, ...file }),
+    async stage(artifactId: string, taskId = 'task1') {
+      const answer = await request('dsh.artifacts', {
+        op: 'stage-cloud-artifact',
+        sessionId: SESSION,
+        taskId,
+        artifactId,
+      });
+      assert.ok(answer.ok);
+      return (answer.value as { result: Record<string, unknown> }).result;
+    },
+    saved: () => readdirSync(root).sort(),
+    textOf: (name: string) => readFileSync(path.join(root, name), 'utf8'),
+    inSandbox: () =>
+      readdirSync(sandbox, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length,
+  };
+}
+
+test('every artifact of a task becomes one file, in whatever order and however often', async (t) => {
+  const { stage, put, saved, textOf, inSandbox } = await open(
+    t,
+    [
+      { artifactId: 'a0', title: '审查意见', artifactType: 'markdown' },
+      { artifactId: 'a1', title: '修订: 稿', artifactType: 'docx' },
+    ],
+    '# 意见\n',
+  );
+  const gone = await stage('a1');
+  put('a1', { fileName: '原件.docx', content: docx(['第一条']) });
+  const second = await stage('a1');
+  const first = await stage('a0');
+  assert.deepEqual([gone, second.outcome, first.outcome], [{ outcome: 'failed' }, 'created', 'created']);
+  assert.deepEqual([saved(), textOf('审查意见.md')], [['修订 稿.docx', '审查意见.md'], '# 意见']);
+  assert.deepEqual([await stage('a1'), await stage('a0')], [second, first]);
+  assert.deepEqual([saved().length, inSandbox()], [2, 0]);
+});
+
+test('what the backend sends is refused unless all of it is right', async (t) => {
+  const artifact = { artifactId: 'a0', title: '意见', artifactType: 'pdf' };
+  const { stage, put, saved, inSandbox } = await open(t, [artifact]);
+  const content = pdf(['意见']);
+  const other = await startBackend();
+  t.after(() => other.close());
+  const wrong: Partial<Parameters<typeof put>[1]>[] = [
+    { status: 302, headers: { location: other.origin } },
+    { status: 410 },
+    { fileName: '../意见.pdf' },
+    { fileName: '意见.exe' },
+    { headers: { 'content-type': 'application/octet-stream' } },
+    { content: docx(['意见']) },
+    { headers: { 'x-artifact-size': `${content.length - 1}` } },
+    { headers: { 'x-artifact-sha256': '0'.repeat(64) } },
+    { content: Buffer.concat([content, Buffer.alloc(20 * 1024 * 1024)]) },
+  ];
+  for (const fault of wrong) {
+    put('a0', { fileName: '意见.pdf', content, ...fault });
+    assert.deepEqual(
+      await stage('a0'),
+      { outcome: 'failed' },
+      JSON.stringify(fault.headers ?? fault.fileName),
+    );
+  }
+  assert.deepEqual([saved(), inSandbox(), other.calls], [[], 0, []]);
+});
+
+test('a task that is not known yet is waited for', async (t) => {
+  const { stage, clock } = await open(t, [{ artifactId: 'a0', title: '', artifactType: 'md' }]);
+  assert.deepEqual(
+    [await stage('a0'), await stage('a9')],
+    [{ outcome: 'empty-answer' }, { outcome: 'artifact-not-found' }],
+  );
+  const unknown = stage('a0', 'task2');
+  await clock.advance(10_000);
+  assert.deepEqual(await unknown, { outcome: 'task-not-found' });
+});

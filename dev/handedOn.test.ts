@@ -1,0 +1,101 @@
+// Work that the agent hands on, to the cloud agent and to background assistants, clicked through on the page. Needs
+// `npm run build` first.
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { after, before, describe, test } from 'node:test';
+import { docx } from '../host/common/testDocuments.ts';
+import { ClickedPage } from './clickedPage.ts';
+
+const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
+
+describe('work that is handed on', () => {
+  let lawyer: ClickedPage;
+
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    await lawyer.openFolder('远山案', { '采购合同.docx': docx([CLAUSE]) });
+    await lawyer.page.getByLabel('可读文件').check();
+  });
+  after(() => lawyer.close());
+
+  async function chooseReview(): Promise<void> {
+    await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    await lawyer.page.getByLabel('交给云端专业能力').selectOption('合同审核');
+    await lawyer.page.keyboard.press('Escape');
+  }
+  async function attachContract(): Promise<void> {
+    await lawyer.button(/采购合同/).click();
+    await lawyer.button('附到对话').click();
+    await lawyer.button('返回').click();
+  }
+
+  test('a formal opinion is written in the cloud, relayed whole, and its file saved', async () => {
+    await attachContract();
+    await chooseReview();
+    await lawyer.ask('请给一份正式意见');
+    const answer = lawyer.turn('正式意见');
+    await answer.getByText('保留履行记录').waitFor();
+    assert.match(await answer.innerText(), new RegExp(CLAUSE));
+    await answer.getByRole('button', { name: '保存到工作空间' }).click();
+    await answer.getByRole('button', { name: '合同审核意见.docx' }).click();
+    await lawyer.page
+      .getByRole('complementary', { name: '文件' })
+      .getByText('合同审核意见.docx')
+      .first()
+      .waitFor();
+    await lawyer.page.keyboard.press('Escape');
+  });
+
+  test('what the model answers by itself is done in the cloud afterwards, as a file of that answer', async () => {
+    for (const question of ['违约金高不高？', '管辖怎么约定？']) {
+      await chooseReview();
+      await lawyer.ask(question);
+      await lawyer.turn(question).getByText('再决定发函、协商还是起诉。').waitFor();
+    }
+    await lawyer.button('新对话').click();
+    await lawyer.button('请给一份正式意见').click();
+    for (const question of ['违约金高不高？', '管辖怎么约定？'])
+      await lawyer.turn(question).getByText('合同审核意见').waitFor();
+  });
+
+  test('parts of a question are looked into side by side, and their sources keep their places', async () => {
+    await lawyer.button('新对话').click();
+    await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');
+    const answer = lawyer.turn('分头查');
+    await answer.getByText(/第五百八十五条规定/).waitFor();
+    const passages = (await answer.innerText()).matchAll(
+      /(第[一二三四五六七八九十百]+条)规定：“[^”]*”\s*\[(\d)\]/g,
+    );
+    const places = Array.from(passages, ([, article, place]) => [article, place]);
+    assert.equal(places.length, 3);
+    for (const [article, place] of places) {
+      await answer
+        .getByRole('link', { name: `[${place}]` })
+        .first()
+        .click();
+      await lawyer.page.locator('[aria-current=true] h3').getByText(article!).waitFor();
+    }
+  });
+
+  test('a background assistant can be watched, and goes for good with its conversation', async () => {
+    const answer = lawyer.turn('分头查');
+    await answer.locator('.work > summary').click();
+    await answer.getByText('拆分子任务处理').first().click();
+    await answer.getByText('法条检索').first().waitFor();
+    const records = () =>
+      readdirSync(lawyer.folder, { recursive: true, encoding: 'utf8' }).filter((file) =>
+        /dshs_[^/]+$/.test(file),
+      );
+    const before = records().length;
+
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    const entry = lawyer.page.locator('.entry').filter({ hasText: '分头查' });
+    await entry.hover();
+    await entry.getByRole('button', { name: '更多' }).click();
+    await lawyer.button('永久删除').click();
+    await lawyer.page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
+    await entry.waitFor({ state: 'detached' });
+    assert.equal(records().length, before - 4);
+  });
+});

@@ -1,0 +1,98 @@
+// Answers and what they stand on, in the built application. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { type Application, startApplication } from './application.ts';
+import type { StandInBackend } from './cloud/backend.ts';
+import { startStandIns } from './standIns.ts';
+
+const LAST_WORDS = '再决定发函、协商还是起诉。';
+const TOOLS = 'POST /morvelin/api/bank/agents/dsh-tools';
+
+describe('sources', () => {
+  const userDataDir = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
+  let application: Application;
+  let backend: StandInBackend;
+  let page: Page;
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
+  const source = (text: string | RegExp) =>
+    page.getByRole('complementary', { name: '来源' }).getByRole('listitem').filter({ hasText: text });
+
+  async function ask(question: string, lastWords = LAST_WORDS): Promise<string> {
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+    await turn(question).getByText(lastWords).waitFor();
+    return turn(question).locator('.answer').innerText();
+  }
+
+  before(async () => {
+    const standIns = await startStandIns();
+    ({ backend } = standIns);
+    application = await startApplication({ userDataDir, env: standIns.settings });
+    ({ page } = application);
+    page.setDefaultTimeout(15_000);
+    await button('以林律师登录').click();
+  });
+  after(async () => {
+    await application[Symbol.asyncDispose]();
+    await backend.close();
+    rmSync(userDataDir, { recursive: true, force: true, maxRetries: 3 });
+  });
+
+  test('an answer quotes what it stands on, and leads there', async () => {
+    const question = '违约金过高，民法典第585条怎么规定？';
+    const passage =
+      '约定的违约金过分高于造成的损失的，人民法院或者仲裁机构可以根据当事人的请求予以适当减少。';
+    assert.match(
+      await ask(question),
+      new RegExp(`《中华人民共和国民法典》第五百八十五条规定：“[^”]*${passage}`),
+    );
+    await turn(question).getByRole('link', { name: '[1]' }).click();
+    await source(passage).getByText('现行有效').waitFor();
+
+    assert.match(await ask('联网查违约金的最新消息'), /未经核验/);
+    await source('多地法院谈违约金').getByRole('link', { name: '打开原文' }).waitFor();
+    assert.match(await ask('违约金有哪些类案？'), /示例民初101号/);
+    assert.match(await ask('用技能写催款函', '以上各步请逐项确认。'), /1\. 核对欠款金额/);
+  });
+
+  test('the agent searches the knowledge bases that were chosen for the question', async () => {
+    await page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    await page.getByLabel('合同审查要点').check();
+    await page.keyboard.press('Escape');
+    assert.match(await ask('知识库里验收怎么写？'), /十个工作日.*\[1\]/);
+    await source('采购合同审查要点').waitFor();
+    const again = '{"knowledgeBaseId":"kb-contracts","query":"验收"}';
+    assert.match(await ask(`再查一次\n调用 kb_search ${again}`), /这次没有查到资料/);
+  });
+
+  test('what an answer cites from memory is looked up, and stands beside it for good', async () => {
+    const question = '凭记忆说说民法典第584条';
+    await button('新对话').click();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    backend.faults.set(`${TOOLS}/legal-retrieval`, { answerAfter: promise });
+    await page.getByLabel('问题').fill(question);
+    await page.keyboard.press('Enter');
+    await turn(question).getByText('凭记忆回答').waitFor();
+    // The answer ends while the user is elsewhere.
+    await button('新对话').click();
+    resolve();
+    await ask('凭记忆说说民法典第1300条', '有 1 处法条引用未能在本轮检索结果中核验');
+    await page.reload();
+    await button(question).click();
+    await turn(question).getByRole('link', { name: '1 条来源' }).click();
+    await source('损失赔偿额应当相当于因违约所造成的损失').waitFor();
+  });
+
+  test('a service that refuses costs the answer its sources and no more', async () => {
+    backend.faults.set(`${TOOLS}/legal-retrieval`, { status: 503 });
+    backend.faults.set(`${TOOLS}/web-search`, 'break-off');
+    assert.match(await ask('定金的法律规定'), /这次没有查到资料/);
+    assert.match(await ask('联网查定金'), /这次没有查到资料/);
+  });
+});

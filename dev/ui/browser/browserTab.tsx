@@ -1,0 +1,74 @@
+// A small web browser beside the work. Its page runs apart from this one and can't reach it.
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { hollarvineDesktop } from '../host.ts';
+import { notifyFailure } from '../notices.ts';
+import { closeTab } from '../tabs.ts';
+
+interface Lease {
+  lease: string;
+  partition: string;
+}
+
+/** The element in which the shell shows a page of its own process. */
+interface WebView extends HTMLElement {
+  loadURL(url: string): unknown;
+}
+
+const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
+
+export function BrowserTab() {
+  const [lease, setLease] = useState<Lease | null>(null);
+  useEffect(() => {
+    const acquired = acquire('overview') as Promise<Lease>;
+    acquired.then(setLease, notifyFailure);
+    return () => void acquired.then((given) => release(given.lease)).catch(() => {});
+  }, []);
+  return lease && <Browser lease={lease} />;
+}
+
+function Browser({ lease }: { readonly lease: Lease }) {
+  const place = useRef<HTMLElement>(null);
+  const address = useRef<HTMLInputElement>(null);
+  const view = useRef<WebView>(null);
+
+  useEffect(() => {
+    view.current = createView(lease);
+    view.current.addEventListener('did-navigate', (event) => {
+      const { url } = event as Event & { url: string };
+      if (url.startsWith('http')) address.current!.value = url;
+    });
+    place.current!.append(view.current);
+    address.current!.focus();
+    // A link that asks for a window of its own opens in the same place.
+    return onOpenRequested((given) => {
+      const asked = given as { lease: string; url: string };
+      if (asked.lease === lease.lease) view.current!.loadURL(asked.url);
+    });
+  }, [lease]);
+
+  const visit = (event: Event) => {
+    event.preventDefault();
+    const typed = address.current!.value.trim();
+    view.current!.loadURL(/^https?:/i.test(typed) ? typed : `https://${typed}`);
+  };
+  return (
+    <aside class="browser" aria-label="浏览器" ref={place}>
+      <form onSubmit={visit}>
+        <input ref={address} name="address" placeholder="输入网址" aria-label="网址" required />
+        <button type="button" onClick={() => closeTab('browser')}>
+          关闭
+        </button>
+      </form>
+    </aside>
+  );
+}
+
+function createView({ lease, partition }: Lease): WebView {
+  const view = document.createElement('webview') as WebView;
+  view.className = 'page';
+  view.setAttribute('partition', partition);
+  view.setAttribute('src', `about:blank#${lease}`);
+  // Without this the shell drops the page's requests for windows before the host hears of them.
+  view.setAttribute('allowpopups', '');
+  return view;
+}

@@ -1,0 +1,116 @@
+// What the agent waits for from the user, in every conversation that is followed. The host tells of each once; it is over
+// when it is answered, when its time is up, and when its turn ends.
+import { type Signal, signal } from '@preact/signals';
+import type {
+  DSH_APPROVAL_GRANTS,
+  DSH_APPROVAL_RISK_LEVELS,
+  DshBridgeError,
+  DshProjectedEventDto,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { askAgent } from '../host.ts';
+import type { AgentNews } from '../occasions.ts';
+
+export interface Approval {
+  readonly approvalId: string;
+  readonly sessionId: string;
+  readonly risk: (typeof DSH_APPROVAL_RISK_LEVELS)[number];
+  readonly operation: string;
+  readonly target: string;
+  /** Why, in the agent's words. */
+  readonly summary: string;
+  readonly expiresAt: number;
+  readonly rememberable: boolean;
+}
+
+export interface Question {
+  readonly questionId: string;
+  readonly sessionId: string;
+  readonly questions: readonly DshQuestionItemDto[];
+  /** By the question's id, as far as the user has got. */
+  readonly answers: Signal<Readonly<Record<string, GivenAnswer>>>;
+}
+
+export interface GivenAnswer {
+  readonly selected: readonly string[];
+  readonly custom: string;
+}
+
+type Card = Approval | Question;
+
+const TURN_END = /^turn\.(completed|failed|cancelled)$/;
+/** The host knows nothing more of such a card. */
+const OVER: readonly unknown[] = [
+  'approval-settled',
+  'approval-not-found',
+  'question-settled',
+  'question-not-found',
+];
+
+export const approvals = signal<readonly Approval[]>([]);
+export const questions = signal<readonly Question[]>([]);
+
+export function waitsForUser(sessionId: string): boolean {
+  return [...approvals.value, ...questions.value].some((card) => card.sessionId === sessionId);
+}
+
+/** Whoever follows the session again is told again of what is still open. */
+export function noteAgentNews({ conversation, news }: AgentNews): void {
+  if (news.kind === 'events') for (const event of news.events) noteEvent(event);
+  else removeAll(conversation.id);
+}
+
+function noteEvent(event: DshProjectedEventDto): void {
+  if (event.type === 'approval.requested') {
+    const approval = event as unknown as Approval;
+    approvals.value = [...approvals.value, approval];
+    setTimeout(() => remove(approval), approval.expiresAt - Date.now());
+  } else if (event.type === 'question.requested') {
+    const question = { ...(event as unknown as Omit<Question, 'answers'>), answers: signal({}) };
+    questions.value = [...questions.value, question];
+  } else if (TURN_END.test(event.type)) removeAll(event.sessionId);
+}
+
+function remove(card: Card): void {
+  approvals.value = approvals.value.filter((other) => other !== card);
+  questions.value = questions.value.filter((other) => other !== card);
+}
+
+function removeAll(sessionId: string | null): void {
+  approvals.value = approvals.value.filter((card) => card.sessionId !== sessionId);
+  questions.value = questions.value.filter((card) => card.sessionId !== sessionId);
+}
+
+export function decide(
+  card: Approval,
+  decision: 'allow-once' | 'reject',
+  grant?: (typeof DSH_APPROVAL_GRANTS)[number],
+): Promise<void> {
+  const { approvalId } = card;
+  return settle(card, askAgent('decideApproval', { approvalId, decision, ...(grant && { grant }) }));
+}
+
+export function answerOf({ answers }: Question, itemId: string): GivenAnswer {
+  return answers.value[itemId] ?? { selected: [], custom: '' };
+}
+
+export function changeAnswer(card: Question, itemId: string, changes: Partial<GivenAnswer>): void {
+  card.answers.value = { ...card.answers.value, [itemId]: { ...answerOf(card, itemId), ...changes } };
+}
+
+export function sendAnswers(card: Question): Promise<void> {
+  const { questionId, questions: items } = card;
+  const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
+  return settle(card, askAgent('answerUserQuestion', { questionId, answers }));
+}
+
+/** A card stays while its answer hasn't arrived. */
+async function settle(card: Card, answer: Promise<unknown>): Promise<void> {
+  try {
+    await answer;
+    remove(card);
+  } catch (error) {
+    if (OVER.includes(((error as Error).cause as DshBridgeError | undefined)?.code)) remove(card);
+    throw error;
+  }
+}

@@ -1,0 +1,83 @@
+// The agent asks back: by options, in the user's own words, or both.
+
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { isBlank } from '../../../src/services/dsh/text.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { questionBox } from '../conversation/draft.ts';
+import { focusWhenDrawn } from '../frame/focus.ts';
+import { attempt } from '../notices.ts';
+import { answerOf, changeAnswer, type Question, questions, sendAnswers } from './openCards.ts';
+
+export function QuestionCards({ conversation }: { readonly conversation: Conversation }) {
+  return questions.value
+    .filter(({ sessionId }) => sessionId === conversation.id)
+    .map((card) => <QuestionCard key={card.questionId} card={card} />);
+}
+
+function QuestionCard({ card }: { readonly card: Question }) {
+  const saysSomething = card.questions.some(({ id }) => {
+    const { selected, custom } = answerOf(card, id);
+    return selected.length > 0 || !isBlank(custom);
+  });
+  const submit = (event: Event) => {
+    event.preventDefault();
+    void attempt(async () => {
+      await sendAnswers(card);
+      focusWhenDrawn(questionBox);
+    });
+  };
+  return (
+    <form class="card" aria-label="助手想问您" onSubmit={submit}>
+      <p class="hint" role="alert">
+        助手想问您
+      </p>
+      {card.questions.map((item) => (
+        <QuestionItem key={item.id} card={card} item={item} />
+      ))}
+      <footer>
+        <button type="submit" class="primary" disabled={!saysSomething}>
+          回答
+        </button>
+      </footer>
+    </form>
+  );
+}
+
+function QuestionItem({ card, item }: { readonly card: Question; readonly item: DshQuestionItemDto }) {
+  const { id, question, header, detail, options = [], multiSelect } = item;
+  const { selected, custom } = answerOf(card, id);
+  /** A second click takes an option back. */
+  const toggle = (label: string) => {
+    const others = selected.filter((other) => other !== label);
+    const kept = multiSelect ? others : [];
+    changeAnswer(card, id, { selected: others.length < selected.length ? others : [...kept, label] });
+  };
+  return (
+    <fieldset>
+      <legend>
+        {header && <span>{header}</span>}
+        <b>{question}</b>
+      </legend>
+      {detail && <p>{detail}</p>}
+      {options.map(({ label, description }) => (
+        <button
+          type="button"
+          key={label}
+          aria-pressed={selected.includes(label)}
+          onClick={() => toggle(label)}
+        >
+          {label}
+          {description && <small>{description}</small>}
+        </button>
+      ))}
+      <input
+        aria-label={question}
+        placeholder={options.length > 0 ? '或者自己写' : '请写下您的回答'}
+        maxLength={DSH_BRIDGE_LIMITS.maxQuestionAnswerTextLength}
+        value={custom}
+        onInput={({ currentTarget }) => changeAnswer(card, id, { custom: currentTarget.value })}
+      />
+    </fieldset>
+  );
+}

@@ -1,0 +1,97 @@
+// How it stands with the user's cloud account: what goes there, what comes from there, and this computer as a device.
+import { Action } from '../frame/action.tsx';
+import { askWorkspace } from '../host.ts';
+import { notify } from '../notices.ts';
+import { NOT_THERE, type State, StateRow } from '../settings/stateRow.tsx';
+
+interface Loop {
+  readonly available: boolean;
+  readonly state: 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
+}
+
+interface Outbox extends Loop {
+  readonly counts: Readonly<
+    Record<'pending' | 'synced' | 'conflicted' | 'exhausted' | 'terminal_error', number>
+  >;
+  readonly terminalRows: readonly { readonly send_status: string; readonly last_error_code: string | null }[];
+}
+
+interface Inbox extends Loop {
+  readonly targets: readonly { readonly lastError: string; readonly stopped: boolean }[];
+}
+
+interface Device {
+  readonly registered?: boolean;
+  readonly pending_reports: number;
+}
+
+const FAILED = ['conflicted', 'exhausted', 'terminal_error'] as const;
+const REASONS: Readonly<Record<string, string>> = {
+  CONVERSATION_GONE_TWICE: '网页端的对话已不存在',
+  WORKSPACE_DELETED: '网页端的工作空间已删除',
+  ROW_UNREADABLE: '本机的记录打不开',
+  HTTP_400: '云端不接受这条内容',
+  HTTP_422: '云端不接受这条内容',
+};
+const OTHER_REASON = '云端暂时没有接受';
+
+export function CloudStates() {
+  return (
+    <>
+      <StateRow label="问答送往云端" read={outboxState} />
+      <StateRow label="网页端的消息" read={inboxState}>
+        <p class="row">
+          <Action run={pull}>立即同步</Action>
+          <Action run={clear}>清除缓存</Action>
+        </p>
+      </StateRow>
+      <StateRow label="从网页端交办" read={deviceState} />
+    </>
+  );
+}
+
+async function outboxState(): Promise<State> {
+  const { available, state, counts, terminalRows } = await askWorkspace<Outbox>('mirrorOutboxStatus');
+  if (!available) return NOT_THERE;
+  const failed = FAILED.reduce((sum, status) => sum + counts[status], 0);
+  const last = terminalRows.find(({ send_status }) => (FAILED as readonly string[]).includes(send_status));
+  const reason = last && (REASONS[last.last_error_code ?? ''] ?? OTHER_REASON);
+  const text = [
+    `已送达 ${counts.synced}`,
+    counts.pending > 0 && `等待 ${counts.pending}`,
+    failed > 0 && `失败 ${failed}（${reason}）`,
+  ];
+  return { text: text.filter(Boolean).join('，'), mood: moodOf(state, counts.pending > 0) };
+}
+
+async function inboxState(): Promise<State> {
+  const { available, state, targets } = await askWorkspace<Inbox>('mirrorInboxStatus');
+  if (!available) return NOT_THERE;
+  if (targets.length === 0) return { text: '没有同步的对话', mood: 'off' };
+  const troubled = targets.filter(({ lastError, stopped }) => lastError && !stopped).length;
+  const text = `${targets.length} 个对话${troubled > 0 ? `，其中 ${troubled} 个暂时读不到` : ''}`;
+  return { text, mood: moodOf(state, troubled > 0) };
+}
+
+async function deviceState(): Promise<State> {
+  const { registered, pending_reports } = await askWorkspace<Device>('deviceAgentStatus');
+  if (!registered) return { text: '云端还没有登记这台电脑', mood: 'off' };
+  return pending_reports > 0
+    ? { text: `${pending_reports} 个结果等待送出`, mood: 'busy' }
+    : { text: '就绪', mood: 'good' };
+}
+
+function moodOf(state: Loop['state'], isBehind: boolean): State['mood'] {
+  if (state !== 'idle' && state !== 'sending') return 'off';
+  return isBehind ? 'busy' : 'good';
+}
+
+async function pull(): Promise<void> {
+  await askWorkspace('mirrorInboxPull', {});
+  notify('正在读取网页端的消息');
+}
+
+async function clear(): Promise<void> {
+  await askWorkspace('mirrorInboxClear', {});
+  notify('缓存已清除，正在重新读取');
+}

@@ -1,0 +1,150 @@
+// Instructions that the user has written on the web for this computer. Each is asked here like any question, in a
+// conversation of its own, and the answer goes back as the copy of that turn.
+import { effect } from '@preact/signals';
+import { isBlank } from '../../../src/services/dsh/text.ts';
+import { provideModelAccess, user } from '../account/account.ts';
+import type { ShownTurn } from '../conversation/conversation.ts';
+import { attachedFile } from '../conversation/draft.ts';
+import { desk, openAside } from '../desk.ts';
+import { askWorkspace, hollarvineDesktop } from '../host.ts';
+import { notifyFailure } from '../notices.ts';
+import type { TurnNews } from '../occasions.ts';
+import { enqueueTurn } from './copiedTurns.ts';
+import { isShared } from './sharing.ts';
+import { followCopy } from './webMessages.ts';
+
+/** What the page reads of the host's notice. */
+interface Task {
+  readonly task_id: string;
+  readonly conversation_id: string;
+  readonly conversation_workspace_id: string;
+  readonly local_workspace_id: string;
+  readonly instruction: { readonly text?: string };
+  readonly required_file_refs: readonly { readonly local_file_id: string }[];
+}
+
+interface CopiedTurn {
+  readonly turnId: string;
+  readonly assistantMessageId: string;
+}
+
+const COPIED_WITHIN_MS = 20_000;
+const LOOK_AGAIN_MS = 500;
+
+// The first may come before the page has opened the workspace.
+hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task as Task));
+
+async function carryOut(task: Task): Promise<void> {
+  try {
+    await opened();
+    if (!(await ask(task))) report(task.task_id, { status: 'not-here' });
+  } catch (error) {
+    reportFailure(task.task_id, (error as Error).message);
+  }
+}
+
+/** False for a task that another workspace has to do, or whose files aren't here. */
+async function ask(task: Task): Promise<boolean> {
+  const { workspaces, files, conversations } = desk.value;
+  const text = task.instruction.text ?? '';
+  if (!files || workspaces.active?.id !== task.local_workspace_id || isBlank(text)) return false;
+  await files.refresh();
+  const named = task.required_file_refs.map(({ local_file_id }) =>
+    files.listed.value.find(({ id }) => id === local_file_id),
+  );
+  if (named.includes(undefined)) return false;
+
+  await provideModelAccess();
+  const known = conversations.entries.value.find(({ cloudId }) => cloudId === task.conversation_id);
+  const conversation = await openAside(known?.id ?? null);
+  const id = conversation.id!;
+  // The answer may be there before the question counts as asked, and has to find its way back by then.
+  await conversations.note(id, text);
+  await conversations.change(id, { cloudId: task.conversation_id, isFromWeb: true });
+  await followCopy(conversations, id);
+  await askWorkspace('mirrorOutboxWatchConversation', {
+    dshcConversationId: id,
+    serverConversationId: task.conversation_id,
+    serverWorkspaceId: task.conversation_workspace_id,
+    localWorkspaceId: task.local_workspace_id,
+    taskId: task.task_id,
+  });
+  await conversation.ask({ text, files: named.map((file) => attachedFile(file!)), taskId: task.task_id });
+  return true;
+}
+
+/** Its copy is the answer on the web. Where that doesn't get through in time, the text is. */
+export async function answerTask({ conversation, turn }: TurnNews): Promise<void> {
+  const { taskId, view, turnId } = turn;
+  const { id, conversations } = conversation;
+  if (!taskId || !view || !id) return;
+  if (view.status !== 'completed') {
+    reportFailure(taskId, view.failureMessage ?? view.phaseSummary);
+    return;
+  }
+  const isCopied = isShared(conversations.workspaceId);
+  let messageId = '';
+  for (let waited = 0; isCopied && !messageId && waited < COPIED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    messageId = await copyOf(id, turnId);
+  }
+  if (!messageId) {
+    await askWorkspace('mirrorOutboxCancelPending', { dshcConversationId: id });
+    messageId = await copyOf(id, turnId);
+  }
+  const artifacts = (turn.agentFiles ?? []).map(({ artifactId, displayName }) => ({
+    artifact_id: artifactId,
+    name: displayName,
+  }));
+  const answer = messageId ? { assistant_message_id: messageId } : { assistant_message: view.answerText };
+  report(taskId, { status: 'local-done', ...answer, artifacts });
+}
+
+/** Answers that were there when the application ended, and hadn't been handed over. */
+export async function copyMissedTurns(): Promise<void> {
+  const { conversations } = desk.value;
+  const watched = await askWorkspace<{ conversations: readonly { readonly dshcConversationId: string }[] }>(
+    'mirrorOutboxListWatchedConversations',
+  );
+  for (const { dshcConversationId: id } of watched.conversations) {
+    if (!conversations.find(id) || !isShared(conversations.workspaceId)) continue;
+    const turns = await conversations.readTurns(id);
+    // Its end is told once the engine is asked, and then it is copied like any other.
+    if (turns.some(isUnfinished)) openAside(id).catch(notifyFailure);
+    const copied = new Set((await copiesOf(id)).map(({ turnId }) => turnId));
+    for (const [index, turn] of turns.entries())
+      if (!copied.has(turn.turnId ?? '')) await enqueueTurn(conversations, id, turn, index + 1);
+  }
+}
+
+const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === 'streaming';
+
+async function copiesOf(dshcConversationId: string): Promise<readonly CopiedTurn[]> {
+  const request = { dshcConversationId };
+  const { turns } = await askWorkspace<{ turns: readonly CopiedTurn[] }>('mirrorOutboxTurnDigests', request);
+  return turns;
+}
+
+async function copyOf(conversationId: string, turnId: string | null): Promise<string> {
+  const copies = await copiesOf(conversationId);
+  return copies.find((copy) => copy.turnId === turnId)?.assistantMessageId ?? '';
+}
+
+function reportFailure(taskId: string, error_message: string): void {
+  report(taskId, { status: 'local-failed', error_message });
+}
+
+/** One that comes too late changes nothing. */
+function report(task_id: string, receipt: object): void {
+  hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt }).catch(() => {});
+}
+
+/** Settles once the signed-in user's workspace is open. */
+function opened(): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = effect(() => {
+      if (user.value) queueMicrotask(() => stop());
+      if (user.value) resolve();
+    });
+  });
+}

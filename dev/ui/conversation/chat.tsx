@@ -1,0 +1,89 @@
+// The open conversation: its turns, and below them the agent's cards and the place for the next question.
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { desk } from '../desk.ts';
+import { Action } from '../frame/action.tsx';
+import { takesFiles } from '../frame/dropTarget.ts';
+import { attempt } from '../notices.ts';
+import { agentCards } from '../places.ts';
+import { Composer } from './composer.tsx';
+import type { Conversation } from './conversation.ts';
+import { attachFile } from './draft.ts';
+import { TurnArticle } from './turn.tsx';
+
+const STARTERS = ['合同约定的违约金过高，怎么主张调整？', '对方逾期付款，发函前要准备哪些证据？'];
+/** So near to its end, the conversation follows the answer. */
+const NEAR_END_PX = 80;
+
+export function Chat() {
+  const { conversation, files } = desk.value;
+  const stopOnEscape = ({ key }: KeyboardEvent) => {
+    if (key === 'Escape' && conversation.isAnswering.value) void attempt(() => conversation.stop());
+  };
+  const attachTo = async (dropped: readonly File[]) => {
+    const sessionId = await conversation.session();
+    for (const file of dropped) attachFile(await files!.attachTo(sessionId, file));
+  };
+  return (
+    <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attachTo))}>
+      <Paper key={conversation} conversation={conversation} />
+      <div class="cards">
+        {agentCards.map((Card) => (
+          <Card key={Card} conversation={conversation} />
+        ))}
+      </div>
+      <Composer conversation={conversation} />
+    </section>
+  );
+}
+
+function Paper({ conversation }: { readonly conversation: Conversation }) {
+  const paper = useRef<HTMLDivElement>(null);
+  const drawnTurns = useRef(0);
+  const isAtEnd = useRef(true);
+  const { turns } = conversation;
+  const noteScroll = () => {
+    isAtEnd.current = distanceToEnd(paper.current!) < NEAR_END_PX;
+  };
+  const followEnd = () => {
+    if (isAtEnd.current) paper.current!.scrollTop = paper.current!.scrollHeight;
+  };
+  useLayoutEffect(() => {
+    // A new question is shown wherever the user was reading.
+    isAtEnd.current ||= turns.length > drawnTurns.current;
+    followEnd();
+    drawnTurns.current = turns.length;
+  });
+  // The agent's cards take their room from the conversation's end.
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(followEnd);
+    observer.observe(paper.current!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div class="paper" ref={paper} onScroll={noteScroll}>
+      {turns.length === 0 && <Beginning conversation={conversation} />}
+      <div class="turns">
+        {turns.map((turn, index) => (
+          <TurnArticle key={index} turn={turn} conversation={conversation} />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+function Beginning({ conversation }: { readonly conversation: Conversation }) {
+  return (
+    <div class="welcome">
+      <h1>从哪里开始？</h1>
+      {STARTERS.map((text) => (
+        <Action key={text} run={() => conversation.ask({ text, files: [] })}>
+          {text}
+        </Action>
+      ))}
+    </div>
+  );
+}
+
+function distanceToEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {
+  return scrollHeight - scrollTop - clientHeight;
+}

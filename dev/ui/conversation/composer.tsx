@@ -1,0 +1,65 @@
+// Where questions are written, with the files that go with them and what the agent may do.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { Action } from '../frame/action.tsx';
+import { Menu } from '../frame/menu.tsx';
+import { attempt } from '../notices.ts';
+import { questionChips, questionMenu } from '../places.ts';
+import type { Conversation } from './conversation.ts';
+import { changeDraft, draft, questionBox, sendDraft } from './draft.ts';
+import { PermissionControls } from './permissionControls.tsx';
+
+export function Composer({ conversation }: { readonly conversation: Conversation }) {
+  const { text, files } = draft.value;
+  const submit = (event: Event) => {
+    event.preventDefault();
+    void attempt(() => sendDraft(conversation));
+  };
+  const sendOnEnter = (event: KeyboardEvent) => {
+    // While a word is being put together, Enter belongs to the input method.
+    if (event.key === 'Enter' && !event.shiftKey && !event.isComposing) submit(event);
+  };
+  return (
+    <form class="composer" onSubmit={submit}>
+      <div class="chips">
+        {files.map(({ id, name }) => (
+          <button
+            type="button"
+            key={id}
+            title={`不附上 ${name}`}
+            aria-label={`不附上 ${name}`}
+            onClick={() => changeDraft({ files: files.filter((other) => other.id !== id) })}
+          >
+            {name}
+          </button>
+        ))}
+        {questionChips.map((Chips) => (
+          <Chips key={Chips} />
+        ))}
+      </div>
+      <textarea
+        ref={questionBox}
+        aria-label="问题"
+        placeholder="写下问题，按 Enter 发送，Shift+Enter 换行"
+        maxLength={DSH_BRIDGE_LIMITS.maxTextLength}
+        rows={1}
+        value={text}
+        onInput={({ currentTarget }) => changeDraft({ text: currentTarget.value })}
+        onKeyDown={sendOnEnter}
+      />
+      <footer>
+        <PermissionControls />
+        <Menu items={questionMenu} subject={conversation} />
+        <span class="end">
+          {conversation.isAnswering.value && (
+            <Action title="Esc" run={() => conversation.stop()}>
+              停止
+            </Action>
+          )}
+          <button type="submit" class="primary">
+            发送
+          </button>
+        </span>
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,311 @@
+// One open conversation: questions go to the agent, and the events of its session come back as turns. The events name
+// no question, so the page puts them together: a turn that starts answers the oldest question that waits.
+import { batch, signal } from '@preact/signals';
+import {
+  createDshMessageProjection,
+  type DshMessageProjection,
+  type DshTurnView,
+  DSH_RESTORED_TURN_ID_PREFIX as KEPT,
+} from '../../../src/services/dsh/messageProjection.ts';
+import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { provideModelAccess } from '../account/account.ts';
+import type { CaseFile } from '../files/caseFiles.ts';
+import { askAgent, followSession } from '../host.ts';
+import { notify, notifyFailure } from '../notices.ts';
+import { occasions } from '../occasions.ts';
+import type { Conversations } from './conversations.ts';
+import type { Draft } from './draft.ts';
+
+const FOLLOW_AGAIN_MS = 500;
+/** The engine tells of a session's turns at once; what it doesn't know by then, it has lost. */
+const TOLD_WITHIN_MS = 1000;
+/** Sources also come after their turn's end. */
+const WORTH_KEEPING = /^(turn\.|citations\.)/;
+const TURN_END = /^turn\.(completed|failed|cancelled)$/;
+
+/** The prompt of a question, without its session. */
+export type PromptOf = (question: Draft) => object;
+export type AttachedFile = Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'>;
+
+/** A file that the host couldn't send, and why. */
+interface DroppedFile {
+  readonly displayName: string;
+  readonly message: string;
+}
+
+interface Question extends Draft {
+  turnId: string | null;
+  /** For its turn to start. False, too, once the engine that had the question is gone. */
+  isWaiting: boolean;
+  /** That the agent has made for the answer, and that are saved. */
+  agentFiles?: readonly ArtifactRefDto[];
+  /** Sessions in which parts of it were worked on. */
+  subAgents?: readonly SubAgentSession[];
+}
+
+interface SubAgentSession {
+  readonly callId: string;
+  readonly subSessionId: string;
+}
+
+/** A question with the turn that answers it. */
+export interface ShownTurn extends Readonly<Question> {
+  readonly view: DshTurnView | null;
+}
+
+export class Conversation {
+  readonly isAnswering = signal(false);
+  /** Those of its workspace, among which it is kept. */
+  readonly conversations: Conversations;
+  readonly #sessionId = signal<string | null>(null);
+  /** Goes up with every change, and whoever has asked for the turns asks anew. */
+  readonly #changes = signal(0);
+  #shown: { changes: number; turns: readonly ShownTurn[] } = { changes: 0, turns: [] };
+  readonly #promptOf: PromptOf;
+  #questions: Question[] = [];
+  /** Questions for an engine that is still starting, each with the way to take it back. */
+  readonly #unsent = new Map<Question, () => void>();
+  #projection: DshMessageProjection;
+  #session: Promise<string> | null = null;
+  #stopFollowing = () => {};
+  /** Turns whose end is known, and isn't news when the engine tells it again. */
+  readonly #ended = new Set<unknown>();
+  #isClosed = false;
+  #isDeleted = false;
+
+  /** A new conversation has no id until the first question. */
+  constructor(id: string | null, conversations: Conversations, promptOf: PromptOf) {
+    this.#sessionId.value = id;
+    this.conversations = conversations;
+    this.#promptOf = promptOf;
+    this.#projection = createDshMessageProjection({ sessionId: id ?? '' });
+  }
+
+  get id(): string | null {
+    return this.#sessionId.value;
+  }
+
+  /** In the order in which they were asked. */
+  get turns(): readonly ShownTurn[] {
+    const changes = this.#changes.value;
+    if (this.#shown.changes !== changes) this.#shown = { changes, turns: this.#putTogether() };
+    return this.#shown.turns;
+  }
+
+  /** Shows what was kept, then follows the engine's own record. */
+  async open(): Promise<void> {
+    if (this.id === null) return;
+    const turns = await this.conversations.readTurns(this.id);
+    this.#questions = turns.map(({ view, ...question }) => ({
+      ...question,
+      isWaiting: !view || view.status === 'streaming',
+    }));
+    for (const { view, turnId } of turns) if (view && view.status !== 'streaming') this.#ended.add(turnId);
+    this.#startAfresh(turns);
+    this.#show();
+    const kept = [...this.#questions];
+    await this.session();
+    setTimeout(() => this.#giveUp(kept), TOLD_WITHIN_MS);
+  }
+
+  /** The engine's session, followed. It waits for an engine that is still starting. */
+  session(): Promise<string> {
+    this.#session ??= this.#follow().catch((error) => {
+      this.#session = null;
+      throw error;
+    });
+    return this.#session;
+  }
+
+  async ask({ text, files, choices, taskId }: Draft): Promise<void> {
+    const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
+    const prompt = this.#promptOf(question);
+    this.#questions.push(question);
+    this.#show();
+    try {
+      const sessionId = await this.#readyFor(question);
+      this.#keep();
+      const sent = { sessionId, ...prompt };
+      const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', sent);
+      if (answer) notify(wordsForDropped(answer.droppedFiles));
+    } catch (error) {
+      // It may have reached the engine before it was taken back.
+      if (question.turnId === null) this.#questions = this.#questions.filter((other) => other !== question);
+      this.#show();
+      this.#keep();
+      throw error;
+    }
+    if (!this.#isDeleted) await this.conversations.note(this.id ?? '', text);
+  }
+
+  async stop(): Promise<void> {
+    const turnId = this.#projection.streamingTurnId();
+    const isOnlyHere = turnId === null && this.#unsent.size > 0;
+    for (const takeBack of this.#unsent.values()) takeBack();
+    if (isOnlyHere) return;
+    if (turnId) this.#projection.noteCancelRequested(turnId);
+    this.#show();
+    await askAgent('cancel', { sessionId: this.id });
+  }
+
+  /** The host tells of every file whenever the session is followed, and of no file's turn: the first time counts. */
+  addFile(file: ArtifactRefDto, turnId?: string): void {
+    const isKnown = this.#questions.some(({ agentFiles }) =>
+      agentFiles?.some(({ artifactId }) => artifactId === file.artifactId),
+    );
+    const question = isKnown ? null : this.#questionOf(turnId);
+    if (!question) return;
+    question.agentFiles = [...(question.agentFiles ?? []), file];
+    this.#show();
+    this.#keep();
+  }
+
+  removeFile({ artifactId }: ArtifactRefDto): void {
+    for (const question of this.#questions)
+      question.agentFiles = question.agentFiles?.filter((file) => file.artifactId !== artifactId);
+    this.#show();
+    this.#keep();
+  }
+
+  /** Those that aren't known yet belong to the newest turn. */
+  addSubAgents(runs: readonly SubAgentSession[]): void {
+    const known = new Set(
+      this.#questions.flatMap(({ subAgents = [] }) => subAgents.map(({ callId }) => callId)),
+    );
+    const added = runs.filter(({ callId }) => !known.has(callId));
+    const question = added.length > 0 ? this.#questionOf() : null;
+    if (!question) return;
+    question.subAgents = [
+      ...(question.subAgents ?? []),
+      ...added.map(({ callId, subSessionId }) => ({ callId, subSessionId })),
+    ];
+    this.#keep();
+  }
+
+  /** Of the newest turn where none is named. One that the page didn't ask for has a question without words. */
+  #questionOf(
+    turnId = this.#projection.streamingTurnId() ?? this.turns.findLast(({ view }) => view)?.turnId,
+  ) {
+    if (!turnId) return null;
+    const known = this.#questions.find((question) => question.turnId === turnId);
+    if (known) return known;
+    const question: Question = { text: '', files: [], turnId, isWaiting: false };
+    this.#questions.push(question);
+    return question;
+  }
+
+  #show(): void {
+    this.#changes.value += 1;
+    this.isAnswering.value =
+      this.#projection.streamingTurnId() !== null || this.#questions.some(({ isWaiting }) => isWaiting);
+  }
+
+  #putTogether(): ShownTurn[] {
+    const views = new Map(this.#projection.views().map((view) => [view.turnId.replace(KEPT, ''), view]));
+    const unanswered = new Set(this.#questions.filter(({ turnId }) => !views.has(turnId ?? '')));
+    const shown: ShownTurn[] = [];
+    for (const [turnId, view] of views) {
+      const place = this.#questions.findIndex((question) => question.turnId === turnId);
+      for (const earlier of this.#questions.slice(0, Math.max(place, 0)))
+        if (unanswered.delete(earlier)) shown.push({ ...earlier, view: null });
+      const question = this.#questions[place] ?? { text: '', files: [], isWaiting: false };
+      shown.push({ ...question, turnId, view });
+    }
+    return [...shown, ...Array.from(unanswered, (question) => ({ ...question, view: null }))];
+  }
+
+  /** An answer that is being written goes on, and is there when the conversation is opened again. */
+  close(): void {
+    this.#isClosed = true;
+    this.#stopFollowing();
+  }
+
+  /** Nothing that still arrives is kept. */
+  forget(): void {
+    this.#isDeleted = true;
+    for (const takeBack of this.#unsent.values()) takeBack();
+    this.close();
+  }
+
+  /** Gives the session once it can take the question, unless the user takes that back before. */
+  async #readyFor(question: Question): Promise<string> {
+    const { promise: takenBack, reject } = Promise.withResolvers<never>();
+    this.#unsent.set(question, () => reject(new Error('已取消发送')));
+    try {
+      return await Promise.race([takenBack, provideModelAccess().then(() => this.session())]);
+    } finally {
+      this.#unsent.delete(question);
+    }
+  }
+
+  async #follow(): Promise<string> {
+    const known = this.id ? { sessionId: this.id } : {};
+    const { sessionId } = await askAgent<{ sessionId: string }>('createSession', known);
+    this.#sessionId.value = sessionId;
+    if (this.#isClosed) return sessionId;
+    // Each subscription tells the session from its beginning.
+    this.#startAfresh(this.turns);
+    // As one change: whoever hears of an answer's end may want the conversation followed a little longer.
+    this.#stopFollowing = await followSession(sessionId, (event) => batch(() => this.#take(event)));
+    if (this.#isClosed) this.#stopFollowing();
+    return sessionId;
+  }
+
+  #startAfresh(turns: readonly ShownTurn[]): void {
+    this.#projection = createDshMessageProjection({ sessionId: this.id ?? '' });
+    for (const [index, { view, turnId }] of turns.entries())
+      this.#projection.applyRestoredTerminal({ ...view, index, turnId: KEPT + turnId });
+  }
+
+  #take(event: DshBridgeStreamEvent): void {
+    occasions.agentNews.tell({ conversation: this, news: event }).catch(notifyFailure);
+    if (event.kind === 'events') {
+      this.#projection.applyAll(event.events);
+      for (const { type, turnId } of event.events) if (type === 'turn.started') this.#answer(String(turnId));
+      this.#changes.value += 1;
+      // Before it counts as finished: whoever hears of it may want it to be followed a while longer.
+      for (const { type, turnId } of event.events) if (TURN_END.test(type)) this.#tellEnd(turnId);
+      this.#show();
+      if (event.events.some(({ type }) => WORTH_KEEPING.test(type))) this.#keep();
+    } else this.#followAgain();
+  }
+
+  #tellEnd(turnId: unknown): void {
+    const turn = this.#ended.has(turnId) ? undefined : this.turns.find((known) => known.turnId === turnId);
+    this.#ended.add(turnId);
+    if (turn) occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
+  }
+
+  #answer(turnId: string): void {
+    const open = this.#questions.filter((question) => question.turnId === null);
+    const question =
+      this.#questions.find((known) => known.turnId === turnId) ??
+      open.find(({ isWaiting }) => isWaiting) ??
+      open[0];
+    if (question) Object.assign(question, { turnId, isWaiting: false });
+  }
+
+  #giveUp(questions: readonly Question[]): void {
+    for (const question of questions) question.isWaiting = false;
+    this.#show();
+  }
+
+  /** The engine has gone, and with it what waited there. The host starts it again. */
+  #followAgain(): void {
+    this.#stopFollowing();
+    this.#giveUp(this.#questions);
+    this.#session = null;
+    setTimeout(() => {
+      if (!this.#isClosed) this.session().catch(notifyFailure);
+    }, FOLLOW_AGAIN_MS);
+  }
+
+  #keep(): void {
+    if (this.id && !this.#isDeleted) this.conversations.keepTurns(this.id, this.turns).catch(notifyFailure);
+  }
+}
+
+function wordsForDropped(files: readonly DroppedFile[]): string {
+  return `没有附上${files.map(({ displayName, message }) => `《${displayName}》：${message}`).join('；')}`;
+}

@@ -1,0 +1,31 @@
+// The workspace's conversations, the last used first.
+import { desk, openConversation } from '../desk.ts';
+import { Action } from '../frame/action.tsx';
+import { Menu } from '../frame/menu.tsx';
+import { conversationMarks, conversationMenu } from '../places.ts';
+import type { ConversationEntry } from './conversations.ts';
+
+export function ConversationList() {
+  const { conversations, conversation } = desk.value;
+  return (
+    <nav aria-label="对话列表">
+      {conversations.entries.value.map((entry) => (
+        <div class="entry" key={entry.id}>
+          <Action
+            run={() => openConversation(entry.id)}
+            aria-current={entry.id === conversation.id || undefined}
+          >
+            <Mark entry={entry} />
+            {entry.title}
+          </Action>
+          <Menu items={conversationMenu} subject={entry} />
+        </div>
+      ))}
+    </nav>
+  );
+}
+
+function Mark({ entry }: { readonly entry: ConversationEntry }) {
+  const mark = conversationMarks.find(({ isShown }) => isShown(entry));
+  return mark ? <span data-mood={mark.mood} role="img" aria-label={mark.label} title={mark.label} /> : null;
+}

@@ -1,0 +1,97 @@
+// The conversations of a workspace. The engine has their records; the page keeps their titles, and what was asked and
+// answered last, in the host's sealed cache.
+import { signal } from '@preact/signals';
+import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
+import { askCache, askWorkspace } from '../host.ts';
+import type { Workspace } from '../workspace/workspaces.ts';
+import type { ShownTurn } from './conversation.ts';
+
+export interface ConversationEntry {
+  readonly id: string;
+  readonly title: string;
+  /** Its copy in the user's cloud account. */
+  readonly cloudId?: string;
+  /** Begun with an instruction that was written there. */
+  readonly isFromWeb?: boolean;
+}
+
+const TITLE_LENGTH = 24;
+
+export type Conversations = ReturnType<typeof conversationsOf>;
+
+const opened = new Map<string, Promise<Conversations>>();
+
+/** The same for everybody who asks. Without a workspace they last as long as the page. */
+export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
+  if (!workspace) return conversationsOf(null);
+  const { id } = workspace;
+  const known = opened.get(id) ?? loadConversations(workspace);
+  opened.set(id, known);
+  known.catch(() => opened.delete(id));
+  return known;
+}
+
+async function loadConversations(workspace: Workspace): Promise<Conversations> {
+  const conversations = conversationsOf(await bindWorkspace(workspace), workspace.id);
+  await conversations.load();
+  return conversations;
+}
+
+export function conversationsOf(conversationWorkspaceId: string | null, workspaceId = '') {
+  /** The last used first. */
+  const entries = signal<readonly ConversationEntry[]>([]);
+  const placeOf = (cacheKind: string, cacheKey: string) => ({ conversationWorkspaceId, cacheKind, cacheKey });
+  const read = async <Value>(cacheKind: string, cacheKey: string): Promise<readonly Value[]> =>
+    (conversationWorkspaceId && (await askCache<readonly Value[]>('read', placeOf(cacheKind, cacheKey)))) ||
+    [];
+  const write = async (cacheKind: string, cacheKey: string, payload: readonly unknown[]): Promise<void> => {
+    if (conversationWorkspaceId) await askCache('write', { ...placeOf(cacheKind, cacheKey), payload });
+  };
+  const keepEntries = (next: readonly ConversationEntry[]) => {
+    entries.value = next;
+    return write('history', 'conversations', next);
+  };
+
+  const find = (id: string | null) => entries.value.find((entry) => entry.id === id);
+
+  return {
+    /** Empty where there is none. */
+    workspaceId,
+    entries,
+    find,
+    async load(): Promise<void> {
+      entries.value = await read('history', 'conversations');
+    },
+    /** Puts a conversation first, with its first question as its title. */
+    note(id: string, firstQuestion: string): Promise<void> {
+      const title = cutCodePoints(toOneLine(firstQuestion), TITLE_LENGTH);
+      const known = find(id);
+      return keepEntries([known ?? { id, title }, ...entries.value.filter((entry) => entry !== known)]);
+    },
+    /** What isn't in the list stays out of it. */
+    async change(id: string, changes: Partial<ConversationEntry>): Promise<void> {
+      if (find(id))
+        await keepEntries(entries.value.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
+    },
+    async remove(id: string): Promise<void> {
+      if (conversationWorkspaceId) await askCache('delete', placeOf('messages', id));
+      await keepEntries(entries.value.filter((entry) => entry.id !== id));
+    },
+    /** As they were last seen. */
+    readTurns: (id: string) => read<ShownTurn>('messages', id),
+    keepTurns: (id: string, turns: readonly ShownTurn[]) => write('messages', id, turns),
+  };
+}
+
+/** Conversations are kept under the id that the cloud gives a workspace: the digits of the workspace's own. */
+async function bindWorkspace({ id, conversation_workspace_id: bound }: Workspace): Promise<string> {
+  if (bound) return bound;
+  const conversationWorkspaceId = cloudIdOf(id);
+  await askWorkspace('setConversationWorkspaceId', { workspaceId: id, conversationWorkspaceId });
+  return conversationWorkspaceId;
+}
+
+function cloudIdOf(workspaceId: string): string {
+  const digits = workspaceId.replace(/^\w+_/, '');
+  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}

@@ -1,0 +1,41 @@
+// A conversation as a document, put where the user's downloads go.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
+import { desk, followedConversation } from '../desk.ts';
+import { askAgent } from '../host.ts';
+import type { ConversationEntry } from './conversations.ts';
+
+interface ExportedDocument {
+  readonly filename: string;
+  readonly mediaType: string;
+  readonly contentB64: string;
+}
+
+export async function exportConversation(
+  { id, title }: ConversationEntry,
+  format: 'word' | 'pdf',
+): Promise<void> {
+  const turns = followedConversation(id)?.turns ?? (await desk.value.conversations.readTurns(id));
+  const messages = turns
+    .flatMap(({ text, view }) => [
+      { role: 'user', content: text },
+      { role: 'assistant', content: view?.answerText ?? '' },
+    ])
+    .filter(({ content }) => !isBlank(content))
+    .map(({ role, content }) => ({
+      role,
+      content: cutText(content, DSH_BRIDGE_LIMITS.maxExportMessageContentLength),
+    }));
+  if (messages.length === 0) throw new Error('这个对话还没有内容');
+  download(await askAgent<ExportedDocument>('exportConversation', { title, format, messages }));
+}
+
+function download({ filename, mediaType, contentB64 }: ExportedDocument): void {
+  const bytes = Uint8Array.from(atob(contentB64), (character) => character.charCodeAt(0));
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(new Blob([bytes], { type: mediaType }));
+  link.download = filename;
+  link.click();
+  // The download reads it after this.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}

@@ -1,0 +1,69 @@
+// What the agent may do, which the host keeps for the user.
+import { useSignal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import { askAgent } from '../host.ts';
+import { attempt, notify } from '../notices.ts';
+
+const TIERS: Record<DshAccessMode, string> = {
+  'view-only': '仅查看',
+  'workspace-write': '可改工作空间',
+  full: '完全访问',
+};
+
+interface Permissions {
+  readonly mode: DshAccessMode;
+  readonly aiRead: boolean;
+}
+
+export function PermissionControls() {
+  const permissions = useSignal<Permissions>({ mode: 'view-only', aiRead: false });
+  useEffect(() => {
+    askAgent<Permissions>('accessMode', { op: 'get' }).then(
+      (known) => {
+        permissions.value = known;
+      },
+      () => {},
+    );
+  }, []);
+
+  async function change(wanted: Partial<Permissions>): Promise<void> {
+    const before = permissions.value;
+    permissions.value = { ...before, ...wanted };
+    try {
+      permissions.value = await askAgent<Permissions>('accessMode', { op: 'set', ...wanted });
+    } catch (error) {
+      permissions.value = before;
+      throw error;
+    }
+    const { mode } = permissions.value;
+    if (wanted.mode && wanted.mode !== mode) notify(`目前只能用“${TIERS[mode]}”`);
+  }
+
+  const { mode, aiRead } = permissions.value;
+  return (
+    <>
+      <select
+        aria-label="权限"
+        value={mode}
+        onChange={({ currentTarget }) =>
+          attempt(() => change({ mode: currentTarget.value as DshAccessMode }))
+        }
+      >
+        {Object.entries(TIERS).map(([value, label]) => (
+          <option key={value} value={value}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <label>
+        <input
+          type="checkbox"
+          checked={aiRead}
+          onChange={({ currentTarget }) => attempt(() => change({ aiRead: currentTarget.checked }))}
+        />
+        可读文件
+      </label>
+    </>
+  );
+}

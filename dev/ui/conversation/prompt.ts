@@ -1,0 +1,58 @@
+// What the host is sent for a question.
+import type { DshPromptLocalToolIntent } from '../../../host/dsh/bridgeContract/promptGuards.ts';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
+import type { AttachedFile } from './conversation.ts';
+import type { Draft } from './draft.ts';
+
+/** What goes with a question besides text and files. */
+export interface PromptChoices {
+  /** Professional work that is to be done in the cloud. */
+  readonly capabilityId?: string;
+  readonly localToolIntent?: DshPromptLocalToolIntent;
+  /** The agent may search these and no others. */
+  readonly knowledgeBases?: readonly KnowledgeBase[];
+}
+
+/** Put together when the user sends it, which may be long before the engine is ready for it. */
+export function promptOf({ text, files, choices = {} }: Draft) {
+  const { knowledgeBases = [], capabilityId, ...others } = choices;
+  return {
+    text: text + linesFor(knowledgeBases),
+    resourceRefs: files.map(referenceTo),
+    // Only for the runtime of this name are the sources of an answer checked, and searches allowed.
+    selectedRuntime: 'dsh_agent',
+    // Also when empty: without it, those of the question before stay open to the agent.
+    mountedKnowledgeBaseIds: knowledgeBases.map(({ id }) => id),
+    ...(capabilityId && {
+      delegation: { capabilityId, question: text, attachmentRefs: attachmentsOf(files) },
+    }),
+    ...others,
+  };
+}
+
+/** The cloud takes no more of them. */
+function attachmentsOf(files: readonly AttachedFile[]) {
+  return files
+    .slice(0, DSH_BRIDGE_LIMITS.maxDelegationAttachmentRefs)
+    .map((file) => ({ displayName: file.name, sourceUri: referenceTo(file).uri }));
+}
+
+/** The model learns from nowhere else what there is to search. */
+function linesFor(knowledgeBases: readonly KnowledgeBase[]): string {
+  if (knowledgeBases.length === 0) return '';
+  const lines = knowledgeBases.map(({ id, name }) => `${name}，knowledge_base_id：${id}`);
+  return ['\n\n可以检索的知识库：', ...lines].join('\n');
+}
+
+/** The host refuses a file that has changed since it was attached. */
+function referenceTo({ workspace_id, id, name, content_hash: version }: AttachedFile) {
+  return {
+    uri: `local://${workspace_id}/${id}`,
+    kind: 'workspace-file',
+    origin: 'local',
+    displayName: name,
+    version,
+    permissions: ['read'],
+  };
+}

@@ -1,0 +1,71 @@
+// One question and its answer, written as it arrives: what the agent thinks and does, then the answer, then how it
+// ended.
+import { useState } from 'preact/hooks';
+import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
+import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailureCopy.ts';
+import { wordsForTurnFailure } from '../failures.ts';
+import { Action } from '../frame/action.tsx';
+import { underAnswer } from '../places.ts';
+import { Answer } from './answer.tsx';
+import type { Conversation, ShownTurn } from './conversation.ts';
+import { Steps } from './steps.tsx';
+
+export interface TurnProps {
+  readonly turn: ShownTurn;
+  readonly conversation: Conversation;
+}
+
+export function TurnArticle({ turn, conversation }: TurnProps) {
+  const { text, files, view } = turn;
+  const ending = endOf(turn);
+  return (
+    <article>
+      {text && <h2>{text}</h2>}
+      {files.length > 0 && <p class="remark">{files.map(({ name }) => `《${name}》`).join(' ')}</p>}
+      <AgentWork turn={turn} conversation={conversation} />
+      {view?.answerText && <Answer text={view.answerText} turn={turn} />}
+      {underAnswer.map((Piece) => (
+        <Piece key={Piece} turn={turn} conversation={conversation} />
+      ))}
+      {ending && (
+        <p class="ending">
+          {ending}
+          <Action run={() => conversation.ask(turn)}>重新生成</Action>
+        </p>
+      )}
+    </article>
+  );
+}
+
+/** Open until the answer begins. Once the user has opened or closed it, it stays that way. */
+function AgentWork({ turn, conversation }: TurnProps) {
+  const [chosen, choose] = useState<boolean | null>(null);
+  const { view, isWaiting } = turn;
+  const isStreaming = view?.status === 'streaming';
+  const isBusy = isStreaming || isWaiting;
+  const progress = isBusy ? (view?.phaseSummary ?? '正在准备…') : summaryOf(view);
+  if (!progress) return null;
+  const isOpen = chosen ?? (isStreaming && !view.answerStarted);
+  const noteChoice = ({ currentTarget: { open } }: { currentTarget: HTMLDetailsElement }) => {
+    if (open !== isOpen) choose(open);
+  };
+  return (
+    <details class="work" open={isOpen} onToggle={noteChoice}>
+      <summary data-mood={isBusy ? 'busy' : undefined}>{progress}</summary>
+      {view?.thinkingText && <p>{view.thinkingText}</p>}
+      <Steps steps={view?.traceTimeline ?? []} turn={turn} conversation={conversation} />
+    </details>
+  );
+}
+
+function summaryOf(view: DshTurnView | null): string {
+  if (!view || (!view.thinkingText && view.traceTimeline.length === 0)) return '';
+  const seconds = Math.round((view.thinkingElapsedMs ?? 0) / 1000);
+  return seconds > 0 ? `思考了 ${seconds} 秒` : '思考过程';
+}
+
+function endOf({ view, isWaiting }: ShownTurn): string {
+  if (!view) return isWaiting ? '' : DSH_RUNTIME_FAILURE_COPY['turn-interrupted'].userCopy;
+  if (view.status === 'failed') return wordsForTurnFailure(view.failureMessage);
+  return view.status === 'cancelled' ? view.phaseSummary : '';
+}

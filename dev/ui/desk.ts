@@ -1,0 +1,134 @@
+// What lies on the user's desk: the active workspace with its files and conversations, and the open conversation.
+import { effect, signal } from '@preact/signals';
+import { provideModelAccess, type User, user } from './account/account.ts';
+import { Conversation } from './conversation/conversation.ts';
+import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
+import { changeDraft, draft, questionBox } from './conversation/draft.ts';
+import { promptOf } from './conversation/prompt.ts';
+import { purgeSession } from './conversation/purge.ts';
+import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
+import { focusWhenDrawn } from './frame/focus.ts';
+import { notifyFailure } from './notices.ts';
+import { occasions } from './occasions.ts';
+import { readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
+
+export interface Desk {
+  readonly workspaces: Workspaces;
+  /** Null while there is no workspace. */
+  readonly files: CaseFiles | null;
+  readonly conversations: Conversations;
+  readonly conversation: Conversation;
+}
+
+/** Empty until somebody has signed in. */
+export const desk = signal<Desk>({
+  workspaces: { all: [], active: null, problem: '' },
+  files: null,
+  ...withNewConversation(conversationsOf(null)),
+});
+
+/** After an answer's end so much time is left for what belongs to it, such as sources that were looked up late. */
+const LAST_NEWS_MS = 1000;
+/** An engine may have to start first. */
+const OPENS_WITHIN_MS = 60_000;
+/** Conversations that aren't open and still have something to tell: they are followed until they have finished. */
+const left = signal<readonly Conversation[]>([]);
+const expectant = signal<readonly Conversation[]>([]);
+effect(() => {
+  const isBusy = (conversation: Conversation) =>
+    conversation.isAnswering.value || expectant.value.includes(conversation);
+  const finished = left.value.filter((conversation) => !isBusy(conversation));
+  for (const conversation of finished) conversation.close();
+  if (finished.length > 0) left.value = left.value.filter(isBusy);
+});
+
+/** Follows it so long, whether it answers or not. */
+export function expectNews(conversation: Conversation, withinMs: number): void {
+  expectant.value = [...expectant.value, conversation];
+  setTimeout(() => {
+    expectant.value = expectant.value.toSpliced(expectant.value.indexOf(conversation), 1);
+  }, withinMs);
+}
+
+occasions.turnEnded.hear(({ conversation }) => expectNews(conversation, LAST_NEWS_MS));
+
+/** Follows a conversation of the workspace without showing it; a new one where there is no id. */
+export async function openAside(id: string | null): Promise<Conversation> {
+  const followed = followedConversation(id);
+  if (followed) return followed;
+  const conversation = new Conversation(id, desk.value.conversations, promptOf);
+  expectNews(conversation, OPENS_WITHIN_MS);
+  left.value = [...left.value, conversation];
+  await (id ? conversation.open() : conversation.session());
+  return conversation;
+}
+
+let leaveWorkspace = new AbortController();
+
+export async function signedIn(who: User): Promise<void> {
+  provideModelAccess().catch(notifyFailure);
+  await openWorkspace();
+  user.value = who;
+}
+
+/** Opens the workspace that is now the active one. */
+export async function openWorkspace(): Promise<void> {
+  leaveWorkspace.abort();
+  leaveWorkspace = new AbortController();
+  const { signal } = leaveWorkspace;
+  const workspaces = await readWorkspaces();
+  const { active } = workspaces;
+  const conversations = await openConversations(active);
+  if (signal.aborted) return;
+  const files = active && caseFilesOf(active.id);
+  const { conversation } = desk.value;
+  desk.value = { workspaces, files, ...withNewConversation(conversations) };
+  left.value = [...left.value, conversation];
+  changeDraft({ files: [] });
+  occasions.workspaceChanged.tell(active).catch(notifyFailure);
+  if (!files) return;
+  watchWorkspace(active.id, () => files.rescan().catch(notifyFailure), signal);
+  await files.rescan();
+}
+
+/** Null begins a new one. */
+export async function openConversation(id: string | null): Promise<void> {
+  const { conversation, conversations } = desk.value;
+  const followed = followedConversation(id);
+  const next = followed ?? new Conversation(id, conversations, promptOf);
+  if (next !== conversation) {
+    desk.value = { ...desk.value, conversation: next };
+    left.value = [...left.value.filter((other) => other !== next), conversation];
+    // Files dropped into a conversation belong to that alone.
+    changeDraft({ files: draft.value.files.filter(({ area }) => area !== 'session_attachment') });
+  }
+  focusWhenDrawn(questionBox);
+  if (id) occasions.conversationOpened.tell(next).catch(notifyFailure);
+  await (followed ? next.session() : next.open());
+}
+
+/** The open one, or one that still answers. */
+export function followedConversation(id: string | null): Conversation | undefined {
+  return [desk.value.conversation, ...left.value].find(
+    (conversation) => id !== null && conversation.id === id,
+  );
+}
+
+/** For good. Following it would begin its record anew, so that ends first. It stays in the list when anything fails. */
+export async function deleteConversation(id: string): Promise<void> {
+  const { conversation, conversations } = desk.value;
+  const followed = followedConversation(id);
+  if (followed === conversation) await openConversation(null);
+  left.value = left.value.filter((other) => other !== followed);
+  const turns = followed?.turns ?? (await conversations.readTurns(id));
+  followed?.forget();
+  for (const { subSessionId } of turns.flatMap(({ subAgents = [] }) => subAgents))
+    await purgeSession(subSessionId);
+  await purgeSession(id);
+  await occasions.conversationDeleted.tell({ id });
+  await conversations.remove(id);
+}
+
+function withNewConversation(conversations: Conversations) {
+  return { conversations, conversation: new Conversation(null, conversations, promptOf) };
+}

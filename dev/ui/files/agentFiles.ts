@@ -1,0 +1,171 @@
+// The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
+// user's word. As nothing tells of these, they are asked for when one may have come or gone.
+import { signal } from '@preact/signals';
+import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
+import { desk } from '../desk.ts';
+import { type UnsavedFile, wordsForUnsavedFile } from '../failures.ts';
+import { askAgent } from '../host.ts';
+import { notify, notifyFailure } from '../notices.ts';
+import type { AgentNews } from '../occasions.ts';
+import type { CaseFile } from './caseFiles.ts';
+import { openFile } from './openDocument.ts';
+
+/** What the page reads of the host's record. */
+export interface WaitingFile {
+  readonly candidateId: string;
+  readonly sessionId: string;
+  readonly turnId: string;
+  readonly displayName: string;
+}
+
+/** A name that another file has. */
+export interface TakenName {
+  readonly suggestedName: string;
+  /** Null where that file can't be replaced from here. */
+  readonly owner: CaseFile | null;
+}
+
+type Outcome =
+  | { readonly outcome: 'name-conflict'; readonly suggestedName: string }
+  | { readonly outcome: 'created' | 'rejected' | UnsavedFile };
+
+/** What the host answers where a file in the cloud isn't saved. */
+const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
+  'task-not-found': '云端的文件只保留半小时，请让助手重新生成',
+  'artifact-not-found': '云端已经没有这份文件',
+  'empty-answer': '这份文件是空的',
+  'unsupported-type': '不支持这种格式的文件',
+};
+
+const CLOUD_URI = /^cloud-artifact:\/\/([^/]+)\/(.+)$/;
+/** Begins the turn of a file that was fetched for a task in the cloud. */
+const CLOUD_TURN = 'clouddel:';
+const SAVED_URI = /^artifact:\/\/local\/[^/]+\/([^/]+)$/;
+const MAY_HAVE_MADE_FILES = /^(tool\.completed|artifact\.created|turn\.(completed|failed|cancelled))$/;
+/** The host saves most files by itself, one after the other. */
+const SETTLES_WITHIN_MS = 300;
+
+const waiting = signal<readonly WaitingFile[]>([]);
+const looks = new Map<string, number>();
+/** The turn in which each task in the cloud was begun. Its files may come long after. */
+const taskTurns = new Map<string, string>();
+
+/** Once the answer is written: until then the host saves what it can. */
+export function waitingFilesOf({ turnId, view, agentFiles = [] }: ShownTurn): readonly WaitingFile[] {
+  if (view?.status === 'streaming') return [];
+  const isSaved = ({ candidateId }: WaitingFile) =>
+    agentFiles.some(({ artifactId }) => artifactId === candidateId);
+  return waiting.value.filter((file) => file.turnId === turnId && !isSaved(file));
+}
+
+function turnOf({ turnId }: WaitingFile): string {
+  return turnId.startsWith(CLOUD_TURN) ? (taskTurns.get(turnId.slice(CLOUD_TURN.length)) ?? '') : turnId;
+}
+
+export function noteFileNews({ conversation, news }: AgentNews): void {
+  if (news.kind !== 'events') return;
+  for (const { type, taskId, turnId } of news.events)
+    if (type === 'cloud.progress' && turnId && !taskTurns.has(String(taskId)))
+      taskTurns.set(String(taskId), String(turnId));
+  if (!news.events.some(({ type }) => MAY_HAVE_MADE_FILES.test(type))) return;
+  for (const { type, artifact } of news.events) {
+    if (type !== 'artifact.created') continue;
+    const file = artifact as ArtifactRefDto;
+    const own = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
+    const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
+    const turnId = cloudTask ? taskTurns.get(cloudTask) : ((own && turnOf(own)) ?? savingFor);
+    conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId || undefined);
+  }
+  lookForFiles(conversation);
+}
+
+/** Once it has become quiet. */
+export function lookForFiles({ id }: Conversation): void {
+  if (id === null) return;
+  clearTimeout(looks.get(id));
+  looks.set(
+    id,
+    setTimeout(() => readFiles(id).catch(notifyFailure), SETTLES_WITHIN_MS),
+  );
+}
+
+async function readFiles(sessionId: string): Promise<void> {
+  looks.delete(sessionId);
+  const { candidates } = await askAgent<{ candidates: readonly WaitingFile[] }>('artifacts', {
+    op: 'list-candidates',
+    sessionId,
+  });
+  waiting.value = [...waiting.value.filter((file) => file.sessionId !== sessionId), ...candidates];
+  await desk.value.files?.refresh();
+}
+
+/** Gives what stands in the way where that is a name; the user can choose then. */
+export async function saveFile(
+  file: WaitingFile,
+  as: { readonly displayName: string } | { readonly inPlaceOf: CaseFile } | null = null,
+): Promise<TakenName | null> {
+  const choice =
+    as && 'inPlaceOf' in as
+      ? {
+          decision: 'overwrite',
+          overwriteFileId: as.inPlaceOf.id,
+          overwriteContentVersion: as.inPlaceOf.version,
+        }
+      : { decision: 'create', ...as };
+  const result = await decide(file, choice);
+  if (result.outcome !== 'name-conflict') return null;
+  const { suggestedName } = result;
+  const name = as && 'displayName' in as ? as.displayName : file.displayName;
+  await desk.value.files?.rescan();
+  const owner = desk.value.files?.listed.value.find(({ relative_path }) => relative_path === name);
+  return { suggestedName, owner: owner ?? null };
+}
+
+export const refuseFile = (file: WaitingFile) => decide(file, { decision: 'reject' });
+
+async function decide({ candidateId, sessionId }: WaitingFile, choice: object): Promise<Outcome> {
+  const request = { op: 'decide', candidateId, ...choice };
+  const { result } = await askAgent<{ result: Outcome }>('artifacts', request);
+  if (result.outcome === 'name-conflict') return result;
+  await readFiles(sessionId);
+  if (result.outcome !== 'created' && result.outcome !== 'rejected')
+    throw new Error(wordsForUnsavedFile(result.outcome));
+  return result;
+}
+
+/** The turn whose file is just being fetched from the cloud. */
+let savingFor: string | undefined;
+
+export const isInCloud = ({ uri }: ArtifactRefDto): boolean => CLOUD_URI.test(uri);
+
+/** Where its name is taken, it waits for the user like any other. */
+export async function fetchFromCloud(
+  conversation: Conversation,
+  { turnId }: ShownTurn,
+  file: ArtifactRefDto,
+): Promise<void> {
+  const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
+  const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId };
+  taskTurns.set(taskId, turnId ?? '');
+  savingFor = turnId ?? undefined;
+  const { result } = await askAgent<{ result: { readonly outcome: string } }>('artifacts', request).finally(
+    () => {
+      savingFor = undefined;
+    },
+  );
+  if (result.outcome !== 'created' && result.outcome !== 'pending')
+    throw new Error(UNSAVED_CLOUD_FILES[result.outcome] ?? '没能取回这份文件，请稍后再试');
+  conversation.removeFile(file);
+  lookForFiles(conversation);
+}
+
+/** Beside the conversation. */
+export async function openSavedFile({ uri }: ArtifactRefDto): Promise<void> {
+  const fileId = SAVED_URI.exec(uri)?.[1];
+  const find = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);
+  if (!find()) await desk.value.files?.rescan();
+  const file = find();
+  if (file) await openFile(file);
+  else notify('文件已不在这个工作空间');
+}

@@ -1,0 +1,65 @@
+import { useState } from 'preact/hooks';
+import type { TurnProps } from '../conversation/turn.tsx';
+import { Action } from '../frame/action.tsx';
+import {
+  fetchFromCloud,
+  isInCloud,
+  openSavedFile,
+  refuseFile,
+  saveFile,
+  type TakenName,
+  type WaitingFile,
+  waitingFilesOf,
+} from './agentFiles.ts';
+
+/** The files that the agent has made for an answer. */
+export function AnswerFiles({ turn, conversation }: TurnProps) {
+  const { agentFiles = [] } = turn;
+  const waiting = waitingFilesOf(turn);
+  if (agentFiles.length + waiting.length === 0) return null;
+  return (
+    <ul class="answer-files" aria-label="助手生成的文件">
+      {agentFiles.map((file) => (
+        <li key={file.artifactId}>
+          {isInCloud(file) ? (
+            <>
+              <b>{file.displayName}</b>
+              <span>在云端</span>
+              <Action run={() => fetchFromCloud(conversation, turn, file)}>保存到工作空间</Action>
+            </>
+          ) : (
+            <Action run={() => openSavedFile(file)}>{file.displayName}</Action>
+          )}
+        </li>
+      ))}
+      {waiting.map((file) => (
+        <WaitingRow key={file.candidateId} file={file} />
+      ))}
+    </ul>
+  );
+}
+
+function WaitingRow({ file }: { readonly file: WaitingFile }) {
+  const [taken, setTaken] = useState<TakenName | null>(null);
+  const save = async (as?: Parameters<typeof saveFile>[1]) => setTaken(await saveFile(file, as));
+  return (
+    <li>
+      <b>{file.displayName}</b>
+      {taken === null ? (
+        <>
+          <span>还没有保存</span>
+          <Action run={() => save()}>保存</Action>
+        </>
+      ) : (
+        <>
+          <span>已有同名文件</span>
+          <Action run={() => save({ displayName: taken.suggestedName })}>
+            存为《{taken.suggestedName}》
+          </Action>
+          {taken.owner && <Action run={() => save({ inPlaceOf: taken.owner! })}>替换原文件</Action>}
+        </>
+      )}
+      <Action run={() => refuseFile(file)}>不要</Action>
+    </li>
+  );
+}

@@ -1,0 +1,67 @@
+// The menu of one thing: a workspace, a conversation, the question that is being written.
+import type { ComponentType } from 'preact';
+import { useId, useRef } from 'preact/hooks';
+import { attempt } from '../notices.ts';
+
+export type MenuItem<Subject> = {
+  /** Always, where nothing is said. */
+  isShown?(subject: Subject): boolean;
+} & (
+  | { readonly label: string; run(subject: Subject): Promise<unknown> }
+  /** For a choice that stays in the menu, such as a switch. */
+  | { readonly component: ComponentType<{ subject: Subject }> }
+);
+
+interface MenuProps<Subject> {
+  readonly items: readonly MenuItem<Subject>[];
+  readonly subject: Subject;
+}
+
+/** Without items there is nothing to see. */
+export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
+  const id = useId();
+  const list = useRef<HTMLDivElement>(null);
+  const shown = items.filter(({ isShown }) => isShown?.(subject) ?? true);
+  if (shown.length === 0) return null;
+
+  /** Below the button, or above it where there is more room. */
+  function place(button: HTMLElement): void {
+    const { left, top, bottom } = button.getBoundingClientRect();
+    const isLow = top > innerHeight / 2;
+    Object.assign(list.current!.style, {
+      left: `${left}px`,
+      top: isLow ? 'auto' : `${bottom + 4}px`,
+      bottom: isLow ? `${innerHeight - top + 4}px` : 'auto',
+    });
+  }
+
+  const draw = (item: MenuItem<Subject>) => {
+    if ('component' in item) return <item.component subject={subject} />;
+    const run = () => {
+      list.current!.hidePopover();
+      void attempt(() => item.run(subject));
+    };
+    return (
+      <button type="button" key={item.label} onClick={run}>
+        {item.label}
+      </button>
+    );
+  };
+
+  return (
+    <span class="menu">
+      <button
+        type="button"
+        title="更多"
+        aria-label="更多"
+        popovertarget={id}
+        onClick={({ currentTarget }) => place(currentTarget)}
+      >
+        ⋯
+      </button>
+      <div id={id} ref={list} popover="auto">
+        {shown.map(draw)}
+      </div>
+    </span>
+  );
+}

@@ -1,0 +1,44 @@
+// The page: a title bar that fits the window's own buttons, and below it the user's work.
+import { useEffect } from 'preact/hooks';
+import { user } from '../account/account.ts';
+import { Welcome } from '../account/welcome.tsx';
+import { Chat } from '../conversation/chat.tsx';
+import { openConversation } from '../desk.ts';
+import { searchFiles } from '../files/openDocument.ts';
+import { listenForCommands } from '../keys.ts';
+import { Settings } from '../settings/settings.tsx';
+import { NoticeBoard } from './noticeBoard.tsx';
+import { Side } from './side.tsx';
+import { Sidebar } from './sidebar.tsx';
+import { TitleBar } from './titleBar.tsx';
+
+export function Page() {
+  return (
+    <>
+      <TitleBar />
+      <main>
+        {user.value === undefined ? (
+          <p class="connecting">正在连接…</p>
+        ) : (
+          <div class="desk">
+            {user.value ? <Work /> : <Welcome />}
+            <Side />
+          </div>
+        )}
+      </main>
+      <Settings />
+      <NoticeBoard />
+    </>
+  );
+}
+
+/** What somebody who is signed in works with. */
+function Work() {
+  useEffect(() => listenForCommands({ j: () => openConversation(null), k: searchFiles }), []);
+  return (
+    <>
+      <Sidebar />
+      <Chat />
+    </>
+  );
+}

@@ -1,0 +1,29 @@
+// The window's right edge: the tabs, of which one lies open beside the conversation.
+import { user } from '../account/account.ts';
+import { tabs } from '../places.ts';
+import { openTab, startedTabs, toggleTab } from '../tabs.ts';
+
+export function Side() {
+  const offered = tabs.filter(({ worksSignedOut }) => worksSignedOut || user.value);
+  const open = offered.find(({ id }) => id === openTab.value);
+  return (
+    <>
+      <div class={`side ${open ? 'open' : ''} ${open?.isWide?.() ? 'wide' : ''}`}>
+        {offered
+          .filter(({ id }) => startedTabs.value.includes(id))
+          .map(({ id, component: Tab }) => (
+            <div class="tab" key={id} inert={id !== open?.id}>
+              <Tab />
+            </div>
+          ))}
+      </div>
+      <div class="openers">
+        {offered.map(({ id, label }) => (
+          <button type="button" key={id} aria-expanded={id === open?.id} onClick={() => toggleTab(id)}>
+            {label}
+          </button>
+        ))}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,25 @@
+// The window's left edge: the workspace, its conversations, and who is signed in.
+import { signOut, user } from '../account/account.ts';
+import { ConversationList } from '../conversation/conversationList.tsx';
+import { openConversation } from '../desk.ts';
+import { commandName } from '../keys.ts';
+import { openSettings } from '../settings/settings.tsx';
+import { WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
+import { Action } from './action.tsx';
+
+export function Sidebar() {
+  return (
+    <aside class="sidebar">
+      <WorkspaceChoice />
+      <Action class="begin" title={commandName('j')} run={() => openConversation(null)}>
+        新对话
+      </Action>
+      <ConversationList />
+      <footer>
+        <span>{user.value?.name}</span>
+        <Action run={openSettings}>设置</Action>
+        <Action run={signOut}>退出登录</Action>
+      </footer>
+    </aside>
+  );
+}

@@ -1,0 +1,33 @@
+// The strip at the window's top: the user moves the window by it, and the system's buttons lie over its end.
+import { useEffect, useState } from 'preact/hooks';
+import { desktop, hollarvineDesktop } from '../host.ts';
+
+interface WindowChrome {
+  titleBarHeight: number;
+}
+
+export function TitleBar() {
+  const [height, setHeight] = useState(0);
+  useEffect(() => {
+    const fit = (chrome: unknown) => setHeight((chrome as WindowChrome).titleBarHeight);
+    desktop.getWindowChrome().then(fit, () => {});
+    return desktop.onWindowChrome(fit);
+  }, []);
+  useEffect(matchColours, []);
+  return (
+    <header class={`title-bar ${hollarvineDesktop.platform}`} style={{ '--height': `${height}px` }}>
+      Hollarvine
+    </header>
+  );
+}
+
+/** The system's buttons take the page's colours, in the light and in the dark. */
+function matchColours(): void {
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  const tell = () => {
+    const [backgroundColor, symbolColor] = dark.matches ? ['#1d1a17', '#e9e2d6'] : ['#f6f2ea', '#3b3024'];
+    desktop.setWindowAppearance({ backgroundColor, symbolColor }).catch(() => {});
+  };
+  dark.addEventListener('change', tell);
+  tell();
+}

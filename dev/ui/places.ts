@@ -1,0 +1,128 @@
+// The whole page at a glance: what stands in each of its places, in this order. A new piece adds its line here.
+import type { ComponentType } from 'preact';
+import { BrowserTab } from './browser/browserTab.tsx';
+import { ApprovalCards } from './cards/approvalCards.tsx';
+import { noteAgentNews, waitsForUser } from './cards/openCards.ts';
+import { QuestionCards } from './cards/questionCards.tsx';
+import { CloudStates } from './cloud/cloudStates.tsx';
+import { copyTurn, noteMissedDeletions } from './cloud/copiedTurns.ts';
+import { MessagesFromWeb } from './cloud/messagesFromWeb.tsx';
+import { SharingSwitch } from './cloud/sharingSwitch.tsx';
+import { pullMessages } from './cloud/webMessages.ts';
+import { answerTask, copyMissedTurns } from './cloud/webTasks.ts';
+import { AnswerNotices } from './conversation/answerNotices.tsx';
+import type { Conversation } from './conversation/conversation.ts';
+import type { ConversationEntry } from './conversation/conversations.ts';
+import { offerDeletion } from './conversation/deletion.ts';
+import { exportConversation } from './conversation/export.ts';
+import { purgeCopies } from './conversation/purge.ts';
+import type { Step, StepProps } from './conversation/steps.tsx';
+import type { TurnProps } from './conversation/turn.tsx';
+import { awaitFiles } from './delegation/capabilities.ts';
+import { CapabilityChoice, ChosenCapability } from './delegation/capabilityChoice.tsx';
+import { followedConversation } from './desk.ts';
+import { lookForFiles, noteFileNews } from './files/agentFiles.ts';
+import { AnswerFiles } from './files/answerFiles.tsx';
+import { FilesTab } from './files/filesTab.tsx';
+import { openDocument } from './files/openDocument.ts';
+import type { MenuItem } from './frame/menu.tsx';
+import { ChosenKnowledgeBases, KnowledgeBaseChoice } from './knowledge/knowledgeBaseChoice.tsx';
+import { knowledgeBases, readKnowledgeBases } from './knowledge/knowledgeBases.ts';
+import { occasions } from './occasions.ts';
+import { ClosingTheWindow } from './settings/closingTheWindow.tsx';
+import { ThisComputer } from './settings/thisComputer.tsx';
+import { Updates } from './settings/updates.tsx';
+import { SourceCount } from './sources/sourceLinks.tsx';
+import { SourcesTab } from './sources/sourcesTab.tsx';
+import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
+import { noteSubAgents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
+import type { Workspace } from './workspace/workspaces.ts';
+
+/** At the left: the menus, and the first mark that holds for a conversation. */
+export const workspaceMenu: readonly MenuItem<Workspace>[] = [{ component: SharingSwitch }];
+export const conversationMenu: readonly MenuItem<ConversationEntry>[] = [
+  { label: '导出为 Word', run: (entry) => exportConversation(entry, 'word') },
+  { label: '导出为 PDF', run: (entry) => exportConversation(entry, 'pdf') },
+  { label: '永久删除', run: offerDeletion },
+];
+export const conversationMarks: readonly Mark[] = [
+  { label: '等您处理', mood: 'bad', isShown: ({ id }) => waitsForUser(id) },
+  { label: '正在回答', mood: 'busy', isShown: ({ id }) => followedConversation(id)?.isAnswering.value },
+  { label: '来自网页端', mood: 'good', isShown: ({ isFromWeb }) => isFromWeb },
+];
+
+/** In the middle: steps that can be opened, what stands under an answer, the agent's cards above the question box. */
+export const stepDetails: readonly StepDetails[] = [
+  { isFor: ({ toolId }) => toolId === SPAWNING_TOOL, component: SubAgentSteps },
+];
+export const underAnswer: readonly ComponentType<TurnProps>[] = [
+  AnswerFiles,
+  SourceCount,
+  AnswerNotices,
+  MessagesFromWeb,
+];
+export const agentCards: readonly ComponentType<{ conversation: Conversation }>[] = [
+  ApprovalCards,
+  QuestionCards,
+];
+export const questionMenu: readonly MenuItem<Conversation>[] = [
+  { component: CapabilityChoice },
+  { component: KnowledgeBaseChoice, isShown: () => knowledgeBases.value.length > 0 },
+];
+/** With the attached files: what was chosen for the question, to be taken back. */
+export const questionChips: readonly ComponentType[] = [ChosenCapability, ChosenKnowledgeBases];
+
+/** At the right. */
+export const tabs: readonly Tab[] = [
+  { id: 'files', label: '文件', component: FilesTab, isWide: () => openDocument.value !== null },
+  { id: 'sources', label: '来源', component: SourcesTab },
+  { id: 'browser', label: '浏览器', component: BrowserTab, isWide: () => true, worksSignedOut: true },
+];
+
+/** A section without rows isn't shown. */
+export const settingsSections: readonly SettingsSection[] = [
+  { label: '本机', rows: [ThisComputer, ClosingTheWindow] },
+  { label: '云端', rows: [CloudStates] },
+  { label: '更新', rows: [Updates] },
+];
+
+interface Mark {
+  readonly label: string;
+  readonly mood: 'good' | 'busy' | 'bad';
+  isShown(conversation: ConversationEntry): boolean | undefined;
+}
+
+interface StepDetails {
+  isFor(step: Step): boolean;
+  /** Drawn while the step is open. */
+  readonly component: ComponentType<StepProps>;
+}
+
+interface Tab {
+  readonly id: string;
+  readonly label: string;
+  /** An aside, labelled like the tab. */
+  readonly component: ComponentType;
+  /** Takes half of the room that the conversation has. */
+  isWide?(): boolean;
+  readonly worksSignedOut?: boolean;
+}
+
+interface SettingsSection {
+  readonly label: string;
+  /** Each draws one or more pairs of dt and dd. */
+  readonly rows: readonly ComponentType[];
+}
+
+occasions.agentNews.hear(noteAgentNews);
+occasions.agentNews.hear(noteFileNews);
+occasions.agentNews.hear(noteSubAgents);
+occasions.conversationOpened.hear(lookForFiles);
+occasions.conversationDeleted.hear(purgeCopies);
+occasions.workspaceChanged.hear(readKnowledgeBases);
+occasions.workspaceChanged.hear(noteMissedDeletions);
+occasions.workspaceChanged.hear(copyMissedTurns);
+occasions.conversationOpened.hear(pullMessages);
+occasions.turnEnded.hear(copyTurn);
+occasions.turnEnded.hear(answerTask);
+occasions.turnEnded.hear(awaitFiles);

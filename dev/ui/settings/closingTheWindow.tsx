@@ -1,0 +1,40 @@
+import { useEffect, useState } from 'preact/hooks';
+import { desktop } from '../host.ts';
+
+type Answer = { supported: false } | { supported: true; closeBehavior: string };
+
+/** What closing the window does. Only some systems leave a choice; elsewhere there is nothing to see. */
+export function ClosingTheWindow() {
+  const [chosen, setChosen] = useState<string | null>(null);
+  useEffect(() => {
+    desktop.closeBehavior.get().then(
+      (given) => {
+        const answer = given as Answer;
+        if (answer.supported) setChosen(answer.closeBehavior);
+      },
+      () => {},
+    );
+  }, []);
+  if (chosen === null) return null;
+  const choose = (behavior: string) => {
+    setChosen(behavior);
+    void desktop.closeBehavior.set(behavior);
+  };
+  return (
+    <>
+      <dt>
+        <label for="close-behavior">关闭窗口时</label>
+      </dt>
+      <dd>
+        <select
+          id="close-behavior"
+          value={chosen}
+          onChange={({ currentTarget }) => choose(currentTarget.value)}
+        >
+          <option value="tray">留在系统托盘</option>
+          <option value="quit">退出程序</option>
+        </select>
+      </dd>
+    </>
+  );
+}

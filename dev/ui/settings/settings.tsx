@@ -1,0 +1,43 @@
+// What runs here, and what can be set about the application itself.
+import { signal } from '@preact/signals';
+import { useEffect, useRef } from 'preact/hooks';
+import { settingsSections } from '../places.ts';
+
+const isOpen = signal(false);
+
+export async function openSettings(): Promise<void> {
+  isOpen.value = true;
+}
+
+export function Settings() {
+  return isOpen.value ? <SettingsDialog /> : null;
+}
+
+function SettingsDialog() {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useEffect(() => dialog.current!.showModal(), []);
+  // A click on the dialog itself has met none of its content.
+  const closeBeside = ({ target }: Event) => {
+    if (target === dialog.current) dialog.current!.close();
+  };
+  const forget = () => {
+    isOpen.value = false;
+  };
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Esc closes every dialog.
+    <dialog ref={dialog} aria-label="设置" onClose={forget} onClick={closeBeside}>
+      {settingsSections
+        .filter(({ rows }) => rows.length > 0)
+        .map(({ label, rows }) => (
+          <section key={label}>
+            <h2>{label}</h2>
+            <dl class="states">
+              {rows.map((Row) => (
+                <Row key={Row} />
+              ))}
+            </dl>
+          </section>
+        ))}
+    </dialog>
+  );
+}

@@ -1,0 +1,31 @@
+import type { ComponentChildren } from 'preact';
+import { useEffect, useState } from 'preact/hooks';
+
+export interface State {
+  readonly text: string;
+  readonly mood?: 'good' | 'busy' | 'off';
+}
+
+interface StateRowProps {
+  readonly label: string;
+  read(): Promise<State>;
+  /** Below the state. */
+  readonly children?: ComponentChildren;
+}
+
+export const NOT_THERE: State = { text: '尚未接通', mood: 'off' };
+
+/** How something is at the moment at which it is shown. */
+export function StateRow({ label, read, children }: StateRowProps) {
+  const [{ text, mood }, show] = useState<State>({ text: '…' });
+  useEffect(() => void read().then(show, () => show(NOT_THERE)), [read]);
+  return (
+    <>
+      <dt>{label}</dt>
+      <dd>
+        <span data-mood={mood}>{text}</span>
+        {children}
+      </dd>
+    </>
+  );
+}

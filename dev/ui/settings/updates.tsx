@@ -1,0 +1,65 @@
+// How the application's own update stands, with the one step that the user can take from there.
+import { useEffect, useState } from 'preact/hooks';
+import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
+import { isForUser } from '../failures.ts';
+import { desktop } from '../host.ts';
+
+const CHECK = ['检查更新', desktop.updates.check] as const;
+const DOWNLOAD = ['下载', desktop.updates.download] as const;
+const INSTALL = ['安装更新', desktop.updates.install] as const;
+
+export function Updates() {
+  const [state, setState] = useState<DesktopUpdaterState | null>(null);
+  const [failure, setFailure] = useState('');
+  useEffect(() => {
+    const show = (next: unknown) => {
+      setState(next as DesktopUpdaterState);
+      setFailure('');
+    };
+    desktop.updates.getState().then(show, () => {});
+    return desktop.updates.onState(show);
+  }, []);
+  const step = state && nextStep(state);
+  const take = async () => {
+    const { error } = (await step![1]()) as { error?: string };
+    if (error) setFailure(wordsFor(error));
+  };
+  return (
+    <>
+      <dt>更新</dt>
+      <dd>
+        {failure || (state && describe(state))}
+        {step && (
+          <button type="button" onClick={take}>
+            {step[0]}
+          </button>
+        )}
+      </dd>
+    </>
+  );
+}
+
+function describe({ status, availableVersion, progress, error }: DesktopUpdaterState): string {
+  return {
+    idle: '',
+    disabled: '当前环境未启用',
+    checking: '正在检查…',
+    available: `发现新版本 ${availableVersion}`,
+    'not-available': '已是最新版本',
+    downloading: `正在下载 ${Math.round(progress?.percent ?? 0)}%`,
+    downloaded: `${availableVersion} 已下载`,
+    error: wordsFor(error ?? ''),
+  }[status];
+}
+
+/** The update client fails in words of its own. */
+function wordsFor(error: string): string {
+  return isForUser(error) ? error : '更新没有完成，请稍后再试';
+}
+
+function nextStep({ status, availableVersion }: DesktopUpdaterState) {
+  if (status === 'available') return DOWNLOAD;
+  if (status === 'downloaded') return INSTALL;
+  if (status === 'error') return availableVersion ? DOWNLOAD : CHECK;
+  return status === 'idle' || status === 'not-available' ? CHECK : null;
+}
