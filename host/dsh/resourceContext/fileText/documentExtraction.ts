@@ -27,14 +27,25 @@ export interface DocumentTextExtractionInput {
   readonly maxPages: number;
   /** For PDF files: reads the pages that hold no text. */
   readonly pdfOcrFallback?: PdfOcrFallbackOptions;
+  /** For PDF files: in place of the application's own. */
+  readonly pdfResourcePaths?: PdfResourcePaths;
+}
+
+/** Folders of the PDF engine's data, as paths that end in "/". */
+export interface PdfResourcePaths {
+  /** What the codes of Chinese, Japanese and Korean fonts mean. Without it many such files give no text. */
+  readonly cMapUrl?: string;
+  readonly standardFontDataUrl?: string;
+  /** The decoders of the formats in which copiers pack their scans. */
+  readonly wasmUrl?: string;
 }
 
 export interface PdfOcrFallbackOptions {
   readonly recognizePage: PageRecognizer;
   readonly maxOcrPages: number;
   readonly timeoutMs: number;
-  readonly cache: PdfOcrCache | null;
-  readonly cacheKey: string;
+  readonly cache?: PdfOcrCache | null;
+  readonly cacheKey?: string;
 }
 
 export type PageRecognizer = (page: {
@@ -51,16 +62,13 @@ export interface PdfOcrCache {
   put(key: string, outcome: ExtractedText): void;
 }
 
-/** Neither operation fails by exception. */
 export interface DocumentExtraction {
+  /** Never fails by exception. */
   extractDocumentText(input: DocumentTextExtractionInput): Promise<DocumentTextExtraction>;
-  /** Why the text of a PDF is too weak to be relied on; null where it is good. */
-  needsCloudOcrFallback(extraction: ExtractedText): string | null;
 }
 
 const NO_EXTRACTION: DocumentExtraction = {
   extractDocumentText: async () => ({ ok: false, reason: 'unsupported-type' }),
-  needsCloudOcrFallback: () => null,
 };
 
 const extraction = createSlot<DocumentExtraction>('last');
@@ -78,6 +86,8 @@ export interface PromptOcrContext {
   readonly timeoutMs: number;
   readonly budgetMsPerTurn: number;
   readonly cache: PdfOcrCache | null;
+  /** Who is signed in: no file goes to the cloud in another user's name than it was read in. */
+  readonly ownerScope?: () => string | null;
   /** Gives the text of the whole file, or null; never fails. Absent where no backend is configured. */
   readonly cloudOcrFallback?: (file: {
     readonly bytes: Uint8Array;
@@ -89,3 +99,31 @@ const ocrContextLoader = createSlot<() => Promise<PromptOcrContext | null>>('las
 export const registerPromptOcrContextLoader = ocrContextLoader.register;
 export const loadPromptOcrContext = async (): Promise<PromptOcrContext | null> =>
   (await ocrContextLoader.get()?.()) ?? null;
+
+export interface ImageToRead {
+  readonly workspaceId: string;
+  readonly fileId: string;
+  readonly entry: WorkspaceFileEntry;
+  readonly bytes: Uint8Array;
+  readonly requestId: string;
+}
+
+export type ImageOcrFailure =
+  'unsupported-format' | 'too-large' | 'unavailable' | 'not-found' | 'unsupported' | 'internal';
+
+export type ImageOcrReader = (image: ImageToRead) => Promise<
+  | {
+      readonly ok: true;
+      readonly text: string;
+      readonly parser: string;
+      readonly blockCount: number;
+      readonly tableCount: number;
+    }
+  | { readonly ok: false; readonly kind: ImageOcrFailure }
+>;
+
+const imageOcrReader = createSlot<ImageOcrReader>('last');
+export const registerImageOcrReader = imageOcrReader.register;
+/** Recognises the text of an image on this computer. Unavailable until a reader is registered. */
+export const readImageText: ImageOcrReader = async (image) =>
+  (await imageOcrReader.get()?.(image)) ?? { ok: false, kind: 'unavailable' };

@@ -15,12 +15,24 @@ export interface LongDocument {
   readonly segmentInfo: { readonly segment?: number; readonly totalSegments: number };
 }
 
+/** Ends a text that isn't all of the file, so that its last segment isn't taken for the end. */
+const UNREAD_REST = '\n（其后内容未读取）';
+
 /** The wanted segment, counted from 1, or the note where none is wanted or there is no such segment. */
 export function presentLongDocument(
-  text: string,
+  readText: string,
   entry: WorkspaceFileEntry,
-  { isExtracted, segment }: { readonly isExtracted: boolean; readonly segment?: number },
+  {
+    isExtracted,
+    hasUnreadRest,
+    segment,
+  }: {
+    readonly isExtracted: boolean;
+    readonly hasUnreadRest: boolean;
+    readonly segment?: number;
+  },
 ): LongDocument {
+  const text = hasUnreadRest ? readText + UNREAD_REST : readText;
   const common = { onDemandFullText: text, referenceOnly: true } as const;
   const slice = segment === undefined ? null : sliceUtf8Segment(text, segment, SEGMENT_BYTES);
   if (slice) {
@@ -33,10 +45,11 @@ export function presentLongDocument(
     };
   }
   const totalSegments = planUtf8Segments(text, SEGMENT_BYTES).length;
+  const extent = isExtracted && !hasUnreadRest ? '全文' : '';
   const original = isExtracted ? `，原文 ${entry.sizeBytes} 字节` : '';
   const content = [
     `《${entry.name}》为超长文档，未随本条消息注入全文（提取文字 ${utf8Size(text)} 字节${original}）。`,
-    `该文件已就绪：可用 workspace_read(fileId="${entry.fileId}", segment=k) 分段读取${isExtracted ? '全文' : ''}，共 ${totalSegments} 段（每段约 2 万字）。`,
+    `该文件已就绪：可用 workspace_read(fileId="${entry.fileId}", segment=k) 分段读取${extent}，共 ${totalSegments} 段（每段约 2 万字）。`,
     '请按回答需要逐段读取（先读 segment=1），勿凭不完整内容作答。',
   ].join('\n');
   return { ...common, content, byteLength: utf8Size(content), segmentInfo: { totalSegments } };

@@ -1,54 +1,51 @@
 // What reading scanned PDF files costs and yields within one prompt: the files share the time for local recognition,
 // and the cloud's text takes the place of a weak local one.
-import {
-  type ExtractedText,
-  getDocumentExtraction,
-  type PageRecognizer,
-  type PdfOcrCache,
-  type PromptOcrContext,
-} from './documentExtraction.ts';
+import { createHash } from 'node:crypto';
+import type { ExtractedText, PageRecognizer, PromptOcrContext } from './documentExtraction.ts';
+import { type CloudOcrTriggerReason, needsCloudOcrFallback } from './pdfTextQuality.ts';
+import { SCANNED_OCR_MARKER, SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
-/** A shorter text of the cloud has lost more than it has gained. */
-const CLOUD_OCR_MIN_LOCAL_RATIO = 0.3;
-const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
-const SCANNED_OCR_MARKER = `${SCANNED_OCR_MARKER_ANCHOR}（OCR）】`;
+/**
+ * A text of the cloud that is shorter than this share of the local one has lost more than it has gained. The last two signs
+ * of weakness also stand in good texts, so little of those may get lost.
+ */
+const CLOUD_OCR_MIN_LOCAL_RATIO: Readonly<Record<CloudOcrTriggerReason, number>> = {
+  'low-char-density': 0.3,
+  'low-confidence': 0.3,
+  fragmented: 0.9,
+  'amount-degradation': 0.9,
+};
 
 /** The recognition of scanned pages, as all files of one call use it. */
 export interface OcrOfCall {
   readonly context: PromptOcrContext;
+  /** Who was signed in when the call began. */
+  readonly ownerScope: string | null | undefined;
   readonly now: () => number;
   /** What it has taken so far. */
   elapsedMs: number;
 }
 
-export const ocrCacheKey = ({ fileId, contentHash }: WorkspaceFileEntry) =>
-  `${fileId}:${contentHash.toLowerCase()}`;
+/** Made from the bytes: the hash that the store knows is that of the last scan, and the file may have changed since. */
+export const ocrCacheKey = ({ fileId }: WorkspaceFileEntry, bytes: Uint8Array) =>
+  `${fileId}:${createHash('sha256').update(bytes).digest('hex')}`;
+
+export const hasNoTimeLeft = ({ elapsedMs, context }: OcrOfCall): boolean =>
+  elapsedMs >= context.budgetMsPerTurn;
 
 /** The budget is looked at before a file's first scanned page: a file that was begun runs to its own limits. */
 export function wrapPageRecognizerWithTurnBudget(
   ocr: OcrOfCall,
   entry: WorkspaceFileEntry,
-): {
-  readonly recognizePage: PageRecognizer;
-  readonly cache: PdfOcrCache | null;
-  isExhausted(): boolean;
-} {
+): { readonly recognizePage: PageRecognizer; isExhausted(): boolean } {
   const { workspaceId, fileId } = entry;
-  const { cache } = ocr.context;
   const recognize = ocr.context.createPageRecognizer({ workspaceId, fileId, entry });
   let isExhausted: boolean | null = null;
   return {
     isExhausted: () => isExhausted === true,
-    // Pages that only lacked the time are tried again with the next prompt.
-    cache: cache && {
-      get: (key) => cache.get(key),
-      put(key, outcome) {
-        if (!isExhausted) cache.put(key, outcome);
-      },
-    },
     async recognizePage(page) {
-      isExhausted ??= ocr.elapsedMs >= ocr.context.budgetMsPerTurn;
+      isExhausted ??= hasNoTimeLeft(ocr);
       if (isExhausted) return { ok: false, kind: 'unavailable' };
       const startedAt = ocr.now();
       try {
@@ -63,19 +60,25 @@ export function wrapPageRecognizerWithTurnBudget(
 /** Null where the local text stays. */
 export async function tryCloudOcrReplacement(
   local: ExtractedText,
-  { cache, cloudOcrFallback }: PromptOcrContext,
-  entry: WorkspaceFileEntry,
-  bytes: Uint8Array,
+  { context: { cache, cloudOcrFallback, ownerScope }, ownerScope: reader }: OcrOfCall,
+  {
+    entry,
+    bytes,
+    cacheKey,
+  }: { readonly entry: WorkspaceFileEntry; readonly bytes: Uint8Array; readonly cacheKey: string },
 ): Promise<ExtractedText | null> {
-  const reason = cloudOcrFallback ? getDocumentExtraction().needsCloudOcrFallback(local) : null;
+  const reason = cloudOcrFallback ? needsCloudOcrFallback(local) : null;
   if (!cloudOcrFallback || reason === null) return null;
-  const key = `${ocrCacheKey(entry)}:cloud`;
+  const key = `${cacheKey}:cloud`;
+  const minLength = CLOUD_OCR_MIN_LOCAL_RATIO[reason] * local.text.length;
   const subject = `fileId=${entry.fileId} reason=${reason}`;
 
   const cached = cache?.get(key) ?? null;
-  if (cached && isAdoptable(cached.text, local)) return adopt(cached, 'cache');
-  const text = (await cloudOcrFallback({ bytes, filename: entry.name }))?.trim() ?? '';
-  if (!isAdoptable(text, local)) {
+  if (cached && isAdoptable(cached.text, minLength)) return adopt(cached, 'cache');
+  const mayUpload = ownerScope?.() === reader;
+  const answer = mayUpload ? await cloudOcrFallback({ bytes, filename: entry.name }) : null;
+  const text = answer?.trim() ?? '';
+  if (!isAdoptable(text, minLength)) {
     console.warn(`[pdf-ocr] cloud fallback degraded to local: ${subject}`);
     return null;
   }
@@ -97,7 +100,6 @@ export async function tryCloudOcrReplacement(
   }
 }
 
-function isAdoptable(text: string, local: ExtractedText): boolean {
-  const { length } = text.trim();
-  return length > CLOUD_OCR_MIN_LOCAL_RATIO * local.text.length && !/[\0\ufffd]/.test(text);
+function isAdoptable(text: string, minLength: number): boolean {
+  return text.trim().length > minLength && !/[\0\ufffd]/.test(text);
 }

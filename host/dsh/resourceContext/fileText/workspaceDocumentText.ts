@@ -13,15 +13,23 @@ import {
   getDocumentExtraction,
 } from './documentExtraction.ts';
 import {
+  hasNoTimeLeft,
   type OcrOfCall,
   ocrCacheKey,
   tryCloudOcrReplacement,
   wrapPageRecognizerWithTurnBudget,
 } from './pdfOcr.ts';
-import { type FileText, type Refusal, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
+import { SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts';
+import {
+  FILE_TEXT_CEILING_BYTES,
+  type FileText,
+  type Refusal,
+  refuse,
+  STORE_REFUSALS,
+} from './workspaceFileText.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
-const EXTRACTION_CEILING_BYTES = 4 * 1024 * 1024;
+const MAX_PAGES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceExtractPages;
 const WORKSPACE_OCR_TURN_BUDGET_EXHAUSTED_NOTICE = '本轮识别时长已达上限，该文件未识别';
 
 export async function readDocument(
@@ -41,18 +49,21 @@ export async function readDocument(
     ? extractPdf(entry, read.bytes, ocr)
     : getDocumentExtraction().extractDocumentText(extractionInput(entry, read.bytes)));
   if (!extraction.ok) return refuse('resource-unsupported', extractionMessage(extraction.reason, extension));
-  const { text, stoppedEarly } = extraction;
+  const { text, stoppedEarly, pagesProcessed, pageCount } = extraction;
   if (text.includes('\0')) return refuse('resource-unsupported', '提取出的文字内容包含异常字节，无法发送');
   if (text.includes('\ufffd'))
     return refuse('resource-unsupported', '提取出的文字内容不是有效文本，无法发送');
-  return { ok: true, text, isIncomplete: stoppedEarly || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES };
+  // Its first line tells which pages are missing, so a short contract with an empty last page is no long document.
+  const tellsItsGaps = text.startsWith(SCANNED_OCR_MARKER_ANCHOR) && pageCount <= MAX_PAGES;
+  const isIncomplete = (stoppedEarly && !tellsItsGaps) || utf8Size(text) > WORKSPACE_FILE_MAX_BYTES;
+  return { ok: true, text, isIncomplete, hasUnreadRest: pagesProcessed < pageCount };
 }
 
 const extractionInput = ({ extension }: WorkspaceFileEntry, bytes: Uint8Array) => ({
   bytes,
   extension,
-  byteBudget: EXTRACTION_CEILING_BYTES,
-  maxPages: DSH_BRIDGE_LIMITS.maxWorkspaceResourceExtractPages,
+  byteBudget: FILE_TEXT_CEILING_BYTES,
+  maxPages: MAX_PAGES,
 });
 
 async function extractPdf(
@@ -68,13 +79,16 @@ async function extractPdf(
     );
     return extractDocumentText(input);
   }
-  const { maxOcrPages, timeoutMs } = ocr.context;
-  const { recognizePage, cache, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
-  const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey: ocrCacheKey(entry) };
+  const { timeoutMs, cache } = ocr.context;
+  // Without time, one page is enough to learn that the file would have needed some.
+  const maxOcrPages = hasNoTimeLeft(ocr) ? 1 : ocr.context.maxOcrPages;
+  const { recognizePage, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
+  const cacheKey = ocrCacheKey(entry, bytes);
+  const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey };
   const local = await extractDocumentText({ ...input, pdfOcrFallback });
   if (isExhausted()) return { ok: false, reason: 'ocr-budget-exhausted' };
   if (!local.ok) return local;
-  const replacement = await tryCloudOcrReplacement(local, ocr.context, entry, bytes);
+  const replacement = await tryCloudOcrReplacement(local, ocr, { entry, bytes, cacheKey });
   return replacement ? { ok: true, ...replacement } : local;
 }
 

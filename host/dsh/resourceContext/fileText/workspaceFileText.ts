@@ -9,6 +9,8 @@ import type {
   WorkspaceStoreFailure,
 } from './workspaceStoreAdapter.ts';
 
+/** Of one file, whatever its kind. More than a prompt carries is for reading in segments. */
+export const FILE_TEXT_CEILING_BYTES = 4 * 1024 * 1024;
 const READ_PAGE_CHARS = 32_768;
 /** Bounds a store that always has more. */
 const MAX_READ_PAGES = 400;
@@ -54,30 +56,35 @@ export const LOOKUP_REFUSALS: typeof STORE_REFUSALS = {
 export interface FileText {
   readonly ok: true;
   readonly text: string;
-  /** True when more of it was left unread, or than one prompt may carry. */
+  /** True when it is more than one prompt may carry, or less than the file holds. */
   readonly isIncomplete: boolean;
+  /** True when the file goes on after the text. */
+  readonly hasUnreadRest: boolean;
 }
 
-/** Stops once a prompt couldn't carry more. */
+/** Stops once the text holds `maxBytes`. */
 export async function readTextFile(
   { workspaceId, fileId }: WorkspaceFileEntry,
   adapter: WorkspaceResourceStoreAdapter,
+  maxBytes: number,
 ): Promise<FileText | Refusal> {
   let text = '';
+  let size = 0;
   let hasMore = true;
-  let isIncomplete = false;
-  for (let pages = 0; hasMore && !isIncomplete; pages += 1) {
+  for (let pages = 0; hasMore && size < maxBytes; pages += 1) {
     if (pages === MAX_READ_PAGES) return refuse('resource-too-large', '文件读取超出分页安全边界，请稍后重试');
     const page = { workspaceId, fileId, offset: text.length, length: READ_PAGE_CHARS };
     const read = await adapter.readTextPage(page);
     if (!read.ok) return STORE_REFUSALS[read.reason];
     text += read.content;
+    size += utf8Size(read.content);
     hasMore = read.hasMore;
-    isIncomplete = utf8Size(text) >= WORKSPACE_FILE_MAX_BYTES;
   }
   if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
   if (text.includes('\ufffd'))
     return refuse('resource-unsupported', '文件内容不是有效的 UTF-8 文本，无法发送');
   // The last page that was read may have ended within a character.
-  return { ok: true, text: text.replace(/[\ud800-\udbff]$/, ''), isIncomplete };
+  const whole = text.replace(/[\ud800-\udbff]$/, '');
+  const isIncomplete = utf8Size(whole) >= WORKSPACE_FILE_MAX_BYTES;
+  return { ok: true, text: whole, isIncomplete, hasUnreadRest: hasMore };
 }

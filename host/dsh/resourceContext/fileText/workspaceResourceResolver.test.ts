@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { pdf } from '../../../common/testDocuments.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import {
   type ExtractedText,
   type PromptOcrContext,
   registerDocumentExtraction,
 } from './documentExtraction.ts';
+import { createTestExtraction } from './testExtraction.ts';
 import { resolveWorkspaceResourceRefs, type WorkspaceResourceRef } from './workspaceResourceResolver.ts';
 import { createWorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
@@ -14,7 +18,7 @@ const CHANGED = '文件内容已发生变化，请移除后重新添加后再发
 
 /** A workspace with these files, and the references that the page makes to them. */
 function openFiles(t: TestContext, files: Record<string, string | Uint8Array>) {
-  const { store, scope, addFile } = openTestWorkspace(t);
+  const { store, scope, root, addFile } = openTestWorkspace(t);
   for (const [name, content] of Object.entries(files)) addFile(name, content);
   store.scanWorkspace(scope);
   const listed = store.listFiles(scope);
@@ -31,7 +35,7 @@ function openFiles(t: TestContext, files: Record<string, string | Uint8Array>) {
     };
   };
   const access = { store, ownerScope: () => scope.ownerScope };
-  return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo };
+  return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo, root };
 }
 
 test('readable files go along in their order, each other one is left out with its reason', async (t) => {
@@ -133,7 +137,8 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   const { adapter, refTo } = openFiles(t, {
     '短.txt': 'a'.repeat(MAX_BYTES - 1),
     '长.txt': `a${emoji}`,
-    '更长.txt': `a${emoji}${emoji}`,
+    '聊天记录.txt': `${'长'.repeat(800_000)}最后一行`,
+    '更长.txt': `a${'😀'.repeat(1_100_000)}`,
   });
   const resolve = async (ref: WorkspaceResourceRef, segment?: number) => {
     const resolution = await resolveWorkspaceResourceRefs([ref], adapter, null, { segment });
@@ -163,72 +168,88 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   assert.ok(segments.every(({ byteLength }) => byteLength <= 65_536));
   assert.equal((await resolve(ref, 6)).content, note.content);
 
-  // Only the beginning of a still longer text is read, and its end may fall within a character.
-  const { onDemandFullText } = await resolve(refTo('更长.txt'));
-  assert.ok(onDemandFullText?.isWellFormed());
+  assert.match((await resolve(refTo('聊天记录.txt'), 37)).content, /最后一行$/);
+  // Of a still longer text only the beginning is read. It may end within a character, and says that it isn't all.
+  const { onDemandFullText = '' } = await resolve(refTo('更长.txt'));
+  assert.ok(onDemandFullText.isWellFormed());
+  assert.match(onDemandFullText.slice(-20), /^(?:😀)+\n（其后内容未读取）$/);
 });
 
 test('scanned documents share the time for reading them, and a weak text gives way to a better one', async (t) => {
   const log: string[] = [];
   for (const level of ['info', 'warn'] as const)
-    t.mock.method(console, level, (line: string) => void log.push(line));
-  const names = ['一.pdf', '二.pdf', '三.pdf', '文字.pdf', '弱.pdf'];
-  const { adapter, refTo } = openFiles(t, Object.fromEntries(names.map((name) => [name, name])));
+    t.mock.method(console, level, (line: string) => void (line.includes('cloud') && log.push(line)));
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const clause = '本合同自双方签字盖章之日起生效，一式两份，双方各执一份。';
+  const amounts = `${clause}\n地址 192.168.1.100.1 和 10.100.2.200.3`;
+  const { adapter, refTo, root } = openFiles(t, {
+    '一.pdf': pdf(['']),
+    '二.pdf': pdf(['', '']),
+    '三.pdf': pdf([' ']),
+    '末页空白.pdf': pdf([clause, '']),
+    '地址.pdf': pdf([amounts]),
+  });
   let now = 0;
+  let signedIn = '甲';
   const cache = new Map<string, ExtractedText>();
-  const cloudAnswers = ['更完整的云端文字', '短'];
+  const cloudAnswers: string[] = [];
   const ocr: PromptOcrContext = {
+    ownerScope: () => signedIn,
     createPageRecognizer:
       ({ entry }) =>
-      async () => {
+      async ({ pageNumber }) => {
+        if (entry.name === '末页空白.pdf') return { ok: false, kind: 'failed' };
         now += 100_000;
-        return { ok: true, text: `${entry.name}第一页` };
+        return { ok: true, text: entry.name === '一.pdf' ? clause : `${pageNumber}` };
       },
     maxOcrPages: 20,
     timeoutMs: 120_000,
     budgetMsPerTurn: 180_000,
     cache: { get: (key) => cache.get(key) ?? null, put: (key, outcome) => void cache.set(key, outcome) },
-    cloudOcrFallback: async () => cloudAnswers.shift() ?? null,
+    cloudOcrFallback: async ({ filename }) => {
+      cloudAnswers.push(filename);
+      return filename === '二.pdf' ? '更完整的云端文字' : clause;
+    },
   };
-  t.after(
-    registerDocumentExtraction({
-      async extractDocumentText({ bytes, pdfOcrFallback }) {
-        const name = Buffer.from(bytes).toString();
-        const counts = { stoppedEarly: false, pagesProcessed: 1, pageCount: 1 };
-        if (name === '文字.pdf' || name === '弱.pdf') return { ok: true, text: `${name}的文字层`, ...counts };
-        const { recognizePage, cache, cacheKey } = pdfOcrFallback!;
-        const page = await recognizePage({ pngBytes: bytes, pageNumber: 1 });
-        if (page.ok) return { ok: true, text: `【扫描件本地识别（OCR）】\n${page.text}`, ...counts };
-        cache?.put(cacheKey, { text: '未能识别出文字', ...counts });
-        return { ok: false, reason: 'ocr-failed' };
-      },
-      needsCloudOcrFallback: ({ text }) => (/二|弱/.test(text) ? 'fragmented' : null),
-    }),
-  );
-  const read = async () => {
+  const read = async (...names: string[]) => {
     const refs = names.map((name) => refTo(name));
     const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr, { now: () => now });
     assert.ok(resolution.ok);
-    assert.deepEqual(resolution.droppedFiles, [
-      { displayName: '三.pdf', message: '本轮识别时长已达上限，该文件未识别' },
-    ]);
-    return resolution.files.map(({ content }) => content);
+    const { files, droppedFiles } = resolution;
+    return [...files.map(({ content }) => content), ...droppedFiles.map(({ message }) => message)];
   };
-  const texts = [
-    '【扫描件本地识别（OCR）】\n一.pdf第一页',
-    '【扫描件本地识别（OCR）】\n更完整的云端文字',
-    '文字.pdf的文字层',
-    '弱.pdf的文字层',
-  ];
-  assert.deepEqual(await read(), texts);
-  assert.deepEqual(
-    [...cache.values()].map(({ text }) => text),
-    texts.slice(1, 2),
-  );
-  // Once more, without a further answer of the cloud.
-  assert.deepEqual(await read(), texts);
+  const scanned = '【扫描件本地识别（OCR）】';
+  const texts = [`${scanned}\n${clause}`, `${scanned}\n更完整的云端文字`];
+  assert.deepEqual(await read('一.pdf', '二.pdf', '三.pdf'), [
+    ...texts,
+    '本轮识别时长已达上限，该文件未识别',
+  ]);
+  // What was read is known, and takes neither time nor the cloud.
+  assert.deepEqual(await read('一.pdf', '二.pdf'), texts);
+  assert.deepEqual(cloudAnswers, ['二.pdf']);
+
+  // A page without words makes no long document of a short one, and addresses make no bad text of a good one.
+  assert.deepEqual(await read('末页空白.pdf', '地址.pdf'), [
+    `【扫描件本地识别：第 2 页为扫描页，未能识别出文字】\n${clause}`,
+    amounts,
+  ]);
   assert.deepEqual(
     log.map((line) => /degraded|source=\w+/.exec(line)?.[0]),
-    ['source=live', 'degraded', 'source=cache', 'degraded'],
+    ['source=live', 'source=cache', 'degraded'],
   );
+
+  // Changed since the last scan: the old text isn't that of the file. Read for one user, nothing goes up for the next.
+  writeFileSync(path.join(root, '一.pdf'), pdf(['甲']));
+  const recognize = ocr.createPageRecognizer;
+  assert.deepEqual(await read('一.pdf'), [clause]);
+  const leaving = {
+    ...ocr,
+    cache: null,
+    createPageRecognizer: (...file: Parameters<typeof recognize>) => {
+      signedIn = '乙';
+      return recognize(...file);
+    },
+  };
+  const resolution = await resolveWorkspaceResourceRefs([refTo('一.pdf')], adapter, leaving);
+  assert.equal(resolution.ok && resolution.files[0]?.content, '甲');
 });

@@ -17,7 +17,14 @@ import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
 import { readDocument } from './workspaceDocumentText.ts';
-import { LOOKUP_REFUSALS, type Refusal, readTextFile, refuse, STORE_REFUSALS } from './workspaceFileText.ts';
+import {
+  FILE_TEXT_CEILING_BYTES,
+  LOOKUP_REFUSALS,
+  type Refusal,
+  readTextFile,
+  refuse,
+  STORE_REFUSALS,
+} from './workspaceFileText.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
 export interface WorkspaceResourceRef extends Pick<ResourceRef, 'kind' | 'origin' | 'uri' | 'version'> {
@@ -57,7 +64,12 @@ export async function resolveWorkspaceResourceRefs(
     return failure(refuse('resource-too-large', '单轮文件数超过上限'), 0);
   if (adapter === null) return failure(STORE_REFUSALS['store-unavailable'], 0);
 
-  const ocr = ocrContext && { context: ocrContext, now, elapsedMs: 0 };
+  const ocr = ocrContext && {
+    context: ocrContext,
+    ownerScope: ocrContext.ownerScope?.(),
+    now,
+    elapsedMs: 0,
+  };
   const files: ResolvedWorkspaceFile[] = [];
   const droppedFiles: DroppedFile[] = [];
   let firstFailure: RefusedCall | null = null;
@@ -132,11 +144,13 @@ async function readFile(
       'resource-unsupported',
       '该文件类型暂不支持发送：支持文本文档（txt/md/csv/json 等）与 Word（.docx）/PDF 的文字内容',
     );
-  const read = isExtracted ? await readDocument(entry, adapter, ocr) : await readTextFile(entry, adapter);
+  const mayBeCut = truncationLimit === WORKSPACE_FILE_MAX_BYTES;
+  const read = await (isExtracted
+    ? readDocument(entry, adapter, ocr)
+    : readTextFile(entry, adapter, mayBeCut ? WORKSPACE_FILE_MAX_BYTES : FILE_TEXT_CEILING_BYTES));
   if (!read.ok) return read;
 
-  const { text, isIncomplete } = read;
-  const mayBeCut = truncationLimit === WORKSPACE_FILE_MAX_BYTES;
+  const { text, isIncomplete, hasUnreadRest } = read;
   const file = {
     resourceIndex,
     uri,
@@ -146,7 +160,7 @@ async function readFile(
     originalSizeBytes: entry.sizeBytes,
   };
   if (isIncomplete && !mayBeCut) {
-    const long = presentLongDocument(text, entry, { isExtracted, segment });
+    const long = presentLongDocument(text, entry, { isExtracted, hasUnreadRest, segment });
     return { ok: true, file: { ...file, ...long, truncated: false } };
   }
   const { text: content, byteLength } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);

@@ -73,12 +73,16 @@ export function createWorkspaceResourceStoreAdapter({
         if (file === null) throw new Error('FILE_NOT_FOUND');
         return { entry: entryOf(file) };
       }),
-    readTextPage: ({ workspaceId, fileId, offset, length }) =>
-      answer(() => {
+    async readTextPage({ workspaceId, fileId, offset, length }) {
+      const page = await answer(() => {
         const page = { ownerScope: ownerScope(), workspaceId, fileId, offset, length };
         const { content, has_more: hasMore } = store.readDocumentById(page);
         return { content, hasMore };
-      }),
+      });
+      // The store reads the whole file for each page; everything else takes its turn between two of them.
+      await new Promise((resolve) => setImmediate(resolve));
+      return page;
+    },
     readBinaryFile: ({ workspaceId, fileId }) =>
       answer(() => {
         const { bytes } = store.readBinaryDocumentById({ ownerScope: ownerScope(), workspaceId, fileId });

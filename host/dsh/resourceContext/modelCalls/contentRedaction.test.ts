@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../common/testSpeed.ts';
 import { MorvelinRedactionError, redactSensitiveContent } from './contentRedaction.ts';
 
 const HEX_WITH_PHONE = `a13800138000b${'c'.repeat(19)}`;
@@ -14,6 +15,7 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
   ['6222-0212-3456-7890-123', '[已脱敏:银行卡]'],
   ['6222 0212 3456，6222 0212 3456 7890 1234', '6222 0212 3456，6222 0212 3456 7890 1234'],
   ['6222021234567890', '6222021234567890'],
+  ['营业收入 1200 1350 1480 1620，2020 2021 2022 2023', '营业收入 1200 1350 1480 1620，2020 2021 2022 2023'],
   ['卡号6222 0212 3456 7890 2024年开户', '卡号[已脱敏:银行卡] 2024年开户'],
   ['6222-0212-3456-7890-2024-05-01', '[已脱敏:银行卡]-2024-05-01'],
   ['6222 0212 3456 7890 2024/5', '[已脱敏:银行卡] 2024/5'],
@@ -43,12 +45,8 @@ test('what identifies people and accounts is masked, and nothing else', () => {
   assert.equal(redactSensitiveContent(null).text, '');
 });
 
-test('long runs of one kind take linear time', () => {
-  const runs = ['a', '@', 'a@', 'a.', '1', '1234 ', 'a@b.'].map((unit) => unit.repeat(300_000));
-  const started = performance.now();
-  for (const run of runs) redactSensitiveContent(run);
-  assert.ok(performance.now() - started < 3000);
-});
+test('long runs of one kind take linear time', () =>
+  assertLinearInRuns(['a', '@', 'a@', 'a.', '1', '1234 ', 'a@b.'], 300_000, redactSensitiveContent));
 
 test('a fault inside a detector gives an error and no text', (t) => {
   t.mock.method(String.prototype, 'replace', () => {

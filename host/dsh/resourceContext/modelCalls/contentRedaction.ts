@@ -42,9 +42,10 @@ const DETECTORS: readonly (readonly [RedactionKind, Detector])[] = [
   ['mobile', (text, mask) => text.replace(MOBILE_NUMBER, mask)],
 ];
 
+/** Bank cards begin with these digits; years and most columns of figures don't. */
 function isCardNumber(groups: string): boolean {
   const digits = groups.replace(/\D/g, '').length;
-  return digits >= 13 && digits <= 19;
+  return digits >= 13 && digits <= 19 && /^[34569]/.test(groups);
 }
 
 /** File ids and content hashes: the model hands them back to tools, so no digits inside them may be masked. */

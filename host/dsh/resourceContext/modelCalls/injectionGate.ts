@@ -1,6 +1,7 @@
 // The last step before workspace and document content reaches the model: the user's consent, then redaction.
 // What was withheld is counted for each session, so that a turn that went without it is not shown as complete.
 import { createSlot } from '../../../common/sharedSlot.ts';
+import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type RedactionKind, redactSensitiveContent } from './contentRedaction.ts';
 
 export const AI_READ_DENIED_PLACEHOLDER =
@@ -77,8 +78,10 @@ export function noteInjectionTerminal(
   marker?: MarkerOccurrence,
 ): void {
   if (!sessionId) return;
-  const terminals = terminalsBySession.get(sessionId) ?? { summary: { ...NO_TERMINALS }, counted: new Set() };
-  terminalsBySession.set(sessionId, terminals);
+  // What a sub-agent had to do without is missing in the answer that takes over its conclusion.
+  const asking = askingSessionOf(sessionId);
+  const terminals = terminalsBySession.get(asking) ?? { summary: { ...NO_TERMINALS }, counted: new Set() };
+  terminalsBySession.set(asking, terminals);
   if (marker) {
     const key = `${kind} ${marker.token} ${marker.occurrence}`;
     if (terminals.counted.has(key)) return;

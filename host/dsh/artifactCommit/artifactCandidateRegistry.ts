@@ -1,0 +1,178 @@
+// Files that the agent hands over, from their presentation to the one decision about each: saved in a workspace, refused,
+// or left until its time is up. The ledger of the workspace store outlasts a restart; what waits for the user doesn't.
+import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import { errorText } from '../../common/errorText.ts';
+import {
+  ARTIFACT_APPROVAL_TTL_MS,
+  ARTIFACT_EXPIRED_RETENTION_MS,
+  ARTIFACT_MAX_CANDIDATES_PER_TURN,
+  type ArtifactCandidateRegistryDeps,
+  type ArtifactCandidateView,
+  type ArtifactDecisionContext,
+  type ArtifactDecisionOutcome,
+  type ArtifactDecisionRequest,
+  type ArtifactRecord,
+  artifactUri,
+  type CreatedArtifactView,
+  type PendingArtifactCandidate,
+  type PresentedArtifacts,
+} from './candidates.ts';
+import { decideCandidate } from './decision.ts';
+import { PendingCandidates } from './pendingCandidates.ts';
+import { registerPresented } from './registration.ts';
+import type { RegistryState } from './registryState.ts';
+import { realArtifactSafeIo } from './safeRead.ts';
+
+export class ArtifactCandidateRegistry {
+  readonly #state: RegistryState;
+  readonly #inFlight = new Map<string, Promise<ArtifactDecisionOutcome>>();
+  readonly #recoveredScopes = new Set<string>();
+
+  constructor(deps: ArtifactCandidateRegistryDeps) {
+    const {
+      io = realArtifactSafeIo,
+      clock: now = Date.now,
+      approvalTtlMs: ttlMs = ARTIFACT_APPROVAL_TTL_MS,
+    } = deps;
+    const { maxCandidatesPerTurn: perTurnCap = ARTIFACT_MAX_CANDIDATES_PER_TURN } = deps;
+    const pending = new PendingCandidates(deps, now, ttlMs);
+    this.#state = { deps, io, now, ttlMs, perTurnCap, pending };
+  }
+
+  /** Gives the ids that wait for a decision now, in the order of the files. */
+  notePresented(presented: PresentedArtifacts): string[] {
+    this.#ensureRecovered(presented.ownerScope);
+    return registerPresented(this.#state, presented);
+  }
+
+  /** What waits for the user's word. */
+  listCandidates(ownerScope: string, sessionId: string): ArtifactCandidateView[] {
+    this.#ensureRecovered(ownerScope);
+    const { deps, pending } = this.#state;
+    pending.expireOverdue(ownerScope);
+    const instanceId = deps.currentInstanceId();
+    return pending.ofSession(ownerScope, sessionId).flatMap((entry) => {
+      const { candidateId } = entry;
+      const row = deps.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
+      if (row?.status !== 'proposed') {
+        pending.drop(candidateId);
+        return [];
+      }
+      const isStale = instanceId !== null && instanceId !== row.source_instance_id;
+      if (isStale && entry.state !== 'committing') {
+        pending.end(ownerScope, candidateId, 'expired', 'INSTANCE_STALE');
+        return [];
+      }
+      return [viewOf(entry)];
+    });
+  }
+
+  /** The session's saved files, in the order of their presentation. */
+  listCreatedArtifacts(ownerScope: string, sessionId: string): CreatedArtifactView[] {
+    this.#ensureRecovered(ownerScope);
+    return this.#state.deps.ledger
+      .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['created'] })
+      .flatMap((row) => {
+        const artifact = artifactOf(row);
+        return artifact ? [{ artifact, ledgerRowId: row.ledger_row_id }] : [];
+      });
+  }
+
+  /** One at a time for each candidate. */
+  async decide(
+    request: ArtifactDecisionRequest,
+    context: ArtifactDecisionContext,
+  ): Promise<ArtifactDecisionOutcome> {
+    const { candidateId } = request;
+    if (this.#inFlight.has(candidateId)) return { outcome: 'busy' };
+    this.#ensureRecovered(context.ownerScope);
+    const decision = decideCandidate(this.#state, request, context);
+    this.#inFlight.set(candidateId, decision);
+    try {
+      return await decision;
+    } finally {
+      this.#inFlight.delete(candidateId);
+    }
+  }
+
+  dispose(): void {
+    this.#state.pending.clear();
+    this.#inFlight.clear();
+  }
+
+  /**
+   * Puts the owner's ledger in order, once in the life of the process: commits that were cut off, questions that nobody
+   * can answer any more, and files that are decided but still lie in the sandbox.
+   */
+  #ensureRecovered(ownerScope: string): void {
+    if (this.#recoveredScopes.has(ownerScope)) return;
+    this.#recoveredScopes.add(ownerScope);
+    const { ledger, logger, sandboxRoot: rootOf } = this.#state.deps;
+    const step = (run: () => void, failure: (error: unknown) => string) => {
+      try {
+        run();
+      } catch (error) {
+        logger?.warn(failure(error));
+      }
+    };
+    step(
+      () => {
+        const items = ledger.reconcileArtifactCommitStaging({ ownerScope });
+        for (const { candidateId, outcome } of items)
+          logger?.info(`artifact reconcile: candidate=${candidateId} outcome=${outcome}`);
+        if (items.length > 0) logger?.info(`artifact reconcile total=${items.length}`);
+      },
+      (error) => `artifact reconcile failed: ${errorText(error) || 'unknown'}`,
+    );
+    step(
+      () => {
+        const count = ledger.expirePendingArtifactCandidates({ ownerScope });
+        if (count > 0) logger?.info(`artifact pending expired at startup: ${count}`);
+      },
+      () => 'artifact pending expire failed at startup',
+    );
+    step(
+      () => {
+        const sandboxRoot = rootOf();
+        if (sandboxRoot === null) return;
+        const { cleaned, failed } = ledger.cleanupArtifactSandboxOriginals({
+          ownerScope,
+          sandboxRoot,
+          now: this.#state.now(),
+          expiredRetentionMs: ARTIFACT_EXPIRED_RETENTION_MS,
+        });
+        if (cleaned + failed > 0)
+          logger?.info(`artifact sandbox cleanup: cleaned=${cleaned} failed=${failed}`);
+      },
+      () => 'artifact sandbox cleanup failed (will retry on next startup)',
+    );
+  }
+}
+
+function viewOf(entry: PendingArtifactCandidate): ArtifactCandidateView {
+  const { candidateId, sessionId, turnId, description, presentedAt, expiresAt } = entry;
+  const { displayName, mediaType, sizeBytes } = entry.validated;
+  return {
+    candidateId,
+    sessionId,
+    turnId,
+    displayName,
+    description,
+    mediaType,
+    sizeBytes,
+    presentedAt,
+    expiresAt,
+  };
+}
+
+function artifactOf(row: ArtifactRecord): ArtifactRef | null {
+  const { artifact_id, file_id, workspace_id, display_name, media_type, content_version } = row;
+  if (!artifact_id || !file_id || !workspace_id) return null;
+  return {
+    artifactId: artifact_id,
+    uri: artifactUri(workspace_id, file_id),
+    ...(display_name && { displayName: display_name }),
+    ...(media_type && { mimeType: media_type }),
+    ...(content_version && { version: content_version }),
+  };
+}

@@ -1,0 +1,164 @@
+// What is known of a file that the agent hands over until it is decided, and the limits that hold for such files.
+import { randomBytes } from 'node:crypto';
+import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import type { LocalWorkspaceAccess } from '../../localWorkspace/access.ts';
+import type { PresentedDeliverables } from '../eventProjection/subscriptionPipeline.ts';
+import type { ArtifactExtension } from './fileTypes.ts';
+import type { ArtifactSafeIo } from './safeRead.ts';
+
+export const ARTIFACT_MAX_FILE_BYTES = 20 * 1024 * 1024;
+export const ARTIFACT_MAX_TEXT_BYTES = 5 * 1024 * 1024;
+export const ARTIFACT_MAX_CANDIDATES_PER_TURN = 5;
+/** For the files of one turn that are saved. */
+export const ARTIFACT_MAX_TURN_TOTAL_BYTES = 50 * 1024 * 1024;
+export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
+/** How long the sandbox keeps a file after the time for its decision has run out. */
+export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;
+/** Keeps announcements of saved files apart from a stream's own events, which count from 1. */
+export const ARTIFACT_CREATED_SEQ_BASE = 2_000_000_000;
+
+/** The same for a file however often it is announced, so that a page can drop repeats. */
+export function artifactCreatedSeq(ledgerRowId: number): number {
+  return ARTIFACT_CREATED_SEQ_BASE + ledgerRowId;
+}
+
+export function createArtifactCandidateId(): string {
+  return `ac_${randomBytes(16).toString('hex')}`;
+}
+
+export type ArtifactLedger = Pick<
+  LocalWorkspaceAccess['store'],
+  | 'registerArtifactCandidate'
+  | 'findArtifactCandidatesForEvent'
+  | 'getArtifactCandidateRecord'
+  | 'listArtifactCandidateRecords'
+  | 'markArtifactCandidateTerminal'
+  | 'expirePendingArtifactCandidates'
+  | 'getArtifactOverwriteTarget'
+  | 'suggestArtifactFileName'
+  | 'commitArtifactCandidate'
+  | 'reconcileArtifactCommitStaging'
+  | 'cleanupArtifactSandboxOriginals'
+>;
+export type ArtifactRecord = NonNullable<ReturnType<ArtifactLedger['getArtifactCandidateRecord']>>;
+
+export interface ArtifactCreatedMeta {
+  readonly candidateId: string;
+  readonly ledgerRowId: number;
+}
+
+export interface ArtifactCandidateRegistryDeps {
+  readonly ledger: ArtifactLedger;
+  readonly sandboxRoot: () => string | null;
+  /** A candidate belongs to the run of the engine that presented it. */
+  readonly currentInstanceId: () => string | null;
+  readonly logger?: { info(line: string): void; warn(line: string): void };
+  readonly onCandidatesChanged?: (sessionId: string) => void;
+  /** Called once for each saved file, when the ledger has it. */
+  readonly onArtifactCreated?: (sessionId: string, artifact: ArtifactRef, meta: ArtifactCreatedMeta) => void;
+  readonly io?: ArtifactSafeIo;
+  readonly clock?: () => number;
+  readonly approvalTtlMs?: number;
+  readonly maxCandidatesPerTurn?: number;
+}
+
+export interface PresentedArtifactFile {
+  readonly path: string;
+  readonly description: string | null;
+  /** The name to save it under, where that is not the file's own. */
+  readonly displayName?: string;
+  /** Its place among the files of the event; where it stands in the list, unless given. */
+  readonly presentedFileIndex?: number;
+}
+
+export interface PresentedArtifacts extends Omit<PresentedDeliverables, 'files'> {
+  readonly ownerScope: string;
+  readonly files: readonly PresentedArtifactFile[];
+}
+
+/** The ledger has the rest. */
+export interface PendingArtifactCandidate {
+  readonly ownerScope: string;
+  readonly candidateId: string;
+  readonly sessionId: string;
+  readonly turnId: string;
+  readonly presentedEventSeq: number;
+  readonly presentedFileIndex: number;
+  readonly callId: string;
+  readonly description: string | null;
+  readonly sandboxPath: string;
+  readonly presentedAt: string;
+  readonly expiresAt: number;
+  readonly validated: {
+    /** The name to save it under. */
+    readonly displayName: string;
+    readonly mediaType: string;
+    readonly sizeBytes: number;
+    readonly extension: ArtifactExtension;
+  };
+  /** Neither time nor another engine takes a candidate away while it is being saved. */
+  state: 'proposed' | 'committing';
+}
+
+/** What the page is shown of an undecided candidate. */
+export interface ArtifactCandidateView {
+  readonly candidateId: string;
+  readonly sessionId: string;
+  readonly turnId: string;
+  readonly displayName: string;
+  readonly description: string | null;
+  readonly mediaType: string;
+  readonly sizeBytes: number;
+  readonly presentedAt: string;
+  readonly expiresAt: number;
+}
+
+export interface CreatedArtifactView {
+  readonly artifact: ArtifactRef;
+  readonly ledgerRowId: number;
+}
+
+export interface ArtifactDecisionRequest {
+  readonly requestId: string;
+  readonly candidateId: string;
+  readonly decision: 'reject' | 'create' | 'overwrite';
+  readonly displayName?: string;
+  readonly overwriteFileId?: string;
+  /** The version that the user saw. */
+  readonly overwriteContentVersion?: string;
+}
+
+export interface ArtifactDecisionContext {
+  readonly ownerScope: string;
+  /** Where the file goes. */
+  readonly activeWorkspaceId: string | null;
+}
+
+export type ArtifactDecisionOutcome =
+  | {
+      readonly outcome:
+        | 'busy'
+        | 'not-found'
+        | 'expired'
+        | 'rejected'
+        | 'turn-limit-exceeded'
+        | 'workspace-unavailable'
+        | 'version-mismatch';
+    }
+  | { readonly outcome: 'validation-failed'; readonly reason: string }
+  | { readonly outcome: 'name-conflict'; readonly suggestedName: string }
+  | {
+      readonly outcome: 'created';
+      readonly artifact: ArtifactRef;
+      readonly fileId: string;
+      readonly workspaceId: string;
+      readonly contentVersion: string;
+    };
+
+export function artifactUri(workspaceId: string, fileId: string): string {
+  return `artifact://local/${workspaceId}/${fileId}`;
+}
+
+export function maxArtifactBytes(extension: ArtifactExtension): number {
+  return extension === '.txt' || extension === '.md' ? ARTIFACT_MAX_TEXT_BYTES : ARTIFACT_MAX_FILE_BYTES;
+}

@@ -1,0 +1,103 @@
+// Artifacts of tasks that the agent delegated to the cloud: they are put into the engine's sandbox and then handled as
+// if the engine had presented them. One task counts as one turn.
+import { textForm, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
+import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
+import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';
+
+const TEXTUAL_ARTIFACT_TYPES: readonly string[] = ['markdown', 'md', 'text', 'txt'];
+export const CLOUD_ARTIFACT_STAGE_MAX_TEXT_BYTES = ARTIFACT_MAX_TEXT_BYTES;
+const STAGING_FOLDER = 'cloud-artifacts';
+const MAX_KEY_LENGTH = 64;
+
+/** Where the content of such an artifact is the task's answer itself. */
+export function isCloudArtifactTextualType(type: unknown): boolean {
+  return TEXTUAL_ARTIFACT_TYPES.includes(textForm(type).trim().toLowerCase());
+}
+
+export interface CloudArtifactStageKeys {
+  readonly turnId: string;
+  readonly turnNumber: number;
+  readonly presentedEventSeq: number;
+  /** The artifact's place in its task's list. */
+  readonly presentedFileIndex: number;
+  readonly callId: string;
+}
+
+export function cloudArtifactStageKeys({
+  taskId,
+  artifactIndex,
+}: {
+  readonly sessionId?: string;
+  readonly taskId: string;
+  readonly artifactIndex: number;
+}): CloudArtifactStageKeys {
+  const taskKey = pathPart(taskId).slice(0, MAX_KEY_LENGTH);
+  return {
+    turnId: `clouddel:${taskKey}`,
+    turnNumber: 0,
+    presentedEventSeq: 0,
+    presentedFileIndex: Math.max(0, Math.floor(Number(artifactIndex)) || 0),
+    callId: `cloud-${taskKey}`,
+  };
+}
+
+export type CloudArtifactStagePlan =
+  | {
+      readonly ok: true;
+      readonly fileName: string;
+      readonly content: string;
+      readonly mediaType: string;
+      readonly description: string;
+    }
+  | {
+      readonly ok: false;
+      readonly code: 'unsupported-artifact-type' | 'empty-content' | 'content-too-large';
+    };
+
+/** Every textual artifact becomes a Markdown file. */
+export function buildCloudArtifactStagePlan({
+  artifactId,
+  title,
+  artifactType,
+  answerText,
+}: {
+  readonly artifactId: string;
+  readonly title?: unknown;
+  readonly artifactType: unknown;
+  readonly answerText: unknown;
+}): CloudArtifactStagePlan {
+  if (!isCloudArtifactTextualType(artifactType)) return { ok: false, code: 'unsupported-artifact-type' };
+  const content = textOrEmpty(answerText).trim();
+  if (content === '') return { ok: false, code: 'empty-content' };
+  if (utf8Size(content) > CLOUD_ARTIFACT_STAGE_MAX_TEXT_BYTES)
+    return { ok: false, code: 'content-too-large' };
+  // Windows can't save a name with a colon.
+  const name = sanitizeDisplayName(textForm(title ?? artifactId).replaceAll(':', ' '));
+  return {
+    ok: true,
+    fileName: `${name || 'hollarvine-result'}.md`,
+    content,
+    mediaType: MEDIA_TYPE_BY_EXTENSION['.md'],
+    description: 'Hollarvine 云端委托产物',
+  };
+}
+
+/** Relative to the sandbox. */
+export function cloudArtifactBinaryStagingPath(
+  taskId: string,
+  artifactId: string,
+  extension: string,
+): string {
+  const [task, artifact] = [taskId, artifactId].map((id) => pathPart(id).slice(0, MAX_KEY_LENGTH));
+  return `${STAGING_FOLDER}/${task}-${artifact}${extension.startsWith('.') ? '' : '.'}${extension}`;
+}
+
+/** Relative to the sandbox. */
+export function cloudArtifactTextStagingPath(taskId: string, artifactId: string): string {
+  return `${STAGING_FOLDER}/${pathPart(taskId)}-${pathPart(artifactId)}.md`;
+}
+
+function pathPart(id: string): string {
+  return id.replace(/[^A-Za-z0-9._-]/g, '');
+}

@@ -1,0 +1,110 @@
+// Brings a checked file into a workspace, through the ledger, and tells what came of it.
+import path from 'node:path';
+import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import {
+  type ArtifactDecisionOutcome,
+  type ArtifactLedger,
+  artifactUri,
+  type PendingArtifactCandidate,
+} from './candidates.ts';
+import type { RegistryState } from './registryState.ts';
+
+export type CommitRequest = Parameters<ArtifactLedger['commitArtifactCandidate']>[0];
+type CommitResult = Awaited<ReturnType<ArtifactLedger['commitArtifactCandidate']>>;
+
+export interface Ending {
+  readonly outcome: ArtifactDecisionOutcome;
+  /** Set where the candidate has failed for good; the code goes into the ledger. */
+  readonly failsWith?: string;
+}
+
+export function invalid(reason: string, failsWith?: string): Ending {
+  return { outcome: { outcome: 'validation-failed', reason }, ...(failsWith && { failsWith }) };
+}
+
+export async function commitCandidate(
+  state: RegistryState,
+  entry: PendingArtifactCandidate,
+  request: CommitRequest,
+): Promise<Ending> {
+  let result: CommitResult;
+  try {
+    result = await state.deps.ledger.commitArtifactCandidate(request);
+  } catch (error) {
+    return endingFor(error instanceof Error ? error.message : 'UNKNOWN', state, entry, request);
+  }
+  return { outcome: closeCreated(state, entry, request, result) };
+}
+
+/** Also for a candidate that was saved before: the caller gets the first result again. */
+function closeCreated(
+  { deps, pending }: RegistryState,
+  entry: PendingArtifactCandidate,
+  { workspaceId, displayName = '', mediaType = '' }: CommitRequest,
+  result: CommitResult,
+): ArtifactDecisionOutcome {
+  const { record } = result;
+  const file = result.status === 'created' ? result.file : null;
+  const contentVersion = file?.version ?? record.content_version ?? '';
+  const fileId = file?.file_id ?? record.file_id ?? '';
+  pending.drop(entry.candidateId);
+  pending.removeOriginal(entry);
+  const artifact: ArtifactRef = {
+    artifactId: record.artifact_id ?? entry.candidateId,
+    uri: artifactUri(workspaceId, fileId),
+    displayName: record.display_name || displayName,
+    mimeType: record.media_type || mediaType,
+    version: contentVersion,
+  };
+  const { candidateId, sessionId } = entry;
+  deps.onArtifactCreated?.(sessionId, artifact, { candidateId, ledgerRowId: record.ledger_row_id });
+  deps.onCandidatesChanged?.(sessionId);
+  return { outcome: 'created', artifact, fileId, workspaceId, contentVersion };
+}
+
+function endingFor(
+  code: string,
+  { deps, pending }: RegistryState,
+  { candidateId }: PendingArtifactCandidate,
+  { ownerScope, workspaceId, displayName = '' }: CommitRequest,
+): Ending {
+  switch (code) {
+    case 'FILE_EXISTS': {
+      const suggestedName = suggestName(deps.ledger, { ownerScope, workspaceId, desiredName: displayName });
+      return { outcome: { outcome: 'name-conflict', suggestedName } };
+    }
+    case 'VERSION_CONFLICT':
+      return { outcome: { outcome: 'version-mismatch' } };
+    case 'CANDIDATE_STATE_CHANGED':
+    case 'CANDIDATE_TERMINAL':
+      pending.drop(candidateId);
+      return { outcome: { outcome: 'not-found' } };
+    case 'WORKSPACE_NOT_FOUND':
+    case 'WORKSPACE_UNAVAILABLE':
+      return { outcome: { outcome: 'workspace-unavailable' } };
+    case 'FORMAT_UNSUPPORTED':
+    case 'FILE_TOO_LARGE':
+      return invalid(code, code);
+    default: {
+      const reason = sanitizeReason(code);
+      deps.logger?.warn(`artifact commit failed: code=${reason}`);
+      return invalid(reason);
+    }
+  }
+}
+
+function suggestName(
+  ledger: ArtifactLedger,
+  request: Parameters<ArtifactLedger['suggestArtifactFileName']>[0],
+): string {
+  try {
+    return ledger.suggestArtifactFileName(request);
+  } catch {
+    return `${request.desiredName}.new${path.extname(request.desiredName)}`;
+  }
+}
+
+/** What is no code may name a path. */
+function sanitizeReason(code: string): string {
+  return /^[A-Z0-9_]{1,64}$/.test(code) ? code : 'UNKNOWN';
+}

@@ -1,0 +1,47 @@
+// Whether a file that the agent hands over is of the type that its name claims, and under which name it may be saved.
+import path from 'node:path';
+import { textForm } from '../../../src/services/dsh/text.ts';
+import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
+import {
+  type ArtifactExtension,
+  type ContentFault,
+  findContentFault,
+  isArtifactExtension,
+  MEDIA_TYPE_BY_EXTENSION,
+} from './fileTypes.ts';
+
+const MAX_NAME_LENGTH = 200;
+
+const FAULT_CODES = {
+  'not-text': 'TEXT_DECODE_FAILED',
+  'no-pdf-signature': 'MAGIC_MISMATCH',
+  'no-zip-signature': 'MAGIC_MISMATCH',
+  'no-content-types': 'ZIP_STRUCTURE_INVALID',
+  'no-office-folder': 'OFFICE_CONTENT_MISSING',
+} as const satisfies Record<ContentFault, string>;
+
+export type ArtifactContentVerdict =
+  | { readonly ok: true; readonly extension: ArtifactExtension; readonly mediaType: string }
+  | {
+      readonly ok: false;
+      readonly code: 'EXTENSION_UNSUPPORTED' | 'EMPTY_CONTENT' | (typeof FAULT_CODES)[ContentFault];
+    };
+
+export function verifyArtifactContent(claimed: string, bytes: Uint8Array): ArtifactContentVerdict {
+  const extension = claimed.toLowerCase();
+  if (!isArtifactExtension(extension)) return { ok: false, code: 'EXTENSION_UNSUPPORTED' };
+  if (bytes.length === 0) return { ok: false, code: 'EMPTY_CONTENT' };
+  const fault = findContentFault(extension, bytes);
+  if (fault !== null) return { ok: false, code: FAULT_CODES[fault] };
+  return { ok: true, extension, mediaType: MEDIA_TYPE_BY_EXTENSION[extension] };
+}
+
+/** The name without its folders, or null where it can't be used. Nothing is cut or pieced together. */
+export function sanitizeArtifactDisplayName(proposed: unknown, extension: string): string | null {
+  const name = path
+    .basename(textForm(proposed))
+    .replace(/[\0\r\n]/g, '')
+    .trim();
+  if (['', '.', '..'].includes(name) || name.length > MAX_NAME_LENGTH) return null;
+  return extensionOf(name) === extension.toLowerCase() ? name : null;
+}

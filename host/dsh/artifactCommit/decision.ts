@@ -1,0 +1,119 @@
+// Carries out what was decided about a candidate. To be saved, its file is read and checked anew: the agent may have
+// changed it while it waited. What another decision can put right leaves the candidate as it was.
+import { isFilled } from '../../../src/services/dsh/text.ts';
+import {
+  ARTIFACT_MAX_FILE_BYTES,
+  ARTIFACT_MAX_TURN_TOTAL_BYTES,
+  type ArtifactDecisionContext,
+  type ArtifactDecisionOutcome,
+  type ArtifactDecisionRequest,
+  type ArtifactLedger,
+  maxArtifactBytes,
+  type PendingArtifactCandidate,
+} from './candidates.ts';
+import { type CommitRequest, commitCandidate, type Ending, invalid } from './commit.ts';
+import { sanitizeArtifactDisplayName, verifyArtifactContent } from './contentChecks.ts';
+import { artifactExtensionOf } from './fileTypes.ts';
+import type { RegistryState } from './registryState.ts';
+import { type ArtifactFile, safeReadArtifactFile } from './safeRead.ts';
+
+export async function decideCandidate(
+  state: RegistryState,
+  request: ArtifactDecisionRequest,
+  context: ArtifactDecisionContext,
+): Promise<ArtifactDecisionOutcome> {
+  const { deps, pending } = state;
+  const { ownerScope } = context;
+  const { candidateId } = request;
+  pending.expireOverdue(ownerScope);
+  const entry = pending.get(ownerScope, candidateId);
+  const row = deps.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
+  if (entry === null || row?.status !== 'proposed')
+    return { outcome: row?.status === 'expired' ? 'expired' : 'not-found' };
+  const end = (status: 'rejected' | 'expired' | 'failed', code: string) => {
+    pending.end(ownerScope, candidateId, status, code);
+    deps.onCandidatesChanged?.(entry.sessionId);
+  };
+  if (deps.currentInstanceId() !== row.source_instance_id) {
+    end('expired', 'INSTANCE_STALE');
+    return { outcome: 'expired' };
+  }
+  const sandboxRoot = deps.sandboxRoot();
+  if (sandboxRoot === null) return { outcome: 'validation-failed', reason: 'SANDBOX_UNAVAILABLE' };
+  if (request.decision === 'reject') {
+    end('rejected', 'USER_REJECT');
+    pending.removeOriginal(entry);
+    return { outcome: 'rejected' };
+  }
+  entry.state = 'committing';
+  try {
+    const { outcome, failsWith } = await save(state, entry, sandboxRoot, request, context);
+    if (failsWith !== undefined) end('failed', failsWith);
+    return outcome;
+  } finally {
+    entry.state = 'proposed';
+  }
+}
+
+async function save(
+  state: RegistryState,
+  entry: PendingArtifactCandidate,
+  sandboxRoot: string,
+  request: ArtifactDecisionRequest,
+  context: ArtifactDecisionContext,
+): Promise<Ending> {
+  const file = readAgain(state, entry, sandboxRoot);
+  if ('outcome' in file) return file;
+  const target = targetOf(state, entry, file, request, context);
+  return 'outcome' in target ? target : commitCandidate(state, entry, target);
+}
+
+function readAgain(
+  { io }: RegistryState,
+  { sandboxPath, validated }: PendingArtifactCandidate,
+  sandboxRoot: string,
+): ArtifactFile | Ending {
+  const read = safeReadArtifactFile(io, sandboxRoot, sandboxPath, ARTIFACT_MAX_FILE_BYTES);
+  if (!read.ok) return invalid(read.code, `READ_${read.code}`);
+  const verdict = verifyArtifactContent(validated.extension, read.bytes);
+  if (!verdict.ok) return invalid(verdict.code, verdict.code);
+  if (read.size > maxArtifactBytes(validated.extension)) return invalid('FILE_TOO_LARGE', 'FILE_TOO_LARGE');
+  return read.size === validated.sizeBytes ? read : invalid('CONTENT_MUTATED', 'CONTENT_MUTATED');
+}
+
+function targetOf(
+  { deps }: RegistryState,
+  { candidateId, sessionId, turnId, validated }: PendingArtifactCandidate,
+  { bytes, size, contentHash }: ArtifactFile,
+  request: ArtifactDecisionRequest,
+  { ownerScope, activeWorkspaceId: workspaceId }: ArtifactDecisionContext,
+): CommitRequest | Ending {
+  const sizeOfTurn = deps.ledger
+    .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['created'] })
+    .filter((row) => row.turn_id === turnId)
+    .reduce((sum, row) => sum + (row.size_bytes ?? 0), size);
+  if (sizeOfTurn > ARTIFACT_MAX_TURN_TOTAL_BYTES) return { outcome: { outcome: 'turn-limit-exceeded' } };
+  if (!isFilled(workspaceId)) return { outcome: { outcome: 'workspace-unavailable' } };
+  const { extension, mediaType } = validated;
+  const content = { ownerScope, candidateId, workspaceId, bytes, contentHash, mediaType };
+  if (request.decision === 'create') {
+    const name =
+      request.displayName === undefined
+        ? validated.displayName
+        : sanitizeArtifactDisplayName(request.displayName, extension);
+    if (name === null) return invalid('DISPLAY_NAME_INVALID');
+    return { ...content, operation: 'create', relativePath: name, displayName: name };
+  }
+  const { overwriteFileId: fileId, overwriteContentVersion: expectedVersion } = request;
+  if (!isFilled(fileId) || !isFilled(expectedVersion)) return invalid('OVERWRITE_TARGET_INVALID');
+  let target: ReturnType<ArtifactLedger['getArtifactOverwriteTarget']>;
+  try {
+    target = deps.ledger.getArtifactOverwriteTarget({ ownerScope, workspaceId, fileId });
+  } catch {
+    return { outcome: { outcome: 'not-found' } };
+  }
+  const { relativePath, name } = target;
+  if (artifactExtensionOf(relativePath) !== extension) return invalid('FORMAT_MISMATCH');
+  const replaced = { relativePath, displayName: name, overwriteFileId: fileId, expectedVersion };
+  return { ...content, operation: 'overwrite', ...replaced };
+}

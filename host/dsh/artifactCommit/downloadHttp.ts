@@ -1,0 +1,84 @@
+// The HTTP client for downloads: a large file may take its time, but not be silent for long.
+import {
+  type BackendHttp,
+  type BackendHttpResponse,
+  fetchBackendBytes,
+  platformHttp,
+} from '../../common/backendClient.ts';
+import { type Clock, realClock } from '../../common/clock.ts';
+
+const MAX_SILENCE_MS = 30_000;
+
+export interface CloudArtifactDownloadResponse {
+  readonly status: number;
+  header(name: string): string | null;
+  /** The whole body; throws `BodyTooLarge` for one beyond the limit. */
+  bytes(): Promise<Uint8Array>;
+}
+
+export type CloudArtifactDownloadHttp = (
+  url: string,
+  request: {
+    readonly method: string;
+    readonly headers: Record<string, string>;
+    readonly maxBytes: number;
+  },
+) => Promise<CloudArtifactDownloadResponse>;
+
+export class BodyTooLarge extends Error {}
+
+export function createDownloadHttp(clock: Clock = realClock): CloudArtifactDownloadHttp {
+  return async (url, request) => {
+    const silence = createSilenceLimit(clock);
+    const reply = await fetchBackendBytes({
+      url,
+      ...request,
+      signal: silence.signal,
+      http: silence.heardOn(platformHttp),
+    }).finally(silence.end);
+    if (reply.status === 0) throw new Error('no answer');
+    return {
+      status: reply.status,
+      header: reply.header,
+      async bytes() {
+        if (reply.bytes !== null) return reply.bytes;
+        throw reply.failure === 'too-large' ? new BodyTooLarge() : new Error('answer broke off');
+      },
+    };
+  };
+}
+
+/** `signal` ends the call once nothing has been heard for too long. */
+function createSilenceLimit(clock: Clock) {
+  const controller = new AbortController();
+  let timer = startTimer();
+
+  function startTimer() {
+    return clock.setTimeout(() => controller.abort(), MAX_SILENCE_MS);
+  }
+
+  function noteSign(): void {
+    clock.clearTimeout(timer);
+    timer = startTimer();
+  }
+
+  async function* heard(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+    for await (const chunk of body) {
+      noteSign();
+      yield chunk;
+    }
+  }
+
+  return {
+    signal: controller.signal,
+    heardOn:
+      (http: BackendHttp): BackendHttp =>
+      async (url, request) => {
+        const response: BackendHttpResponse = await http(url, request);
+        noteSign();
+        const { status, headers, body } = response;
+        return { status, headers, text: () => response.text(), body: body && heard(body) };
+      },
+    end: () => clock.clearTimeout(timer),
+  };
+}

@@ -1,0 +1,71 @@
+// The kinds of files that the agent may hand over, and how a file's bytes show that they are what its name says.
+import { extensionOf, mimeForExtension } from '../../localWorkspace/store/file-kinds.ts';
+
+export const ARTIFACT_EXTENSIONS = ['.txt', '.md', '.docx', '.pdf', '.xlsx', '.pptx'] as const;
+export type ArtifactExtension = (typeof ARTIFACT_EXTENSIONS)[number];
+
+export const MEDIA_TYPE_BY_EXTENSION = Object.fromEntries(
+  ARTIFACT_EXTENSIONS.map((extension) => [extension, mimeForExtension(extension)]),
+) as Readonly<Record<ArtifactExtension, string>>;
+
+/** How much of an archive's beginning is searched for the names of its parts. */
+export const SNIFF_HEAD_BYTES = 65_536;
+
+/** The folder that holds the document in an Office file of that type. */
+export const OFFICE_FOLDERS: Partial<Record<ArtifactExtension, string>> = {
+  '.docx': 'word/',
+  '.xlsx': 'xl/',
+  '.pptx': 'ppt/',
+};
+
+export function isArtifactExtension(extension: string): extension is ArtifactExtension {
+  return (ARTIFACT_EXTENSIONS as readonly string[]).includes(extension);
+}
+
+/** The type that the name claims; null for one that the agent may not hand over. */
+export function artifactExtensionOf(name: string): ArtifactExtension | null {
+  const extension = extensionOf(name);
+  return isArtifactExtension(extension) ? extension : null;
+}
+
+export type ContentFault =
+  'not-text' | 'no-pdf-signature' | 'no-zip-signature' | 'no-content-types' | 'no-office-folder';
+
+/** What speaks against the bytes being a file of that type; null where nothing does. No archive is unpacked. */
+export function findContentFault(extension: ArtifactExtension, content: Uint8Array): ContentFault | null {
+  const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength);
+  if (extension === '.pdf') return startsWith(bytes, '%PDF-') ? null : 'no-pdf-signature';
+  const officeFolder = OFFICE_FOLDERS[extension];
+  if (officeFolder === undefined) return isPlainText(bytes) ? null : 'not-text';
+  if (!startsWith(bytes, 'PK\x03\x04')) return 'no-zip-signature';
+  const places = [bytes.subarray(0, SNIFF_HEAD_BYTES), centralDirectoryOf(bytes)];
+  const names = (part: string) => places.some((place) => place.includes(part, 0, 'latin1'));
+  if (!names('[Content_Types].xml')) return 'no-content-types';
+  return names(officeFolder) ? null : 'no-office-folder';
+}
+
+function startsWith(bytes: Buffer, signature: string): boolean {
+  return bytes.toString('latin1', 0, signature.length) === signature;
+}
+
+function isPlainText(bytes: Buffer): boolean {
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    return text !== '' && !text.includes('\0');
+  } catch {
+    return false;
+  }
+}
+
+const DIRECTORY_END = Buffer.from('PK\x05\x06', 'latin1');
+const DIRECTORY_END_BYTES = 22;
+const MAX_COMMENT_BYTES = 65_535;
+
+/** The list of all parts at an archive's end: many writers put the parts that tell its type last. */
+function centralDirectoryOf(bytes: Buffer): Buffer {
+  const tail = bytes.subarray(-(DIRECTORY_END_BYTES + MAX_COMMENT_BYTES));
+  const end = tail.lastIndexOf(DIRECTORY_END);
+  if (end === -1 || end + DIRECTORY_END_BYTES > tail.length) return Buffer.alloc(0);
+  const offset = tail.readUInt32LE(end + 16);
+  return bytes.subarray(offset, offset + tail.readUInt32LE(end + 12));
+}

@@ -1,0 +1,103 @@
+// The candidates that wait for a decision, in the order in which they were presented. They are kept in memory only: no
+// open question outlives the process or the engine that raised it.
+import type { ArtifactCandidateRegistryDeps, PendingArtifactCandidate } from './candidates.ts';
+import { removeSandboxFile } from './sandboxFiles.ts';
+
+const MAX_SWEEP_INTERVAL_MS = 60_000;
+
+type Ending = 'rejected' | 'expired' | 'failed';
+
+export class PendingCandidates {
+  readonly #deps: ArtifactCandidateRegistryDeps;
+  readonly #now: () => number;
+  readonly #sweepIntervalMs: number;
+  readonly #entries = new Map<string, PendingArtifactCandidate>();
+  #sweepTimer: NodeJS.Timeout | null = null;
+
+  constructor(deps: ArtifactCandidateRegistryDeps, now: () => number, ttlMs: number) {
+    this.#deps = deps;
+    this.#now = now;
+    this.#sweepIntervalMs = Math.min(ttlMs, MAX_SWEEP_INTERVAL_MS);
+  }
+
+  add(candidate: PendingArtifactCandidate): void {
+    this.#entries.set(candidate.candidateId, candidate);
+    this.#armSweep();
+  }
+
+  get(ownerScope: string, candidateId: string): PendingArtifactCandidate | null {
+    const found = this.#entries.get(candidateId);
+    return found?.ownerScope === ownerScope ? found : null;
+  }
+
+  ofSession(ownerScope: string, sessionId: string): PendingArtifactCandidate[] {
+    return [...this.#entries.values()].filter(
+      (entry) => entry.ownerScope === ownerScope && entry.sessionId === sessionId,
+    );
+  }
+
+  /** Leaves the ledger as it is. */
+  drop(candidateId: string): void {
+    this.#entries.delete(candidateId);
+    this.#armSweep();
+  }
+
+  /** Ends a candidate that brings no file, unless the ledger knows another end of it by now. */
+  end(ownerScope: string, candidateId: string, status: Ending, errorCode: string): void {
+    try {
+      this.#deps.ledger.markArtifactCandidateTerminal({ ownerScope, candidateId, status, errorCode });
+    } catch {
+      // What stays open in the ledger expires at the next start.
+    }
+    this.drop(candidateId);
+  }
+
+  /** Without an owner, those of all users. */
+  expireOverdue(ownerScope?: string): void {
+    const now = this.#now();
+    for (const entry of [...this.#entries.values()]) {
+      if (ownerScope !== undefined && entry.ownerScope !== ownerScope) continue;
+      if (entry.state === 'committing' || entry.expiresAt > now) continue;
+      this.end(entry.ownerScope, entry.candidateId, 'expired', 'TTL');
+      this.#deps.onCandidatesChanged?.(entry.sessionId);
+    }
+  }
+
+  /** Removes the file that was presented, once it is decided. */
+  removeOriginal({ candidateId, sandboxPath }: PendingArtifactCandidate): void {
+    const { logger, sandboxRoot } = this.#deps;
+    // The agent may have presented it again since.
+    const isAwaited = this.#entries
+      .values()
+      .some((other) => other.candidateId !== candidateId && other.sandboxPath === sandboxPath);
+    const root = sandboxRoot();
+    if (isAwaited || root === null) return;
+    try {
+      if (removeSandboxFile(root, sandboxPath))
+        logger?.info(`artifact sandbox original removed: candidate=${candidateId}`);
+    } catch {
+      logger?.warn(`artifact sandbox original removal failed: candidate=${candidateId}`);
+    }
+  }
+
+  clear(): void {
+    this.#entries.clear();
+    this.#armSweep();
+  }
+
+  /** Runs while anything waits, and never keeps the process alive. */
+  #armSweep(): void {
+    if (this.#entries.size === 0) {
+      if (this.#sweepTimer !== null) clearTimeout(this.#sweepTimer);
+      this.#sweepTimer = null;
+      return;
+    }
+    if (this.#sweepTimer !== null) return;
+    this.#sweepTimer = setTimeout(() => {
+      this.#sweepTimer = null;
+      this.expireOverdue();
+      this.#armSweep();
+    }, this.#sweepIntervalMs);
+    this.#sweepTimer.unref();
+  }
+}

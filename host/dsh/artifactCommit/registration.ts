@@ -1,0 +1,134 @@
+// Takes the files of one presentation as candidates: each gets its row in the ledger, is checked where it lies, and then
+// waits for a decision or has failed.
+import path from 'node:path';
+import { errorText } from '../../common/errorText.ts';
+import {
+  ARTIFACT_MAX_FILE_BYTES,
+  createArtifactCandidateId,
+  maxArtifactBytes,
+  type PendingArtifactCandidate,
+  type PresentedArtifactFile,
+  type PresentedArtifacts,
+} from './candidates.ts';
+import { sanitizeArtifactDisplayName, verifyArtifactContent } from './contentChecks.ts';
+import type { RegistryState } from './registryState.ts';
+import { safeReadArtifactFile, sandboxPathOf } from './safeRead.ts';
+
+/** Gives the ids that wait for a decision now. An event that was heard before brings nothing new. */
+export function registerPresented(state: RegistryState, presented: PresentedArtifacts): string[] {
+  const { deps, pending } = state;
+  const { ownerScope, sessionId, turnId, presentedEventSeq } = presented;
+  const known = deps.ledger
+    .findArtifactCandidatesForEvent({ ownerScope, sessionId, turnId, presentedEventSeq })
+    .map((row) => row.presented_file_index);
+  const files = presented.files
+    .map((file, position) => ({ file, index: file.presentedFileIndex ?? position }))
+    .filter(({ index }) => !known.includes(index));
+  if (files.length === 0) return [];
+  const instanceId = deps.currentInstanceId();
+  const sandboxRoot = deps.sandboxRoot();
+  if (instanceId === null || sandboxRoot === null) {
+    deps.logger?.warn('artifact presented skipped: sidecar instance or sandbox unavailable');
+    return [];
+  }
+  const place: Place = { presented, instanceId, sandboxRoot, presentedAt: state.now() };
+  let countOfTurn = deps.ledger
+    .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created'] })
+    .filter((row) => row.turn_id === turnId).length;
+  const waiting: string[] = [];
+  for (const { file, index } of files) {
+    const candidateId = registerInLedger(state, place, file, index);
+    if (candidateId === null) continue;
+    countOfTurn += 1;
+    const checked =
+      countOfTurn > state.perTurnCap
+        ? 'TURN_CANDIDATE_LIMIT'
+        : checkFile(state, place, file, { candidateId, index });
+    if (typeof checked === 'string') {
+      pending.end(ownerScope, candidateId, 'failed', checked);
+      continue;
+    }
+    pending.add(checked);
+    waiting.push(candidateId);
+  }
+  deps.onCandidatesChanged?.(sessionId);
+  return waiting;
+}
+
+interface Place {
+  readonly presented: PresentedArtifacts;
+  readonly instanceId: string;
+  readonly sandboxRoot: string;
+  readonly presentedAt: number;
+}
+
+/** Null for a file that the ledger refuses. */
+function registerInLedger(
+  { deps, io }: RegistryState,
+  { presented, instanceId, sandboxRoot, presentedAt }: Place,
+  file: PresentedArtifactFile,
+  index: number,
+): string | null {
+  const { ownerScope, sessionId, turnId, presentedEventSeq } = presented;
+  const candidateId = createArtifactCandidateId();
+  try {
+    deps.ledger.registerArtifactCandidate({
+      ownerScope,
+      candidateId,
+      sessionId,
+      turnId,
+      presentedEventSeq,
+      presentedFileIndex: index,
+      sourceInstanceId: instanceId,
+      sandboxPath: sandboxPathOf(io, sandboxRoot, file.path),
+      displayName: path.basename(file.displayName ?? '') || path.basename(file.path),
+      presentedAt: new Date(presentedAt).toISOString(),
+    });
+    return candidateId;
+  } catch (error) {
+    deps.logger?.warn(`artifact register failed: code=${errorText(error)}`);
+    return null;
+  }
+}
+
+/** The candidate, or the code of what speaks against the file. */
+function checkFile(
+  { deps, io, ttlMs }: RegistryState,
+  { presented, sandboxRoot, presentedAt }: Place,
+  file: PresentedArtifactFile,
+  { candidateId, index }: { readonly candidateId: string; readonly index: number },
+): PendingArtifactCandidate | string {
+  const read = safeReadArtifactFile(io, sandboxRoot, file.path, ARTIFACT_MAX_FILE_BYTES);
+  if (!read.ok) {
+    deps.logger?.warn(`artifact probe rejected: code=${read.code}`);
+    return 'VALIDATION_REJECTED';
+  }
+  const verdict = verifyArtifactContent(path.extname(file.path), read.bytes);
+  if (!verdict.ok) return verdict.code;
+  const { extension, mediaType } = verdict;
+  if (read.size > maxArtifactBytes(extension)) return 'FILE_TOO_LARGE';
+  const { ownerScope, sessionId, turnId, presentedEventSeq, callId } = presented;
+  return {
+    ownerScope,
+    candidateId,
+    sessionId,
+    turnId,
+    presentedEventSeq,
+    presentedFileIndex: index,
+    callId,
+    description: file.description,
+    sandboxPath: sandboxPathOf(io, sandboxRoot, file.path),
+    presentedAt: new Date(presentedAt).toISOString(),
+    expiresAt: presentedAt + ttlMs,
+    validated: {
+      displayName:
+        sanitizeArtifactDisplayName(file.displayName, extension) ??
+        sanitizeArtifactDisplayName(file.path, extension) ??
+        `artifact${extension}`,
+      mediaType,
+      sizeBytes: read.size,
+      extension,
+    },
+    state: 'proposed',
+  };
+}

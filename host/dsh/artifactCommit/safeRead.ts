@@ -1,0 +1,160 @@
+// Reads a file out of the engine's sandbox without ever leaving it: the agent names the path, so it may be a link to
+// the user's other files, or be changed while it is read.
+import { hash } from 'node:crypto';
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  existsSync,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readSync,
+  realpathSync,
+  type Stats,
+} from 'node:fs';
+import path from 'node:path';
+import { isFilled } from '../../../src/services/dsh/text.ts';
+import { isBelow } from '../../localWorkspace/store/paths.ts';
+
+type LinkStatus = Pick<Stats, 'isSymbolicLink' | 'isFile' | 'nlink'>;
+type FileStatus = Pick<BigIntStats, 'isFile' | 'nlink' | 'size' | 'dev' | 'ino' | 'mtimeNs'>;
+
+export interface ArtifactSafeIo {
+  existsSync(file: string): boolean;
+  /** Of the entry itself, a link not followed. */
+  lstatSync(file: string): LinkStatus;
+  realpathSync(file: string): string;
+  openSync(file: string, flags: number): number;
+  fstatSync(descriptor: number): FileStatus;
+  readSync(descriptor: number, buffer: Uint8Array, offset: number, length: number, position: number): number;
+  closeSync(descriptor: number): void;
+}
+
+export const realArtifactSafeIo: ArtifactSafeIo = {
+  existsSync,
+  lstatSync: (file) => lstatSync(file),
+  realpathSync: (file) => realpathSync.native(file),
+  openSync,
+  fstatSync: (descriptor) => fstatSync(descriptor, { bigint: true }),
+  readSync,
+  closeSync,
+};
+
+/** Windows can't refuse a link while it opens one. */
+const OPEN_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0);
+
+export type ArtifactReadCode =
+  | 'PATH_INVALID'
+  | 'SANDBOX_INVALID'
+  | 'PATH_ESCAPE'
+  | 'FILE_NOT_FOUND'
+  | 'NOT_REGULAR_FILE'
+  | 'MULTI_LINK'
+  | 'REALPATH_FAILED'
+  | 'OPEN_FAILED'
+  | 'EMPTY_CONTENT'
+  | 'FILE_TOO_LARGE'
+  | 'SIZE_CHANGED'
+  | 'FILE_MUTATED';
+
+export interface ArtifactFile {
+  readonly bytes: Uint8Array;
+  readonly size: number;
+  readonly contentHash: string;
+  readonly realPath: string;
+}
+
+export type ArtifactSafeReadResult =
+  ({ readonly ok: true } & ArtifactFile) | { readonly ok: false; readonly code: ArtifactReadCode };
+
+/** `presentedPath` counts from the sandbox's root unless it is absolute. */
+export function safeReadArtifactFile(
+  io: ArtifactSafeIo,
+  sandboxRoot: string,
+  presentedPath: string,
+  maxBytes: number,
+): ArtifactSafeReadResult {
+  if (!isFilled(presentedPath) || presentedPath.includes('\0')) return refuse('PATH_INVALID');
+  if (!isFilled(sandboxRoot)) return refuse('SANDBOX_INVALID');
+  const file = sandboxPathOf(io, sandboxRoot, presentedPath);
+  if (!isBelow(sandboxRoot, file)) return refuse('PATH_ESCAPE');
+  if (!io.existsSync(file)) return refuse('FILE_NOT_FOUND');
+  const link = io.lstatSync(file);
+  if (link.isSymbolicLink() || !link.isFile()) return refuse('NOT_REGULAR_FILE');
+  if (link.nlink > 1) return refuse('MULTI_LINK');
+  let realPath: string;
+  try {
+    realPath = io.realpathSync(file);
+  } catch {
+    return refuse('REALPATH_FAILED');
+  }
+  if (!isBelow(io.realpathSync(sandboxRoot), realPath)) return refuse('PATH_ESCAPE');
+  let descriptor: number;
+  try {
+    descriptor = io.openSync(realPath, OPEN_FLAGS);
+  } catch {
+    return refuse('OPEN_FAILED');
+  }
+  try {
+    return readOpenFile(io, descriptor, realPath, maxBytes);
+  } finally {
+    try {
+      io.closeSync(descriptor);
+    } catch {
+      // What was read is read.
+    }
+  }
+}
+
+function refuse(code: ArtifactReadCode): { readonly ok: false; readonly code: ArtifactReadCode } {
+  return { ok: false, code };
+}
+
+/**
+ * The absolute form of a presented path. One below the sandbox's real path is told from its root: temporary folders are
+ * often links, and programs report where they really are.
+ */
+export function sandboxPathOf(
+  io: Pick<ArtifactSafeIo, 'realpathSync'>,
+  sandboxRoot: string,
+  presentedPath: string,
+): string {
+  const file = path.isAbsolute(presentedPath)
+    ? path.normalize(presentedPath)
+    : path.join(sandboxRoot, presentedPath);
+  if (isBelow(sandboxRoot, file)) return file;
+  try {
+    const realRoot = io.realpathSync(sandboxRoot);
+    return isBelow(realRoot, file) ? path.join(sandboxRoot, path.relative(realRoot, file)) : file;
+  } catch {
+    return file;
+  }
+}
+
+function readOpenFile(
+  io: ArtifactSafeIo,
+  descriptor: number,
+  realPath: string,
+  maxBytes: number,
+): ArtifactSafeReadResult {
+  const status = io.fstatSync(descriptor);
+  if (!status.isFile()) return refuse('NOT_REGULAR_FILE');
+  if (status.nlink > 1n) return refuse('MULTI_LINK');
+  if (status.size <= 0n) return refuse('EMPTY_CONTENT');
+  if (status.size > BigInt(maxBytes)) return refuse('FILE_TOO_LARGE');
+  const size = Number(status.size);
+  const bytes = Buffer.alloc(size);
+  let read = 0;
+  while (read < size) {
+    const count = io.readSync(descriptor, bytes, read, size - read, read);
+    if (count <= 0) return refuse('SIZE_CHANGED');
+    read += count;
+  }
+  if (versionOf(io.fstatSync(descriptor)) !== versionOf(status)) return refuse('FILE_MUTATED');
+  return { ok: true, bytes, size, contentHash: hash('sha256', bytes), realPath };
+}
+
+function versionOf({ dev, ino, size, mtimeNs }: FileStatus): string {
+  return [dev, ino, size, mtimeNs].join(':');
+}

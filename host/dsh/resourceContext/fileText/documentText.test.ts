@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { docx, type Parts, pdf, pptx, xlsx, zip } from '../../../common/testDocuments.ts';
+import { temporaryFolder } from '../../../common/testFolder.ts';
+import { createDocumentExtraction } from './documentText.ts';
+import { createTestExtraction } from './testExtraction.ts';
+
+/** As a browser prints it: the file tells which character each sign is, and takes some for radicals. */
+function printedPdf(text: string): Buffer {
+  const meanings = [...text].map((sign) => {
+    const code = sign.charCodeAt(0).toString(16).padStart(4, '0');
+    return `<${code}><${code}>`;
+  });
+  const map =
+    'begincmap 1 begincodespacerange <0000><ffff> endcodespacerange ' +
+    `${meanings.length} beginbfchar ${meanings.join('\n')} endbfchar endcmap`;
+  const file = pdf([text])
+    .toString()
+    .replace('/Encoding/UniGB-UCS2-H', '/Encoding/Identity-H/ToUnicode 9 0 R')
+    .replace('xref', `9 0 obj<</Length ${map.length}>>stream\n${map}\nendstream\nendobj\nxref`);
+  return Buffer.from(file);
+}
+
+const EVERYTHING = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
+
+test('documents of every kind give their text, their breaks and tables included', async (t) => {
+  const { extract } = createTestExtraction(t);
+  assert.deepEqual(
+    await extract('DOCX', docx(['甲方：张三\n乙方：李四', { table: [['本金', '一百万元']] }])),
+    { ok: true, text: '甲方：张三\n乙方：李四\n\n本金\n\n一百万元', ...EVERYTHING },
+  );
+  assert.deepEqual(await extract('pdf', printedPdf('⼈⺠法院⼾籍⻓')), {
+    ok: true,
+    text: '人民法院户籍长',
+    ...{ stoppedEarly: false, pagesProcessed: 1, pageCount: 1 },
+  });
+  assert.deepEqual(await extract('pdf', pdf(['北京市\n原告', '第二页'])), {
+    ok: true,
+    text: '北京市\n原告\n第二页',
+    ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
+  });
+  const rows = [['款项', 100.5, null, true], [], ['A & B <C>']];
+  assert.deepEqual(
+    await extract(
+      'xlsx',
+      xlsx([
+        { name: '付款', rows },
+        { name: '空', rows: [] },
+      ]),
+    ),
+    {
+      ok: true,
+      text: '## Sheet: 付款\n款项 | 100.5 | TRUE\nA & B <C>',
+      ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
+    },
+  );
+  assert.deepEqual(await extract('pptx', pptx([[], ['争议焦点', '一\n二']])), {
+    ok: true,
+    text: '## Slide 2\n争议焦点\n一\n二',
+    ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
+  });
+});
+
+test('cells are read by their kind, and parts without a list by their number', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const sheet = (cells: string) => `<worksheet><cols/><sheetData><row>${cells}</row></sheetData></worksheet>`;
+  const parts: Parts = {
+    'xl/workbook.xml': '<workbook/>',
+    'xl/sharedStrings.xml':
+      '<sst><si/><si><r><t/></r><r><t>甲</t></r><r><t xml:space="preserve"> &amp;lt;&#x4E2D;&nbsp;&#0;</t></r></si></sst>',
+    'xl/worksheets/sheet10.xml': sheet('<c t="inlineStr"><is><t>十</t></is></c>'),
+    'xl/worksheets/sheet2.xml': sheet(
+      '<c t="s"><v>1</v></c><c t="e"><v>#REF!</v></c><c/><c t="s"><v>9</v></c><c t="b"><v> 1 </v></c>' +
+        '<c t="b"><v>true</v></c><c t="str"><f>A1</f><v> 和 </v></c><c r="H1"><v>45000.5</v></c>',
+    ),
+  };
+  const read = await extract('xlsx', xlsx([], parts));
+  assert.equal(
+    read.ok && read.text,
+    '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十',
+  );
+});
+
+test('reading stops at the budget and at the most pages, and says so', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const row = ['一二三四五'];
+  const sheets = ['甲', '乙', '丙'].map((name) => ({ name, rows: [row, row] }));
+  // A heading takes 14 bytes with its line break, a row 16.
+  const cases = [
+    [{ byteBudget: 14 }, 0, 1],
+    [{ byteBudget: 30 }, 0, 2],
+    [{ byteBudget: 46 }, 0, 3],
+    [{ byteBudget: 47 }, 1, 4],
+    [{ byteBudget: 138 }, 3, 9],
+    [{ maxPages: 2 }, 2, 6],
+  ] as const;
+  for (const [limits, pagesProcessed, lines] of cases) {
+    const read = await extract('xlsx', xlsx(sheets), limits);
+    assert.ok(read.ok);
+    const { text, ...counts } = read;
+    assert.deepEqual(
+      [text.split('\n').length, counts],
+      [lines, { ok: true, stoppedEarly: pagesProcessed < 3, pagesProcessed, pageCount: 3 }],
+    );
+  }
+  const pages = pdf(['一', '二', '三']);
+  for (const limits of [{ maxPages: 2 }, { byteBudget: 4 }])
+    assert.deepEqual(await extract('pdf', pages, limits), {
+      ok: true,
+      text: '一\n二',
+      ...{ stoppedEarly: true, pagesProcessed: 2, pageCount: 3 },
+    });
+});
+
+test('a file that gives no text says why, and a small one that unpacks to much is given up', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const sealed = Buffer.from('d0cf11e0a1b11ae1', 'hex');
+  const document = docx(['正文']);
+  const spaces = (size: number) => [{ name: 'word/document.xml', content: Buffer.alloc(size, 0x20) }];
+  const cases: [string, Uint8Array, string][] = [
+    ['doc', sealed, 'unsupported-type'],
+    ['docx', sealed, 'magic-mismatch'],
+    ['xlsx', sealed, 'encrypted'],
+    ['pptx', new Uint8Array(), 'magic-mismatch'],
+    ['pdf', Buffer.concat([Buffer.from('\n'), pdf(['一'])]), 'magic-mismatch'],
+    ['xlsx', pptx([['一']]), 'magic-mismatch'],
+    ['docx', docx([]), 'no-text'],
+    ['pdf', pdf(['', '']), 'no-text'],
+    ['pptx', pptx([]), 'no-text'],
+    ['docx', document.subarray(0, document.length / 2), 'corrupt'],
+    ['pdf', Buffer.from('%PDF-1.7 nothing'), 'corrupt'],
+    ['docx', docx([], { 'word/document.xml': Buffer.alloc(33 << 20, 0x20) }), 'corrupt'],
+    ['xlsx', xlsx([], { 'xl/sharedStrings.xml': Buffer.alloc(129 << 20, 0x20) }), 'corrupt'],
+    ['docx', zip(spaces(10).map((part) => ({ ...part, claimedSize: 5 }))), 'corrupt'],
+  ];
+  for (const [extension, bytes, reason] of cases)
+    assert.deepEqual(await extract(extension, bytes), { ok: false, reason });
+});
+
+test('a document that takes all memory ends its own thread, not the application', async (t) => {
+  const officeThread = path.join(temporaryFolder(t), 'greedy.cjs');
+  writeFileSync(officeThread, 'const held = []; for (;;) held.push(new Array(4_000_000).fill(0.5));');
+  const { extractDocumentText } = createDocumentExtraction({ appPath: () => '', officeThread });
+  const input = { bytes: docx([]), extension: 'docx', byteBudget: 1, maxPages: 1 };
+  assert.deepEqual(await extractDocumentText(input), { ok: false, reason: 'corrupt' });
+});

@@ -1,0 +1,23 @@
+// The text of a Word file: its body, without headers, footers and notes.
+import { extractRawText } from 'mammoth';
+import type { DocumentTextExtraction } from './documentExtraction.ts';
+import { textOrNoText } from './extractedText.ts';
+import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
+
+/** The converter takes a third of a second and some hundred megabytes for each of these. */
+const MAX_DOCX_BYTES = 32 * 1024 * 1024;
+
+/** The converter leaves line breaks out, which would join the last word of a line with the first of the next. */
+const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^>]*\/>/g;
+
+export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
+  const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
+  const file = {
+    exists: zip.has,
+    read: async (name: string) =>
+      (await zip.readZipEntryText(name))?.replace(LINE_BREAK, '<w:t xml:space="preserve">\n</w:t>'),
+  };
+  // The converter also takes an opened archive, which its types don't tell.
+  const { value: text } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);
+  return textOrNoText({ text, stoppedEarly: false, pagesProcessed: 0, pageCount: 0 });
+}

@@ -1,0 +1,68 @@
+// The form in which every document's text leaves the extraction, whatever format it comes from.
+import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
+
+/** Without the white space and NUL characters at either end. Looks at each of them once, however many there are. */
+export function normalizeExtractedText(text: string): string {
+  let start = 0;
+  let end = text.length;
+  while (start < end && isPadding(text[start])) start += 1;
+  while (end > start && isPadding(text[end - 1])) end -= 1;
+  return text.slice(start, end);
+}
+
+const isPadding = (character: string) => /[\s\0]/.test(character);
+
+/** A document that holds nothing but white space has no text. */
+export function textOrNoText({ text, ...counts }: ExtractedText): DocumentTextExtraction {
+  const normalized = normalizeExtractedText(text);
+  return normalized === '' ? { ok: false, reason: 'no-text' } : { ok: true, text: normalized, ...counts };
+}
+
+/** A limit as a whole number of at least `minimum`. */
+export const wholeNumber = (value: number, minimum: number): number =>
+  Math.max(minimum, Math.trunc(value) || 0);
+
+/** What a sheet or a slide says. One without lines is left out, its heading too. */
+export interface Section {
+  readonly heading: string;
+  /** Read only as far as there is room for them. */
+  readonly lines: Iterable<string>;
+}
+
+/**
+ * Writes sheets or slides one after the other until the text holds `byteBudget` bytes or `maxPages` of them are done. One in
+ * which the budget ran out doesn't count as processed, unless nothing at all was left.
+ */
+export async function joinSections<T>(
+  places: readonly T[],
+  readSection: (place: T, index: number) => Promise<Section>,
+  { byteBudget, maxPages }: { readonly byteBudget: number; readonly maxPages: number },
+): Promise<DocumentTextExtraction> {
+  const written: string[] = [];
+  let size = 0;
+  const isFull = () => size >= byteBudget;
+  function write(line: string): void {
+    written.push(line);
+    size += Buffer.byteLength(line) + 1;
+  }
+  /** False when something is left that there was no room for. */
+  function writeSection({ heading, lines }: Section, isLast: boolean): boolean {
+    let hasHeading = false;
+    for (const line of lines) {
+      if (!hasHeading) write(heading);
+      hasHeading = true;
+      if (isFull()) return false;
+      write(line);
+    }
+    return isLast || !hasHeading || !isFull();
+  }
+
+  const pageCount = places.length;
+  let pagesProcessed = 0;
+  for (const [index, place] of places.slice(0, maxPages).entries()) {
+    if (!writeSection(await readSection(place, index), index === pageCount - 1)) break;
+    pagesProcessed += 1;
+  }
+  const stoppedEarly = pagesProcessed < pageCount;
+  return textOrNoText({ text: written.join('\n'), stoppedEarly, pagesProcessed, pageCount });
+}

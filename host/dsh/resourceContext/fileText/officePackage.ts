@@ -1,0 +1,174 @@
+// Word, Excel and PowerPoint files are ZIP archives of XML parts. Reads the parts, within a limit because a small file can
+// unpack to gigabytes, and finds the few elements that hold text. No element tree is built: that takes many times the
+// memory of the text.
+import { text as readWhole } from 'node:stream/consumers';
+import { type Entry, fromBufferPromise } from 'yauzl';
+import { cutText, toOneLine } from '../../../../src/services/dsh/text.ts';
+
+const MAX_PART_BYTES = 128 * 1024 * 1024;
+
+export interface OfficeDocument {
+  readonly bytes: Uint8Array;
+  /** In UTF-8. Word files have no use for either limit. */
+  readonly byteBudget: number;
+  /** Sheets or slides. */
+  readonly maxPages: number;
+}
+
+export interface OfficePackage {
+  readonly partNames: readonly string[];
+  has(name: string): boolean;
+  /** Null for a part that the package doesn't hold. Fails when it is broken or too large. */
+  readZipEntryText(name: string): Promise<string | null>;
+}
+
+/** `maxBytes` holds for all parts together that are read. */
+export async function loadOoxmlZip(
+  bytes: Uint8Array,
+  maxBytes = Number.POSITIVE_INFINITY,
+): Promise<OfficePackage> {
+  const zip = await fromBufferPromise(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), {
+    autoClose: false,
+  });
+  const entries = new Map<string, Entry>();
+  for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
+  let bytesLeft = maxBytes;
+  return {
+    partNames: [...entries.keys()],
+    has: (name) => entries.has(name),
+    async readZipEntryText(name) {
+      const entry = entries.get(name);
+      if (!entry) return null;
+      // The reader stops a part that unpacks to more than it claims here.
+      bytesLeft -= entry.uncompressedSize;
+      if (entry.uncompressedSize > MAX_PART_BYTES || bytesLeft < 0) throw new Error('part too large');
+      return readWhole(await zip.openReadStreamPromise(entry));
+    },
+  };
+}
+
+export async function ooxmlContentTypeMatches(zip: OfficePackage, marker: string): Promise<boolean> {
+  return (await zip.readZipEntryText('[Content_Types].xml'))?.includes(marker) ?? false;
+}
+
+export interface XmlElement {
+  /** What stands in the start tag after the name. */
+  readonly tag: string;
+  /** Up to the next end tag of that name; empty for an element that closes itself. */
+  readonly content: string;
+}
+
+/** Every element of exactly this name, one after the other. Goes through the text once, even where end tags are missing. */
+export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
+  const startTag = `<${name}`;
+  const endTag = `</${name}>`;
+  let at = xml.indexOf(startTag);
+  while (at !== -1) {
+    const tagStart = at + startTag.length;
+    let end = tagStart;
+    if (/[\s/>]/.test(xml.charAt(tagStart))) {
+      const tagEnd = xml.indexOf('>', tagStart);
+      if (tagEnd === -1) return;
+      const tag = xml.slice(tagStart, tagEnd);
+      end = tagEnd + 1;
+      if (tag.endsWith('/')) {
+        yield { tag, content: '' };
+      } else {
+        const contentEnd = xml.indexOf(endTag, end);
+        if (contentEnd === -1) return;
+        yield { tag, content: xml.slice(end, contentEnd) };
+        end = contentEnd + endTag.length;
+      }
+    }
+    at = xml.indexOf(startTag, end);
+  }
+}
+
+/** The text of all elements of this name, joined. */
+export function xmlText(xml: string, name: string): string {
+  let text = '';
+  for (const { content } of xmlElements(xml, name)) text += decodeXmlEntities(content);
+  return text;
+}
+
+/** Undefined where the tag has no such attribute. */
+export function xmlAttrValue(tag: string, name: string): string | undefined {
+  const value = new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(tag)?.[1];
+  return value === undefined ? undefined : decodeXmlEntities(value);
+}
+
+const NAMED_ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+
+export function decodeXmlEntities(text: string): string {
+  if (!text.includes('&')) return text;
+  return text.replace(
+    /&(?:(amp|lt|gt|quot|apos)|#(\d+)|#x([\da-fA-F]+));/g,
+    (reference, named?: string, decimal?: string, hexadecimal?: string) => {
+      if (named !== undefined) return NAMED_ENTITIES[named];
+      const codePoint = decimal === undefined ? Number.parseInt(hexadecimal!, 16) : Number(decimal);
+      return codePoint >= 1 && codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : reference;
+    },
+  );
+}
+
+/** A name for a heading: on one line, and short. */
+export const sanitizeOoxmlLabel = (label: string) => cutText(toOneLine(label), 64);
+
+export function normalizeOoxmlPartPath(target: string, baseFolder: string): string {
+  let name = target.replaceAll('\\', '/');
+  try {
+    name = decodeURIComponent(name);
+  } catch {
+    // It was no encoded name.
+  }
+  if (name.startsWith('/')) return name.slice(1);
+  return name.startsWith(`${baseFolder}/`) ? name : `${baseFolder}/${name}`;
+}
+
+/** The number at the end of a part's name. Names without one come last. */
+export function sheetEntryOrdinal(name: string): number {
+  const [, digits] = /(\d+)\.xml$/.exec(name) ?? [];
+  return digits === undefined ? Number.MAX_SAFE_INTEGER : Number(digits);
+}
+
+export interface ListedPart {
+  readonly name: string;
+  /** The start tag of the element that lists it; empty where the part was found by its name alone. */
+  readonly tag: string;
+}
+
+/** The sheets of a workbook or the slides of a presentation, in their order. */
+export async function resolveListedParts(
+  zip: OfficePackage,
+  {
+    folder,
+    main,
+    element,
+    numberedName,
+  }: {
+    readonly folder: string;
+    /** The part that lists them, with its name in the folder. */
+    readonly main: string;
+    readonly element: string;
+    /** What they are called where no list leads to them. */
+    readonly numberedName: RegExp;
+  },
+): Promise<ListedPart[]> {
+  const targets = new Map<string, string>();
+  const relations = (await zip.readZipEntryText(`${folder}/_rels/${main}.rels`)) ?? '';
+  for (const { tag } of xmlElements(relations, 'Relationship')) {
+    const id = xmlAttrValue(tag, 'Id');
+    const target = xmlAttrValue(tag, 'Target');
+    if (id !== undefined && target !== undefined) targets.set(id, normalizeOoxmlPartPath(target, folder));
+  }
+  const list = (await zip.readZipEntryText(`${folder}/${main}`)) ?? '';
+  const listed = [...xmlElements(list, element)].flatMap(({ tag }) => {
+    const name = targets.get(xmlAttrValue(tag, 'r:id') ?? xmlAttrValue(tag, 'id') ?? '');
+    return name !== undefined && zip.has(name) ? [{ name, tag }] : [];
+  });
+  if (listed.length > 0) return listed;
+  return zip.partNames
+    .filter((name) => numberedName.test(name))
+    .sort((one, other) => sheetEntryOrdinal(one) - sheetEntryOrdinal(other))
+    .map((name) => ({ name, tag: '' }));
+}

@@ -1,0 +1,29 @@
+// Whether the text that this computer got out of a PDF is too weak to be relied on, so that the cloud should read the file.
+import { isBlank } from '../../../../src/services/dsh/text.ts';
+import type { ExtractedText } from './documentExtraction.ts';
+
+export type CloudOcrTriggerReason =
+  'low-char-density' | 'low-confidence' | 'fragmented' | 'amount-degradation';
+
+const MIN_CHARS_PER_PAGE = 20;
+/** As many lines of one or two characters are a text that fell to pieces. */
+const MIN_FRAGMENT_LINE_RATIO_TO_TRIGGER = 0.5;
+const AMOUNT_DEGRADATION_MIN_HITS = 2;
+/** The local recognition writes this into a text that it isn't sure of. */
+const OCR_LOW_CONFIDENCE_MARKER = '清晰度较低，本地识别结果可能不准';
+/** A separator of thousands that was read as a dot. */
+const DEGRADED_AMOUNT = /\d\.\d{3}\./g;
+
+export function needsCloudOcrFallback({ text, pageCount }: ExtractedText): CloudOcrTriggerReason | null {
+  if (isBlank(text)) return 'low-char-density';
+  if (text.includes(OCR_LOW_CONFIDENCE_MARKER)) return 'low-confidence';
+  if (pageCount > 0 && text.length / pageCount < MIN_CHARS_PER_PAGE) return 'low-char-density';
+  const lineLengths = text
+    .split('\n')
+    .map((line) => line.trim().length)
+    .filter((length) => length > 0);
+  const fragments = lineLengths.filter((length) => length <= 2);
+  if (fragments.length >= MIN_FRAGMENT_LINE_RATIO_TO_TRIGGER * lineLengths.length) return 'fragmented';
+  const degradedAmounts = text.match(DEGRADED_AMOUNT) ?? [];
+  return degradedAmounts.length >= AMOUNT_DEGRADATION_MIN_HITS ? 'amount-degradation' : null;
+}

@@ -1,0 +1,37 @@
+// The text of a PowerPoint file: a heading for each slide and a line for each paragraph on it, tables and text boxes included.
+import type { DocumentTextExtraction } from './documentExtraction.ts';
+import { joinSections } from './extractedText.ts';
+import {
+  loadOoxmlZip,
+  type OfficeDocument,
+  ooxmlContentTypeMatches,
+  resolveListedParts,
+  xmlElements,
+  xmlText,
+} from './officePackage.ts';
+
+export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Promise<DocumentTextExtraction> {
+  const zip = await loadOoxmlZip(bytes);
+  if (!(await ooxmlContentTypeMatches(zip, 'presentationml'))) return { ok: false, reason: 'magic-mismatch' };
+  const slides = await resolveListedParts(zip, {
+    folder: 'ppt',
+    main: 'presentation.xml',
+    element: 'p:sldId',
+    numberedName: /^ppt\/slides\/slide\d+\.xml$/,
+  });
+  return joinSections(
+    slides,
+    async ({ name }, index) => ({
+      heading: `## Slide ${index + 1}`,
+      lines: parsePptxSlideParagraphs((await zip.readZipEntryText(name)) ?? ''),
+    }),
+    limits,
+  );
+}
+
+function* parsePptxSlideParagraphs(xml: string): Generator<string> {
+  for (const { content } of xmlElements(xml, 'a:p')) {
+    const text = xmlText(content, 'a:t');
+    if (text !== '') yield text;
+  }
+}

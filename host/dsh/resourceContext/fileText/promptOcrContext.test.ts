@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BackendHttp } from '../../../common/backendClient.ts';
+import { createTestClock } from '../../../common/testClock.ts';
+import { createCloudOcrFallback } from './cloudOcr.ts';
+import { type ImageToRead, registerImageOcrReader } from './documentExtraction.ts';
+import { createPromptOcrContext } from './promptOcrContext.ts';
+
+test('a scanned page goes to the reader of images as a file of its own', async (t) => {
+  const { createPageRecognizer, cloudOcrFallback } = createPromptOcrContext({
+    cacheFilePath: null,
+    logger: { info() {} },
+  });
+  assert.equal(cloudOcrFallback, undefined);
+  const file = { workspaceId: 'lws_1', fileId: 'lf_1' };
+  const recognize = (name: string) =>
+    createPageRecognizer({
+      ...file,
+      entry: {
+        ...file,
+        name,
+        extension: 'pdf',
+        contentHash: '',
+        sizeBytes: 9,
+        mediaType: '',
+        canReadText: false,
+      },
+    })({ pngBytes: Buffer.from('png'), pageNumber: 3 });
+  assert.deepEqual(await recognize('合同.pdf'), { ok: false, kind: 'unavailable' });
+
+  const images: ImageToRead[] = [];
+  const amounts = '￥1.234.567.89、￥ 12.345.00、￥1234.56、￥1.234.567、¥1.234.56、￥1.234.5678';
+  t.after(
+    registerImageOcrReader(async (image) => {
+      images.push(image);
+      if (images.length > 1) return { ok: false, kind: 'too-large' };
+      return { ok: true, text: amounts, parser: '', blockCount: 1, tableCount: 0 };
+    }),
+  );
+  assert.deepEqual(await recognize('合同.终稿.pdf'), {
+    ok: true,
+    text: '￥1,234,567.89、￥ 12,345.00、￥1234.56、￥1.234.567、¥1.234.56、￥1.234.5678',
+  });
+  assert.deepEqual(await recognize('.pdf'), { ok: false, kind: 'failed' });
+  const [{ entry, requestId }, { entry: unnamed }] = images as [ImageToRead, ImageToRead];
+  assert.deepEqual(
+    [entry.name, entry.fileId, entry.sizeBytes, requestId],
+    ['合同.终稿（第 3 页）.png', 'lf_1-ocr-p3', 3, 'pdf-ocr-lf_1-p3'],
+  );
+  assert.equal(unnamed.name, '.pdf（第 3 页）.png');
+});
+
+test('the cloud reads a file in the name of the user, and is left alone while it fails', async () => {
+  const clock = createTestClock();
+  let answer: () => Promise<{ status: number; text(): Promise<string> }>;
+  const extracted = (text: unknown, status = 200) => {
+    const reply = { status, text: async () => JSON.stringify({ data: { extracted_text: text } }) };
+    return async () => reply;
+  };
+  const requests: Parameters<BackendHttp>[] = [];
+  let token: string | null = 'token';
+  const read = createCloudOcrFallback({
+    baseUrl: 'https://cloud.test/',
+    voktTokenProvider: () => token,
+    clock,
+    http: async (...request) => {
+      requests.push(request);
+      return answer();
+    },
+  });
+  const ask = async (next: typeof answer) => {
+    answer = next;
+    return read({ bytes: Buffer.from('%PDF'), filename: '合同.pdf' });
+  };
+
+  assert.equal(await ask(extracted(' 合同全文\n', 201)), '合同全文');
+  const [url, { headers, body }] = requests[0]!;
+  assert.equal(url, 'https://cloud.test/morvelin/api/bank/agents/element-documents/materials/extract');
+  assert.equal(headers['vokt-auth'], 'bearer token');
+  const file = (body as FormData).get('file') as File;
+  assert.deepEqual([file.name, file.type, await file.text()], ['合同.pdf', 'application/pdf', '%PDF']);
+
+  // Two failures and a success: nothing happens. The third in a row starts the pause.
+  const failures = [extracted('字', 202), extracted(' ')];
+  for (const failure of failures) assert.equal(await ask(failure), null);
+  assert.equal(await ask(extracted('字')), '字');
+  for (const failure of failures) assert.equal(await ask(failure), null);
+  token = null;
+  assert.equal(await ask(extracted('字')), null);
+  token = 'token';
+  const stalled = ask(() => new Promise(() => {}));
+  await clock.advance(30_000);
+  assert.equal(await stalled, null);
+  assert.equal(requests.length, 7);
+  await clock.advance(299_999);
+  assert.equal(await ask(extracted('字')), null);
+  await clock.advance(1);
+  assert.equal(await ask(extracted('字')), '字');
+});

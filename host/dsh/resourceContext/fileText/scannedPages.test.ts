@@ -1,0 +1,143 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
+import { pdf } from '../../../common/testDocuments.ts';
+import type { ExtractedText, PageRecognizer, PdfOcrFallbackOptions } from './documentExtraction.ts';
+import { createTestExtraction } from './testExtraction.ts';
+
+const read: PageRecognizer = async ({ pageNumber }) => ({ ok: true, text: `第${pageNumber}页` });
+const TIME_LIMIT = 120_000;
+const unavailable = { ok: false, kind: 'unavailable' } as const;
+
+test('a notice tells which scanned pages were read; what may go better another time is not kept', async (t) => {
+  t.mock.method(console, 'info', () => {});
+  const warnings = t.mock.method(console, 'warn', () => {});
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const { extract } = createTestExtraction(t);
+  const cases: {
+    readonly pages: readonly string[];
+    readonly recognizePage?: PageRecognizer;
+    readonly options?: Partial<PdfOcrFallbackOptions>;
+    /** The first line, or why there is no text. */
+    readonly notice: string;
+    readonly stoppedEarly?: boolean;
+    readonly pagesProcessed?: number;
+    readonly isKept?: boolean;
+  }[] = [
+    { pages: ['', ''], notice: '【扫描件本地识别（OCR）】' },
+    {
+      pages: ['', '', ''],
+      options: { maxOcrPages: 2 },
+      notice: '【扫描件本地识别：以下为前 2 页内容（共 3 页）】',
+      ...{ stoppedEarly: true, pagesProcessed: 2 },
+    },
+    {
+      pages: ['', '', ''],
+      // It dies on the second page.
+      recognizePage: async (page) => (page.pageNumber === 1 ? read(page) : unavailable),
+      notice: '【扫描件本地识别（OCR）；第 2-3 页没有识别出文字】',
+      ...{ stoppedEarly: true, isKept: false },
+    },
+    {
+      pages: ['', '', ''],
+      recognizePage: async (page) => {
+        if (page.pageNumber < 3) return read(page);
+        t.mock.timers.tick(TIME_LIMIT);
+        return new Promise(() => {});
+      },
+      notice: '【扫描件本地识别：识别超时，以下为已识别的前 2 页内容（共 3 页）】',
+      ...{ stoppedEarly: true, pagesProcessed: 2, isKept: false },
+    },
+    {
+      pages: ['一', '', '三', '', ''],
+      recognizePage: async (page) => {
+        if (page.pageNumber === 4) throw new Error('broken picture');
+        return read(page);
+      },
+      notice: '【扫描件本地识别（OCR）：第 2、5 页为扫描页，已本地识别；第 4 页没有识别出文字】',
+    },
+    {
+      pages: ['一', '', ''],
+      options: { maxOcrPages: 1 },
+      notice: '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别（仅识别前 1 个扫描页）】',
+      stoppedEarly: true,
+    },
+    {
+      pages: ['一', '', ''],
+      recognizePage: async () => ({ ok: true, text: ' ' }),
+      notice: '【扫描件本地识别：第 2-3 页为扫描页，未能识别出文字】',
+      stoppedEarly: true,
+    },
+    {
+      pages: [''],
+      recognizePage: async () => ({ ok: false, kind: 'failed' }),
+      notice: 'ocr-failed',
+      isKept: false,
+    },
+    { pages: [''], recognizePage: async () => unavailable, notice: 'no-text', isKept: false },
+  ];
+  for (const { pages, recognizePage = read, options, notice, isKept = true, ...expected } of cases) {
+    const kept = new Map<string, ExtractedText>();
+    const cache = { get: (key: string) => kept.get(key) ?? null, put: kept.set.bind(kept) };
+    const pdfOcrFallback = {
+      recognizePage,
+      maxOcrPages: 20,
+      timeoutMs: TIME_LIMIT,
+      cache,
+      cacheKey: 'f',
+      ...options,
+    };
+    const outcome = await extract('pdf', pdf(pages), { pdfOcrFallback });
+    assert.equal(kept.size, Number(isKept), notice);
+    if (!outcome.ok) {
+      assert.equal(outcome.reason, notice);
+      continue;
+    }
+    const { text, ...counts } = outcome;
+    assert.equal(text.split('\n')[0], notice);
+    const pageCount = pages.length;
+    assert.deepEqual(counts, {
+      ok: true,
+      stoppedEarly: false,
+      pagesProcessed: pageCount,
+      pageCount,
+      ...expected,
+    });
+    if (!isKept) continue;
+    const again = { ...pdfOcrFallback, recognizePage: () => assert.fail('read again') };
+    assert.deepEqual(await extract('pdf', pdf(pages), { pdfOcrFallback: again }), outcome);
+  }
+  assert.deepEqual(
+    warnings.mock.calls.map(({ arguments: [line] }) => line),
+    ['[pdf-ocr] page 4 skipped by render/recognize error: broken picture'],
+  );
+});
+
+test('a scan as copiers pack it is drawn, not left white', async (t) => {
+  t.mock.method(console, 'info', () => {});
+  const { extract } = createTestExtraction(t);
+  const scan = 'ffff350357ffffffffffffffffffffffe3fffe002002>';
+  const bytes = Buffer.from(`%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 64 64]/Resources<</XObject<</I 4 0 R>>>>/Contents 5 0 R>>endobj
+4 0 obj<</Type/XObject/Subtype/Image/Width 64/Height 64/BitsPerComponent 1/ColorSpace/DeviceGray/Length ${scan.length}
+/Filter[/ASCIIHexDecode/CCITTFaxDecode]/DecodeParms[null<</K -1/Columns 64/Rows 64>>]>>stream
+${scan}
+endstream endobj
+5 0 obj<</Length 23>>stream
+64 0 0 64 0 0 cm /I Do
+endstream endobj
+trailer<</Root 1 0 R>>`);
+  let darkPixels = 0;
+  const recognizePage: PageRecognizer = async ({ pngBytes }) => {
+    const image = await loadImage(pngBytes);
+    const context = createCanvas(image.width, image.height).getContext('2d');
+    context.drawImage(image, 0, 0);
+    const { data } = context.getImageData(0, 0, image.width, image.height);
+    darkPixels = data.filter((value, index) => index % 4 === 0 && value < 128).length;
+    return { ok: true, text: '字' };
+  };
+  await extract('pdf', bytes, { pdfOcrFallback: { recognizePage, maxOcrPages: 1, timeoutMs: 60_000 } });
+  assert.ok(darkPixels > 100, `${darkPixels} dark pixels`);
+});

@@ -1,0 +1,80 @@
+// The text of an Excel file: a heading for each sheet and a line for each row that holds anything.
+import type { DocumentTextExtraction } from './documentExtraction.ts';
+import { joinSections } from './extractedText.ts';
+import {
+  decodeXmlEntities,
+  loadOoxmlZip,
+  type OfficeDocument,
+  type OfficePackage,
+  ooxmlContentTypeMatches,
+  resolveListedParts,
+  sanitizeOoxmlLabel,
+  type XmlElement,
+  xmlAttrValue,
+  xmlElements,
+  xmlText,
+} from './officePackage.ts';
+
+const MAX_ROW_LENGTH = 4 * 1024 * 1024;
+
+export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Promise<DocumentTextExtraction> {
+  const zip = await loadOoxmlZip(bytes);
+  if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
+  const sheets = await resolveXlsxSheets(zip);
+  const sharedStrings = parseSharedStrings((await zip.readZipEntryText('xl/sharedStrings.xml')) ?? '');
+  return joinSections(
+    sheets,
+    async ({ name, label }) => ({
+      heading: `## Sheet: ${label}`,
+      lines: parseXlsxSheetRows((await zip.readZipEntryText(name)) ?? '', sharedStrings),
+    }),
+    limits,
+  );
+}
+
+async function resolveXlsxSheets(zip: OfficePackage) {
+  const parts = await resolveListedParts(zip, {
+    folder: 'xl',
+    main: 'workbook.xml',
+    element: 'sheet',
+    numberedName: /^xl\/worksheets\/sheet\d+\.xml$/,
+  });
+  return parts.map(({ name, tag }) => ({ name, label: sanitizeOoxmlLabel(xmlAttrValue(tag, 'name') ?? '') }));
+}
+
+/** Cells refer to these by their place, so an empty one counts. */
+function parseSharedStrings(xml: string): string[] {
+  return Array.from(xmlElements(xml, 'si'), ({ content }) => xmlText(content, 't'));
+}
+
+/** Fails for a row of endless length: a few bytes for each cell are enough to repeat a long shared string. */
+function* parseXlsxSheetRows(xml: string, sharedStrings: readonly string[]): Generator<string> {
+  for (const row of xmlElements(xml, 'row')) {
+    const values: string[] = [];
+    let length = 0;
+    for (const cell of xmlElements(row.content, 'c')) {
+      const value = cellValue(cell, sharedStrings);
+      if (value !== '') values.push(value);
+      length += value.length;
+      if (length > MAX_ROW_LENGTH) throw new Error('row too long');
+    }
+    if (values.length > 0) yield values.join(' | ');
+  }
+}
+
+function cellValue({ tag, content }: XmlElement, sharedStrings: readonly string[]): string {
+  if (content === '') return '';
+  const type = xmlAttrValue(tag, 't');
+  if (type === 'e') return '';
+  if (type === 'inlineStr') return xmlText(content, 't');
+  if (type === 's') {
+    for (const { content: index } of xmlElements(content, 'v'))
+      if (/^\d+$/.test(index)) return sharedStrings[Number(index)] ?? '';
+    return '';
+  }
+  const [value] = xmlElements(content, 'v');
+  if (value === undefined) return '';
+  const text = decodeXmlEntities(value.content).trim();
+  if (type === 'b') return text === '1' ? 'TRUE' : 'FALSE';
+  return text;
+}

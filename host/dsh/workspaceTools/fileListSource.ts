@@ -1,0 +1,63 @@
+// Where the agent's lists of files come from: the local workspace, for whoever is signed in at that moment.
+import { errorText } from '../../common/errorText.ts';
+import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
+import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
+import type { PublicFile } from '../../localWorkspace/store/records.ts';
+
+/** For each area. */
+const LIST_ENUMERATE_LIMIT = 500;
+
+export interface WorkspaceFileListRow {
+  readonly fileId: string;
+  readonly name: string;
+  readonly extension: string;
+  readonly sizeBytes: number;
+  readonly updatedAtRaw: string;
+}
+
+export interface WorkspaceFileListSource {
+  /** With a session, its attachments come last. */
+  listFiles(request: { readonly workspaceId: string; readonly sessionId?: string }): Promise<
+    | {
+        readonly ok: true;
+        readonly rows: readonly WorkspaceFileListRow[];
+        /** Whether there may be more files than these. */
+        readonly truncated: boolean;
+      }
+    | { readonly ok: false; readonly reason: 'workspace-not-found' | 'forbidden' | 'store-unavailable' }
+  >;
+}
+
+/** Null while the local workspace is not ready. */
+export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceFileListSource | null> {
+  const access = getLocalWorkspaceAccess();
+  if (access === null) return null;
+  const { store } = access;
+  return {
+    async listFiles({ workspaceId, sessionId = '' }) {
+      try {
+        const workspace = { ownerScope: access.ownerScope(), workspaceId };
+        const areas = (['my_file', 'output_file'] as const).map((area) =>
+          store.listFiles({ ...workspace, area, limit: LIST_ENUMERATE_LIMIT }),
+        );
+        const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
+          ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })
+          : [];
+        return {
+          ok: true,
+          rows: [...areas.flat(), ...attachments].map(listRow),
+          truncated: areas.some((files) => files.length >= LIST_ENUMERATE_LIMIT),
+        };
+      } catch (error) {
+        const message = errorText(error);
+        if (message.includes('WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };
+        const isForbidden = /PATH_OUTSIDE_WORKSPACE|SYMLINK_BLOCKED/.test(message);
+        return { ok: false, reason: isForbidden ? 'forbidden' : 'store-unavailable' };
+      }
+    },
+  };
+}
+
+function listRow({ id, name, size, capability, updated_at }: PublicFile): WorkspaceFileListRow {
+  return { fileId: id, name, extension: capability.file_ext, sizeBytes: size, updatedAtRaw: updated_at };
+}

@@ -1,0 +1,142 @@
+// `workspace_list` and `workspace_search`: which files the case has, and which of them have a word in their name. Tells
+// nothing of what stands in them or where they lie.
+import { isBlank, isTextUpTo, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { refuseCall } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import {
+  createDefaultWorkspaceFileListSource,
+  type WorkspaceFileListRow,
+  type WorkspaceFileListSource,
+} from './fileListSource.ts';
+import type { WorkspaceCall, WorkspaceToolDeps } from './service.ts';
+
+export interface FileListDeps {
+  readonly getListSource?: () => Promise<WorkspaceFileListSource | null>;
+}
+
+const WORKSPACE_LIST_PAGE_SIZE_DEFAULT = 50;
+const WORKSPACE_LIST_PAGE_SIZE_MAX = 200;
+const WORKSPACE_SEARCH_LIMIT_DEFAULT = 10;
+const WORKSPACE_SEARCH_LIMIT_MAX = 20;
+const WORKSPACE_SEARCH_QUERY_MAX = 128;
+
+export async function answerList(call: WorkspaceCall, deps: WorkspaceToolDeps): Promise<ToolEndpointOutcome> {
+  const { pageSize = WORKSPACE_LIST_PAGE_SIZE_DEFAULT, pageToken } = call.input;
+  if (!isWholeNumber(pageSize, 1) || pageSize > WORKSPACE_LIST_PAGE_SIZE_MAX)
+    return refuseCall(400, 'WORKSPACE_LIST_FAILED', 'pageSize 必须为 1~200 的整数');
+  const offset = pageToken === undefined ? 0 : decodeWorkspaceListPageToken(pageToken);
+  if (offset === null) return refuseCall(400, 'WORKSPACE_LIST_FAILED', '分页游标无效，请从第一页重新获取');
+
+  const args = given(call, 'pageSize', 'pageToken');
+  const found = await findRows(call, deps, { args, reason: '助手请求查看工作空间文件清单' });
+  if ('status' in found) return found;
+  const end = offset + pageSize;
+  const hasNext = end < found.rows.length;
+  const files = found.rows.slice(offset, end).map(fileMeta);
+  const truncated = hasNext || found.truncated;
+  call.audit(`broker=${found.via}`, { fileCount: files.length, truncated });
+  return success({ files, truncated, ...(hasNext && { pageToken: encodeWorkspaceListPageToken(end) }) });
+}
+
+export async function answerSearch(
+  call: WorkspaceCall,
+  deps: WorkspaceToolDeps,
+): Promise<ToolEndpointOutcome> {
+  const { query, limit = WORKSPACE_SEARCH_LIMIT_DEFAULT } = call.input;
+  if (!isTextUpTo(query, WORKSPACE_SEARCH_QUERY_MAX) || isBlank(query))
+    return refuseCall(400, 'WORKSPACE_SEARCH_INVALID_QUERY', 'query 必须为 1~128 个非空白字符');
+  if (!isWholeNumber(limit, 1) || limit > WORKSPACE_SEARCH_LIMIT_MAX)
+    return refuseCall(400, 'WORKSPACE_SEARCH_FAILED', 'limit 必须为 1~20 的整数');
+
+  const args = given(call, 'query', 'limit');
+  const { sessionId } = call;
+  const found = await findRows(call, deps, { args, reason: '助手请求按名称搜索工作空间文件', sessionId });
+  if ('status' in found) return found;
+  const needle = query.trim().toLowerCase();
+  const matches = found.rows.filter(({ name }) => name.toLowerCase().includes(needle));
+  const candidates = matches.slice(0, limit).map(fileMeta);
+  const truncated = matches.length > limit || found.truncated;
+  call.audit(`broker=${found.via}`, { fileCount: candidates.length, truncated });
+  return success({ candidates, truncated });
+}
+
+function success(answer: object): ToolEndpointOutcome {
+  return { status: 200, body: JSON.stringify(answer) };
+}
+
+/** The members that the call has, as it has them. */
+function given({ input }: WorkspaceCall, ...names: readonly string[]): Record<string, unknown> {
+  return Object.fromEntries(names.filter((name) => name in input).map((name) => [name, input[name]]));
+}
+
+export function encodeWorkspaceListPageToken(offset: number): string {
+  return `wlp${Math.max(0, Math.floor(offset))}`;
+}
+
+/** Null for anything that isn't such a token. */
+export function decodeWorkspaceListPageToken(token: unknown): number | null {
+  const [, digits] = (typeof token === 'string' && /^wlp(\d{1,7})$/.exec(token)) || [];
+  return digits === undefined ? null : Number(digits);
+}
+
+interface FoundRows {
+  /** The newest first. */
+  readonly rows: readonly WorkspaceFileListRow[];
+  readonly truncated: boolean;
+  readonly via: string;
+}
+
+/** With a session, its attachments are among them. */
+async function findRows(
+  call: WorkspaceCall,
+  { activeWorkspaceId, getListSource = createDefaultWorkspaceFileListSource }: WorkspaceToolDeps,
+  {
+    args,
+    reason,
+    sessionId,
+  }: { readonly args: Record<string, unknown>; readonly reason: string; readonly sessionId?: string },
+): Promise<FoundRows | ToolEndpointOutcome> {
+  function refuse(auditReason: string, ...refusal: Parameters<typeof refuseCall>): ToolEndpointOutcome {
+    call.audit(auditReason);
+    return refuseCall(...refusal);
+  }
+  if (!call.hasConsent) call.audit('ai-read-consent-required');
+  const leave = await call.authorize(args, { reason });
+  if ('refusal' in leave) {
+    const code = call.toolId === 'workspace_list' ? 'WORKSPACE_LIST_DENIED' : 'WORKSPACE_SEARCH_DENIED';
+    return refuse(leave.refusal === 'denied' ? 'broker-denied' : 'approval-rejected', 403, code);
+  }
+
+  const workspaceId = activeWorkspaceId(call.sessionId);
+  if (!workspaceId)
+    return refuse('workspace-unavailable', 503, 'WORKSPACE_LIST_FAILED', '当前无活跃工作空间');
+  const listed = (await (await getListSource())?.listFiles({ workspaceId, sessionId })) ?? {
+    ok: false,
+    reason: 'store-unavailable',
+  };
+  if (!listed.ok)
+    return listed.reason === 'store-unavailable'
+      ? refuse('store-unavailable', 503, 'WORKSPACE_LIST_FAILED', '工作空间存储不可用')
+      : refuse('workspace-not-accessible', 403, 'WORKSPACE_LIST_DENIED');
+  const rows = [...listed.rows].sort(
+    (one, other) =>
+      compareTexts(other.updatedAtRaw, one.updatedAtRaw) || compareTexts(other.fileId, one.fileId),
+  );
+  return { rows, truncated: listed.truncated, via: leave.via };
+}
+
+function compareTexts(one: string, other: string): number {
+  if (one === other) return 0;
+  return one < other ? -1 : 1;
+}
+
+function fileMeta({ fileId, name, extension, sizeBytes, updatedAtRaw }: WorkspaceFileListRow) {
+  return {
+    fileId,
+    fileName: sanitizeDisplayName(name),
+    fileType: extension,
+    sizeBytes,
+    updatedAt: Date.parse(updatedAtRaw) || 0,
+  };
+}

@@ -1,0 +1,226 @@
+// `workspace_read`: the text of one file, whole, or in segments where it is long. Of an image, what can be read on it.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isWholeNumber, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
+import {
+  isWorkspaceReadableImageExtension,
+  LF_ID_PATTERN,
+  WORKSPACE_FILE_MAX_BYTES,
+} from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { errorText } from '../../common/errorText.ts';
+import { sliceUtf8Segment } from '../resourceContext/fileText/longDocument.ts';
+import {
+  createDefaultWorkspaceResourceStoreAdapter,
+  type ImageOcrFailure,
+  type ImageOcrReader,
+  type PromptOcrContext,
+  resolveWorkspaceResourceRefs,
+  type WorkspaceFileEntry,
+  type WorkspaceResourceResolution,
+  type WorkspaceResourceStoreAdapter,
+} from '../resourceContext/index.ts';
+import { formatWorkspaceReadInjection, type LocalFileText } from '../tools/injectionFrame.ts';
+import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
+import { refuseCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import type { WorkspaceCall, WorkspaceToolDeps } from './service.ts';
+
+export interface ReadDeps {
+  /** The workspace in which the session was asked; null where none is open. */
+  activeWorkspaceId(sessionId: string): string | null;
+  readonly getAdapter?: () => Promise<WorkspaceResourceStoreAdapter | null>;
+  /** What reads scanned pages. */
+  readonly getOcrContext?: () => Promise<PromptOcrContext | null>;
+  readonly imageOcr?: ImageOcrReader;
+}
+
+const MAX_SEGMENT = 10_000;
+/** Long texts that were read last, for their further segments. */
+const ON_DEMAND_CACHE_MAX = 4;
+const onDemandExtractionCache = new Map<string, string>();
+
+const { workspaceRead } = MARKER_TOKENS;
+const answerOf = ({ marker }: FamilyEntry<'workspaceRead'>) => ({ marker });
+
+export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): Promise<ToolEndpointOutcome> {
+  const { sessionId, requestId, input } = call;
+  const fileId = textOrEmpty(input.fileId);
+  if (!LF_ID_PATTERN.test(fileId)) return refuseCall(400, 'WORKSPACE_READ_BAD_FILE_ID');
+  const store = workspaceRead.getSharedStore();
+  const stored = storedAnswer(store, call, answerOf);
+  if (stored) return stored;
+
+  if (!call.hasConsent) call.audit('ai-read-consent-required', { fileId });
+  const leave = await call.authorize({ fileId }, { reason: '助手请求读取一个本地工作空间文件' });
+  if ('refusal' in leave) {
+    const isDenied = leave.refusal === 'denied';
+    call.audit(isDenied ? 'broker-denied' : 'approval-rejected', { fileId });
+    return refuseCall(403, isDenied ? 'WORKSPACE_READ_DENIED' : 'WORKSPACE_READ_REJECTED');
+  }
+
+  const file = await readFile(call, fileId, deps);
+  if ('status' in file) {
+    call.audit('read-failed', { fileId });
+    return file;
+  }
+  const { displayName, contentVersion, truncated, content } = file;
+  const byteLength = utf8Size(content);
+  const answer = registerAnswer(
+    store,
+    {
+      sessionId,
+      requestId,
+      marker: workspaceRead.formatMarker(workspaceRead.createToken()),
+      injection: formatWorkspaceReadInjection(file),
+      displayName,
+      contentVersion,
+      byteLength,
+      truncated,
+      grantedVia: leave.via,
+      registeredAt: Date.now(),
+    },
+    answerOf,
+  );
+  if (answer === null) {
+    call.audit('register-limit', { fileId });
+    return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
+  }
+  deps.logger?.info(`workspace read issued: bytes=${byteLength} truncated=${truncated} via=${leave.via}`);
+  call.audit(`broker=${leave.via}`, { fileId, truncated });
+  return answer;
+}
+
+type ReadFile = LocalFileText | ToolEndpointOutcome;
+
+async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceToolDeps): Promise<ReadFile> {
+  const { getAdapter = createDefaultWorkspaceResourceStoreAdapter } = deps;
+  const workspaceId = deps.activeWorkspaceId(call.sessionId);
+  const adapter = workspaceId ? await getAdapter() : null;
+  if (!workspaceId || adapter === null) return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
+  const found = await adapter.lookupFile({ workspaceId, fileId });
+  if (!found.ok) {
+    if (found.reason === 'store-unavailable') return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
+    // One answer for all, so that it never tells another user's file from a missing one.
+    return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
+  }
+  const { entry } = found;
+  const { segment } = call.input;
+  return isWorkspaceReadableImageExtension(entry.extension)
+    ? readImage(entry, adapter, call.requestId, deps.imageOcr)
+    : readText(entry, adapter, isWholeNumber(segment, 1) && segment <= MAX_SEGMENT ? segment : undefined, {
+        ocr: await loadOcr(call, deps),
+      });
+}
+
+/** Without consent the text will be withheld from the model, so the file needn't go to the cloud for it. */
+async function loadOcr(
+  { hasConsent }: WorkspaceCall,
+  { getOcrContext, logger }: WorkspaceToolDeps,
+): Promise<PromptOcrContext | null> {
+  let ocr: PromptOcrContext | null = null;
+  try {
+    ocr = (await getOcrContext?.()) ?? null;
+  } catch (error) {
+    const detail = errorText(error).slice(0, 120) || 'unknown';
+    logger?.warn(`workspace_read ocr context load failed: ${detail}`);
+  }
+  if (ocr === null)
+    logger?.warn(
+      `workspace_read ocr fallback unavailable: loadOcrContextDep=${getOcrContext ? 'wired' : 'missing'}`,
+    );
+  return ocr && !hasConsent ? { ...ocr, cloudOcrFallback: undefined } : ocr;
+}
+
+async function readText(
+  entry: WorkspaceFileEntry,
+  adapter: WorkspaceResourceStoreAdapter,
+  segment: number | undefined,
+  { ocr }: { readonly ocr: PromptOcrContext | null },
+): Promise<ReadFile> {
+  const { workspaceId, fileId } = entry;
+  const version = entry.contentHash.trim().toLowerCase();
+  const key = `${workspaceId}/${fileId}/${version}`;
+  const known = segment === undefined ? undefined : onDemandExtractionCache.get(key);
+  const slice =
+    known && segment && sliceUtf8Segment(known, segment, DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes);
+  if (slice) return fileText(entry, `【分段 ${segment}/${slice.totalSegments}】\n${slice.content}`);
+
+  const uri = `local://${workspaceId}/${fileId}`;
+  const ref = { kind: 'workspace-file', origin: 'local', uri, version } as const;
+  const resolution = await resolveWorkspaceResourceRefs([ref], adapter, ocr, { segment });
+  if (!resolution.ok) return REFUSALS[resolution.code] ?? UNSUPPORTED;
+  const [file] = resolution.files;
+  if (!file) return refuseCall(500, 'WORKSPACE_READ_INTERNAL');
+  if (file.onDemandFullText !== undefined) {
+    onDemandExtractionCache.set(key, file.onDemandFullText);
+    for (const oldest of onDemandExtractionCache.keys()) {
+      if (onDemandExtractionCache.size <= ON_DEMAND_CACHE_MAX) break;
+      onDemandExtractionCache.delete(oldest);
+    }
+  }
+  return file;
+}
+
+const UNSUPPORTED = refuseCall(404, 'WORKSPACE_READ_UNSUPPORTED');
+
+type ResolverCode = Extract<WorkspaceResourceResolution, { ok: false }>['code'];
+const REFUSALS: Readonly<Partial<Record<ResolverCode, ToolEndpointOutcome>>> = {
+  'resource-not-found': refuseCall(404, 'WORKSPACE_READ_NOT_FOUND'),
+  'resource-forbidden': refuseCall(404, 'WORKSPACE_READ_FORBIDDEN'),
+  'resource-too-large': refuseCall(413, 'WORKSPACE_READ_TOO_LARGE'),
+  'resource-version-mismatch': refuseCall(404, 'WORKSPACE_READ_VERSION_MISMATCH'),
+};
+
+const fileText = (entry: WorkspaceFileEntry, content: string): LocalFileText => ({
+  displayName: entry.name,
+  contentVersion: `sha256:${entry.contentHash.toLowerCase()}`,
+  truncated: false,
+  content,
+});
+
+const WORKSPACE_IMAGE_OCR_MESSAGES = {
+  UNWIRED: '图片识别通道未就绪，无法读取该图片',
+  UNAVAILABLE: '本地图片识别暂不可用，请稍后重试',
+  TOO_LARGE: '图片超出本地识别大小上限（20 MiB），无法读取',
+  FORMAT_UNSUPPORTED:
+    '该图片格式暂不支持本地文字识别（当前支持 PNG/JPG/JPEG/JFIF/WEBP/BMP/GIF/TIF/TIFF 图片）',
+  NO_TEXT: '该图片未识别到文字内容',
+  EXTRACTED_TOO_LARGE: `图片识别出的文字超出单文件读取上限（${WORKSPACE_FILE_MAX_BYTES / 1024} KiB），无法完整读取`,
+  BINARY_CHANNEL_UNSUPPORTED: '本地文件库二进制读取通道暂未覆盖该图片，无法识别文字内容',
+};
+
+const unsupportedImage = (message: keyof typeof WORKSPACE_IMAGE_OCR_MESSAGES) =>
+  refuseCall(404, 'WORKSPACE_READ_UNSUPPORTED', WORKSPACE_IMAGE_OCR_MESSAGES[message]);
+
+const IMAGE_REFUSALS: Readonly<Record<ImageOcrFailure, ToolEndpointOutcome>> = {
+  'too-large': refuseCall(413, 'WORKSPACE_READ_TOO_LARGE', WORKSPACE_IMAGE_OCR_MESSAGES.TOO_LARGE),
+  unavailable: refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', WORKSPACE_IMAGE_OCR_MESSAGES.UNAVAILABLE),
+  'unsupported-format': unsupportedImage('FORMAT_UNSUPPORTED'),
+  'not-found': refuseCall(404, 'WORKSPACE_READ_NOT_FOUND'),
+  unsupported: unsupportedImage('NO_TEXT'),
+  internal: refuseCall(500, 'WORKSPACE_READ_INTERNAL'),
+};
+
+async function readImage(
+  entry: WorkspaceFileEntry,
+  adapter: WorkspaceResourceStoreAdapter,
+  requestId: string,
+  imageOcr: ImageOcrReader | undefined,
+): Promise<ReadFile> {
+  if (!imageOcr) return unsupportedImage('UNWIRED');
+  const read = await adapter.readBinaryFile?.(entry);
+  if (!read) return unsupportedImage('BINARY_CHANNEL_UNSUPPORTED');
+  if (!read.ok) {
+    if (read.reason === 'store-unavailable') return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
+    if (read.reason === 'unsupported') return unsupportedImage('BINARY_CHANNEL_UNSUPPORTED');
+    return read.reason === 'too-large'
+      ? refuseCall(413, 'WORKSPACE_READ_TOO_LARGE')
+      : refuseCall(404, 'WORKSPACE_READ_NOT_FOUND');
+  }
+  const { workspaceId, fileId } = entry;
+  const answer = await imageOcr({ workspaceId, fileId, entry, bytes: read.bytes, requestId });
+  if (!answer.ok) return IMAGE_REFUSALS[answer.kind] ?? IMAGE_REFUSALS.internal;
+  if (/[\0\ufffd]/.test(answer.text)) return unsupportedImage('NO_TEXT');
+  if (utf8Size(answer.text) > WORKSPACE_FILE_MAX_BYTES)
+    return refuseCall(413, 'WORKSPACE_READ_TOO_LARGE', WORKSPACE_IMAGE_OCR_MESSAGES.EXTRACTED_TOO_LARGE);
+  return fileText(entry, answer.text);
+}

@@ -1,0 +1,225 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { pdf } from '../../common/testDocuments.ts';
+import { registerLocalWorkspaceEntryPoints } from '../../localWorkspace/access.ts';
+import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
+import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
+import { createTestExtraction } from '../resourceContext/fileText/testExtraction.ts';
+import {
+  type ImageOcrReader,
+  type PromptOcrContext,
+  registerDocumentExtraction,
+  registerSharedWorkspaceAiReadSource,
+} from '../resourceContext/index.ts';
+import { getSharedWorkspaceReadTokenStore } from '../tools/markerTokenStore.ts';
+import { createWorkspaceToolService, type WorkspaceToolDeps } from './service.ts';
+
+const SESSION = 'dshs_12345678';
+
+/** The tools over a workspace with these files, for a user who lets the assistant read them. */
+function openTools(
+  t: TestContext,
+  names: Record<string, string | Uint8Array>,
+  more: Partial<WorkspaceToolDeps> = {},
+) {
+  const { store, scope, addFile, clock } = openTestWorkspace(t);
+  for (const [name, content] of Object.entries(names)) addFile(name, content);
+  store.scanWorkspace(scope);
+  const state = {
+    aiRead: true,
+    answer: 'allowed-once' as 'allowed-once' | 'rejected',
+    isDenied: false,
+    ownerScope: scope.ownerScope,
+    workspaceId: scope.workspaceId as string | null,
+  };
+  const access = {
+    store,
+    activeWorkspaceId: () => null,
+    ownerScope() {
+      if (state.ownerScope === '') throw new Error('desktop customer identity unavailable');
+      return state.ownerScope;
+    },
+  };
+  t.after(registerLocalWorkspaceEntryPoints({ getDshLocalWorkspaceAccess: () => access }));
+  t.after(registerSharedWorkspaceAiReadSource({ aiReadFor: () => state.aiRead }));
+  const asked: string[] = [];
+  const log: string[] = [];
+  const write = (line: unknown) => void log.push(`${line}`.replace(/ durationMs=\d+/, ''));
+  const { handleWorkspaceRead } = createWorkspaceToolService({
+    broker: {
+      decide: ({ toolId }: ClientToolRequest) =>
+        state.isDenied
+          ? { kind: 'deny', reason: 'invalid-capability' }
+          : { kind: 'allow', via: 'read-only-workspace', capabilityKey: `tool:${toolId}` },
+    },
+    channel: {
+      async askLocal({ reason }) {
+        asked.push(reason ?? '');
+        return state.answer;
+      },
+    },
+    activeWorkspaceId: () => state.workspaceId,
+    logger: { info: write, warn: write },
+    ...more,
+  });
+  let calls = 0;
+  const call = async (toolId: string, input: object = {}) => {
+    calls += 1;
+    const body = JSON.stringify({
+      toolId,
+      sessionId: SESSION,
+      requestId: `${scope.workspaceId} ${calls}`,
+      ...input,
+    });
+    const { status, body: answer } = await handleWorkspaceRead({ authOk: true, body });
+    return { status, answer: JSON.parse(answer) };
+  };
+  const refusal = async (toolId: string, input?: object) => {
+    const { status, answer } = await call(toolId, input);
+    return `${status} ${answer.error?.code}`;
+  };
+  const idOf = (name: string) =>
+    store.listFiles({ ...scope, limit: 500 }).find((file) => file.name === name)!.id;
+  /** What the model will be given for the file. */
+  const read = async (name: string, input: object = {}) => {
+    const { status, answer } = await call('workspace_read', { fileId: idOf(name), ...input });
+    assert.equal(status, 200, JSON.stringify(answer));
+    const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1]!;
+    return getSharedWorkspaceReadTokenStore().lookup(token)!.injection.split('\n').slice(3, -2).join('\n');
+  };
+  return { call, refusal, read, idOf, state, asked, log, store, scope, addFile, clock };
+}
+
+test('the agent finds a file by its name and reads it, a long one segment by segment', async (t) => {
+  const long = '长'.repeat(110_000);
+  const { call, read, idOf, log } = openTools(t, {
+    '采购合同.txt': '甲方应当付款',
+    '聊天.txt': `${long}完`,
+    'b.md': 'b',
+  });
+  const { answer } = await call('workspace_search', { query: ' 合同 ', limit: 1 });
+  const [{ updatedAt, ...found }] = answer.candidates;
+  const fileId = idOf('采购合同.txt');
+  assert.deepEqual(found, { fileId, fileName: '采购合同.txt', fileType: 'txt', sizeBytes: 18 });
+  assert.ok(updatedAt > 0);
+  assert.equal(await read('采购合同.txt', { segment: '2' }), '甲方应当付款');
+  assert.deepEqual(log.slice(-3), [
+    'workspace_read ocr fallback unavailable: loadOcrContextDep=missing',
+    'workspace read issued: bytes=18 truncated=false via=read-only-workspace',
+    `workspace tool audit: tool=workspace_read decisionVia=ai-read-consent fileId=${fileId} truncated=false reason=broker=read-only-workspace`,
+  ]);
+
+  assert.match(await read('聊天.txt'), /^《聊天\.txt》为超长文档.*\n.*共 6 段/);
+  const segments: string[] = [];
+  for (let segment = 1; segment <= 6; segment += 1) segments.push(await read('聊天.txt', { segment }));
+  assert.equal(
+    segments.map((text, index) => text.replace(`【分段 ${index + 1}/6】\n`, '')).join(''),
+    `${long}完`,
+  );
+  assert.match(await read('聊天.txt', { segment: 7 }), /^《聊天\.txt》为超长文档/);
+});
+
+test('without consent the user is asked, and nothing goes to the cloud', async (t) => {
+  for (const level of ['info', 'warn'] as const) t.mock.method(console, level, () => {});
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const uploads: string[] = [];
+  const getOcrContext = async (): Promise<PromptOcrContext> => ({
+    createPageRecognizer: () => async () => ({ ok: false, kind: 'failed' }),
+    ...{ maxOcrPages: 1, timeoutMs: 1000, budgetMsPerTurn: 1000, cache: null },
+    async cloudOcrFallback({ filename }) {
+      uploads.push(filename);
+      return '云端文字';
+    },
+  });
+  const files = { '合同.pdf': pdf(['甲']) };
+  const { refusal, read, idOf, state, asked } = openTools(t, files, { getOcrContext });
+  assert.equal(await read('合同.pdf'), '云端文字');
+  assert.deepEqual(asked, []);
+  state.aiRead = false;
+  assert.equal(await read('合同.pdf'), '甲');
+  assert.deepEqual([uploads, asked], [['合同.pdf'], ['助手请求读取一个本地工作空间文件']]);
+
+  state.answer = 'rejected';
+  const fileId = idOf('合同.pdf');
+  assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_REJECTED');
+  assert.equal(await refusal('workspace_list'), '403 WORKSPACE_LIST_DENIED');
+  assert.equal(await refusal('workspace_search', { query: '合同' }), '403 WORKSPACE_SEARCH_DENIED');
+  state.isDenied = true;
+  assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
+});
+
+test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {
+  const { call, refusal, idOf, state } = openTools(t, { '合同.txt': '甲方', '程序.txt': 'a\0b' });
+  const fileId = idOf('合同.txt');
+  const cases: [string, object, string][] = [
+    ['workspace_write', {}, '400 WORKSPACE_READ_BAD_REQUEST'],
+    ['workspace_list', { requestId: 'r'.repeat(129) }, '400 WORKSPACE_READ_BAD_REQUEST'],
+    ['workspace_read', { fileId: `${fileId}0` }, '400 WORKSPACE_READ_BAD_FILE_ID'],
+    ['workspace_read', { fileId: `lf_${'0'.repeat(32)}` }, '403 WORKSPACE_FILE_ID_INVALID'],
+    ['workspace_read', { fileId: idOf('程序.txt') }, '404 WORKSPACE_READ_UNSUPPORTED'],
+    ['workspace_list', { pageSize: 201 }, '400 WORKSPACE_LIST_FAILED'],
+    ['workspace_list', { pageToken: 'wlp12345678' }, '400 WORKSPACE_LIST_FAILED'],
+    ['workspace_search', { query: ' ' }, '400 WORKSPACE_SEARCH_INVALID_QUERY'],
+    ['workspace_search', { query: `a${' '.repeat(128)}` }, '400 WORKSPACE_SEARCH_INVALID_QUERY'],
+    ['workspace_search', { query: 'a', limit: 0 }, '400 WORKSPACE_SEARCH_FAILED'],
+  ];
+  for (const [toolId, input, expected] of cases) assert.equal(await refusal(toolId, input), expected);
+
+  const repeated = { requestId: 'again', fileId };
+  const { answer } = await call('workspace_read', repeated);
+  state.isDenied = true;
+  assert.deepEqual(await call('workspace_read', repeated), { status: 200, answer });
+  state.isDenied = false;
+
+  const refusals = async () => [await refusal('workspace_read', { fileId }), await refusal('workspace_list')];
+  state.ownerScope = 'vokt-customer:8';
+  assert.deepEqual(await refusals(), ['403 WORKSPACE_FILE_ID_INVALID', '403 WORKSPACE_LIST_DENIED']);
+  const unavailable = ['503 WORKSPACE_READ_UNAVAILABLE', '503 WORKSPACE_LIST_FAILED'];
+  state.ownerScope = '';
+  assert.deepEqual(await refusals(), unavailable);
+  state.workspaceId = null;
+  assert.deepEqual(await refusals(), unavailable);
+});
+
+test('the list comes in pages, the search also knows what is attached to the conversation', async (t) => {
+  const names = Array.from({ length: 5 }, (_, index) => `${index}.txt`);
+  const { call, store, scope } = openTools(t, Object.fromEntries(names.map((name) => [name, name])));
+  const attach = (sessionId: string, fileName: string) =>
+    store.importSessionAttachment({ ...scope, sessionId, fileName, bytes: Buffer.from('x') });
+  await attach(SESSION, '粘贴ABC.txt');
+  await attach('dshs_87654321', '别处abc.txt');
+
+  const seen: string[] = [];
+  let pageToken: string | undefined;
+  for (const expected of ['wlp2', 'wlp4', undefined]) {
+    const { answer } = await call('workspace_list', { pageSize: 2, pageToken });
+    seen.push(...answer.files.map(({ fileName }: { fileName: string }) => fileName));
+    ({ pageToken } = answer);
+    assert.deepEqual([pageToken, answer.truncated], [expected, expected !== undefined]);
+  }
+  assert.deepEqual(seen.sort(), names);
+  const { answer } = await call('workspace_search', { query: 'abc' });
+  assert.deepEqual(
+    answer.candidates.map(({ fileName }: { fileName: string }) => fileName),
+    ['粘贴ABC.txt'],
+  );
+});
+
+test('of an image the agent gets what can be read on it', async (t) => {
+  let answer: Awaited<ReturnType<ImageOcrReader>> = { ok: false, kind: 'unavailable' };
+  const { call, read, idOf } = openTools(t, { '照片.PNG': 'png' }, { imageOcr: async () => answer });
+  const fileId = idOf('照片.PNG');
+  assert.deepEqual(await call('workspace_read', { fileId }), {
+    status: 503,
+    answer: { error: { code: 'WORKSPACE_READ_UNAVAILABLE', message: '本地图片识别暂不可用，请稍后重试' } },
+  });
+  const recognized = (text: string) =>
+    ({ ok: true, text, parser: '', blockCount: 1, tableCount: 0 }) as const;
+  answer = recognized('收据');
+  assert.equal(await read('照片.PNG'), '收据');
+  answer = recognized('字'.repeat(102_401));
+  assert.deepEqual((await call('workspace_read', { fileId })).answer.error, {
+    code: 'WORKSPACE_READ_TOO_LARGE',
+    message: '图片识别出的文字超出单文件读取上限（300 KiB），无法完整读取',
+  });
+});

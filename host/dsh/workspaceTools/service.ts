@@ -1,0 +1,115 @@
+// Lets the agent list, search and read the files of the case in which it was asked. Names and sizes it gets at once; of a
+// text only a marker, until the next model call takes it in after consent and redaction.
+import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { getSharedWorkspaceAiReadSource } from '../resourceContext/index.ts';
+import { type ApprovalCardText, authorizeToolCall, type ToolAuthority } from '../tools/authorizeToolCall.ts';
+import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
+import { answerList, answerSearch, type FileListDeps } from './fileLists.ts';
+import { answerRead, type ReadDeps } from './fileReading.ts';
+
+export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps {
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+  readonly env?: NodeJS.ProcessEnv;
+}
+
+/** What the three tools do alike, as each of them gets it. */
+export interface WorkspaceCall extends ToolCall {
+  /** Whether the user lets the assistant read the files. Without it he is asked about each call. */
+  readonly hasConsent: boolean;
+  authorize(
+    args: Readonly<Record<string, unknown>>,
+    card: ApprovalCardText,
+  ): Promise<{ readonly via: string } | { readonly refusal: 'denied' | 'rejected' }>;
+  /** Writes a line for whoever looks later at what the assistant saw. */
+  audit(
+    reason: string,
+    details?: { readonly fileId?: string; readonly fileCount?: number; readonly truncated?: boolean },
+  ): void;
+}
+
+const TOOLS = {
+  workspace_read: answerRead,
+  workspace_list: answerList,
+  workspace_search: answerSearch,
+} satisfies Record<string, (call: WorkspaceCall, deps: WorkspaceToolDeps) => Promise<ToolEndpointOutcome>>;
+
+type ToolId = keyof typeof TOOLS;
+const isToolId = (toolId: string): toolId is ToolId => Object.hasOwn(TOOLS, toolId);
+
+export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
+  const { logger, env = process.env } = deps;
+  let hasWarned = false;
+
+  function aiReadAllowed(toolId: ToolId, sessionId: string): boolean {
+    const source = getSharedWorkspaceAiReadSource();
+    if (source !== null) return source.aiReadFor(sessionId);
+    const setting = textOrEmpty(env['MORVELIN_WORKSPACE_AIREAD']).trim().toLowerCase();
+    if (['0', 'false'].includes(setting)) return false;
+    if (['1', 'true'].includes(setting)) return true;
+    if (toolId !== 'workspace_read') return false;
+    if (!hasWarned)
+      logger?.warn('workspace aiRead source not wired; read egress keeps legacy posture (interim)');
+    hasWarned = true;
+    return true;
+  }
+
+  function openCall(call: ToolCall, toolId: ToolId): WorkspaceCall {
+    const { sessionId } = call;
+    const startedAt = Date.now();
+    const hasConsent = aiReadAllowed(toolId, sessionId);
+    return {
+      ...call,
+      hasConsent,
+      async authorize(args, card) {
+        const request = { ...call, arguments: args, capabilityVersion: 'morvelin-workspace-tools/v1' };
+        const leave = await authorizeToolCall(deps, request, card, { mustAsk: !hasConsent });
+        if (!leave.ok && leave.refusal === 'denied')
+          logger?.warn(`workspace tool denied by broker (${leave.reason}): tool=${toolId}`);
+        return leave;
+      },
+      audit(reason, details = {}) {
+        const decisionVia = reason.startsWith('broker=') ? 'ai-read-consent' : 'denied';
+        const durationMs = Date.now() - startedAt;
+        logger?.info(
+          formatWorkspaceToolAuditLine({ tool: toolId, decisionVia, ...details, durationMs, reason }),
+        );
+      },
+    };
+  }
+
+  return {
+    async handleWorkspaceRead({
+      authOk,
+      body,
+      isAbandoned,
+    }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
+      if (!authOk) return refuseCall(401, 'WORKSPACE_READ_UNAUTHENTICATED');
+      const call = readToolCall(body, { maxRequestIdLength: 128 });
+      if (call === null || !isToolId(call.toolId)) return refuseCall(400, 'WORKSPACE_READ_BAD_REQUEST');
+      const { toolId } = call;
+      return joinCall(call, isAbandoned, () => TOOLS[toolId](openCall(call, toolId), deps));
+    },
+  };
+}
+
+/** Members that are left out don't show. */
+export function formatWorkspaceToolAuditLine({
+  tool,
+  decisionVia,
+  ...details
+}: {
+  readonly tool: string;
+  readonly decisionVia: string;
+  readonly fileCount?: number;
+  readonly fileId?: string;
+  readonly truncated?: boolean;
+  readonly durationMs: number;
+  readonly reason: string;
+}): string {
+  const { fileCount, fileId, truncated, durationMs, reason } = details;
+  const parts = Object.entries({ tool, decisionVia, fileCount, fileId, truncated, durationMs, reason });
+  const written = parts.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
+  return `workspace tool audit: ${written.join(' ')}`;
+}
