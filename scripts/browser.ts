@@ -1,5 +1,5 @@
-// Finds the Chromium that the stand-in shell and the page tests drive, and installs it, with a Chinese font, from the
-// system's packages where it is missing and that is possible.
+// Finds the Chromium that the stand-in shell and the page tests drive, and installs it from the system's packages where it
+// is missing and that is possible; a Chinese font, and what the stand-in document worker reads pictures with, likewise.
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
@@ -19,6 +19,7 @@ const USUAL_PLACES = [
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
 ];
 const SYSTEM_PACKAGES = ['chromium', 'fontconfig', 'fonts-noto-cjk'];
+const TEXT_RECOGNITION_PACKAGES = ['tesseract-ocr', 'tesseract-ocr-chi-sim'];
 const BROWSER_MISSING =
   `Chromium is missing. Install it (on Debian: apt-get install ${SYSTEM_PACKAGES.join(' ')}) ` +
   'or name its program in CHROMIUM_PATH.';
@@ -34,10 +35,14 @@ export function browserProgram(): string {
 
 /** Call it once before anything that opens a window. Ends the process where no browser can be had. */
 export function provideBrowser(): void {
-  if (!(hasBrowser() && hasChineseFont()) && mayInstall()) {
-    console.log(`Installing ${SYSTEM_PACKAGES.join(', ')} from the system's packages …`);
+  const missing = [
+    ...(hasBrowser() && hasChineseFont() ? [] : SYSTEM_PACKAGES),
+    ...(hasTextRecognition() ? [] : TEXT_RECOGNITION_PACKAGES),
+  ];
+  if (missing.length > 0 && mayInstall()) {
+    console.log(`Installing ${missing.join(', ')} from the system's packages …`);
     apt('update');
-    apt('install', '--yes', '--no-install-recommends', ...SYSTEM_PACKAGES);
+    apt('install', '--yes', '--no-install-recommends', ...missing);
   }
   if (!hasChineseFont()) console.warn(FONT_MISSING);
   if (hasBrowser()) return;
@@ -61,6 +66,12 @@ function hasBrowser(): boolean {
 function hasChineseFont(): boolean {
   if (process.platform !== 'linux') return true;
   return Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim());
+}
+
+/** Everything else works without it. */
+export function hasTextRecognition(): boolean {
+  const { stdout } = spawnSync('tesseract', ['--list-langs'], { encoding: 'utf8' });
+  return stdout?.includes('chi_sim') === true;
 }
 
 function mayInstall(): boolean {

@@ -1,6 +1,7 @@
-// Builds what runs: the host and its page script into build/host/, the page into dist/, and the engine's tool plug-ins
-// where they stand. `npm run build` runs it alone.
+// Builds what runs: the host and its page script into build/host/, the page and the PDF engine's data into dist/, and the
+// agent engine's tool plug-ins where they stand. `npm run build` runs it alone.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type BuildOptions, build as bundle } from 'esbuild';
@@ -8,6 +9,9 @@ import { writeFileWhole } from '../host/common/smallDocument.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
 const PLUG_IN_BUILD = path.join(ROOT, 'dsh-tools/build.mjs');
+
+/** Folders of the PDF engine's package that it reads while it runs. */
+const PDF_ENGINE_DATA = ['cmaps', 'standard_fonts', 'wasm'];
 
 const common: BuildOptions = {
   absWorkingDir: ROOT,
@@ -18,18 +22,24 @@ const common: BuildOptions = {
 
 /** Throws where a source doesn't bundle; esbuild has then printed why. */
 export async function build(): Promise<void> {
+  copyPdfEngineData();
   await Promise.all([buildHost(), buildPage(), buildPlugIns()]);
 }
 
 async function buildHost(): Promise<void> {
   await bundleWhole({
-    entryPoints: ['host/main.ts', 'host/preload.ts'],
+    entryPoints: {
+      main: 'host/main.ts',
+      preload: 'host/preload.ts',
+      officeThread: 'host/dsh/resourceContext/fileText/officeThread.ts',
+    },
     outdir: 'build/host',
     outExtension: { '.js': '.cjs' },
     platform: 'node',
     format: 'cjs',
     target: 'node24',
-    external: ['electron'],
+    // The PDF engine and its canvas load with the first document, out of their packages.
+    external: ['electron', 'pdfjs-dist', '@napi-rs/canvas'],
   });
 }
 
@@ -52,6 +62,20 @@ async function buildPage(): Promise<void> {
   for (const name of readdirSync(path.join(ROOT, 'dist/assets'))) {
     if (!assets.includes(name) && !name.endsWith('.tmp'))
       rmSync(path.join(ROOT, 'dist/assets', name), { force: true });
+  }
+}
+
+/** Writes only what differs: an application may be reading the files. */
+function copyPdfEngineData(): void {
+  const engine = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  for (const folder of PDF_ENGINE_DATA) {
+    const target = path.join(ROOT, 'dist', folder);
+    mkdirSync(target, { recursive: true });
+    for (const name of readdirSync(path.join(engine, folder))) {
+      const content = readFileSync(path.join(engine, folder, name));
+      const copy = path.join(target, name);
+      if (!existsSync(copy) || !readFileSync(copy).equals(content)) writeFileWhole(copy, content, 0o644);
+    }
   }
 }
 

@@ -43,12 +43,35 @@ function runWithProjectNode(args) {
   const child = spawn(PROJECT_NODE, args, {
     cwd: ROOT,
     env: { ...process.env, PATH: search },
-    stdio: 'inherit',
+    // The channel carries nothing. When this process is killed, its end tells the other one.
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
   // Ctrl-C reaches both processes; this one waits for the other to end in its own way.
   process.on('SIGINT', () => {});
   process.on('SIGTERM', () => child.kill('SIGTERM'));
+  // npm that is killed takes nobody along.
+  const starter = startingProcess();
+  const watch = setInterval(() => {
+    if (isRunning(starter)) return;
+    clearInterval(watch);
+    child.kill('SIGTERM');
+  }, 500);
   child.on('exit', (code) => process.exit(code ?? 1));
+}
+
+/** npm runs its scripts in a shell, and that of Linux waits for them although npm is gone. */
+function startingProcess() {
+  if (process.platform !== 'linux' || !process.env.npm_lifecycle_event) return process.ppid;
+  const [, name, parent] = /\((.*)\) \S (\d+)/s.exec(readFileSync(`/proc/${process.ppid}/stat`, 'utf8'));
+  return name === 'sh' ? Number(parent) : process.ppid;
+}
+
+function isRunning(id) {
+  try {
+    return process.kill(id, 0);
+  } catch (error) {
+    return error.code === 'EPERM';
+  }
 }
 
 function stop(message) {

@@ -1,6 +1,5 @@
 // The engine as a child process: one launched engine with its output, readiness and end, and the short run
 // with which it creates its profile. When to start and stop is the manager's business.
-import { StringDecoder } from 'node:string_decoder';
 import type { Clock, TimerHandle } from '../common/clock.ts';
 import { toError } from '../common/errorText.ts';
 import type { BoundedLogger } from './boundedLog.ts';
@@ -271,22 +270,33 @@ function readLines(
   });
 }
 
+const LINE_FEED = 10;
+
 /** Cuts one stream into lines; a rest without a line feed counts only once the stream has ended. */
 export function createLineSplitter() {
-  const decoder = new StringDecoder('utf8');
-  let rest = '';
-  const withoutReturn = (line: string) => (line.endsWith('\r') ? line.slice(0, -1) : line);
+  /** The line that has not ended yet. It may be a whole document, so it is put together only once. */
+  let pieces: Buffer[] = [];
+  function takeLine(): string {
+    const line = Buffer.concat(pieces).toString();
+    pieces = [];
+    return line.endsWith('\r') ? line.slice(0, -1) : line;
+  }
   return {
     push(chunk: Buffer | string): string[] {
-      const pieces = (typeof chunk === 'string' ? chunk : decoder.write(chunk)).split('\n');
-      pieces[0] = rest + pieces[0];
-      rest = pieces.pop() as string;
-      return pieces.map(withoutReturn);
+      const bytes = typeof chunk === 'string' ? Buffer.from(chunk) : chunk;
+      const lines = [];
+      let start = 0;
+      for (let end = bytes.indexOf(LINE_FEED); end !== -1; end = bytes.indexOf(LINE_FEED, start)) {
+        pieces.push(bytes.subarray(start, end));
+        lines.push(takeLine());
+        start = end + 1;
+      }
+      pieces.push(bytes.subarray(start));
+      return lines;
     },
     end(): string[] {
-      const last = rest + decoder.end();
-      rest = '';
-      return last === '' ? [] : [withoutReturn(last)];
+      const last = takeLine();
+      return last === '' ? [] : [last];
     },
   };
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../common/testSpeed.ts';
 import { createBoundedLogger } from '../boundedLog.ts';
 import { documentToolsLogger, sanitizeLogText } from './logger.ts';
 
@@ -29,12 +30,8 @@ test('a message loses credentials, document text, paths and its length', () => {
   for (const [raw, sanitized] of cases) assert.equal(sanitizeLogText(raw), sanitized);
 });
 
-test('long texts without an end to their pattern take no longer than others', () => {
-  const started = performance.now();
-  for (const text of ['甲a', 'a', 'token ', 'bearer ', 'a:', '甲，a', ' ', '/'])
-    sanitizeLogText(text.repeat(100_000));
-  assert.ok(performance.now() - started < 2000);
-});
+test('long texts without an end to their pattern take no longer than others', () =>
+  assertLinearInRuns(['甲a', 'a', 'token ', 'bearer ', 'a:', '甲，a', ' ', '/'], 300_000, sanitizeLogText));
 
 test('each line names its scope', () => {
   const delegate = createBoundedLogger();

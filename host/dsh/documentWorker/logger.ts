@@ -66,8 +66,11 @@ export const noopLogger: BoundedLogger = {
   size: 0,
 };
 
+/** What only writes lines will do, too: such a logger keeps none. */
+export type LogDelegate = Pick<BoundedLogger, 'info' | 'warn' | 'error'> & Partial<BoundedLogger>;
+
 /** A logger that names the scope in each line and sanitizes it before the delegate does so once more. */
-export function documentToolsLogger(delegate: BoundedLogger | null | undefined, scope = ''): BoundedLogger {
+export function documentToolsLogger(delegate: LogDelegate | null | undefined, scope = ''): BoundedLogger {
   if (!delegate) return noopLogger;
   const prefix = scope === '' ? 'document-tools: ' : `document-tools/${scope}: `;
   const line = (message: unknown) => prefix + (sanitizeLogText(message) ?? '');
@@ -75,9 +78,9 @@ export function documentToolsLogger(delegate: BoundedLogger | null | undefined, 
     info: (message) => delegate.info(line(message)),
     warn: (message) => delegate.warn(line(message)),
     error: (message) => delegate.error(line(message)),
-    snapshot: () => delegate.snapshot(),
+    snapshot: () => delegate.snapshot?.() ?? NO_ENTRIES,
     get size() {
-      return delegate.size;
+      return delegate.size ?? 0;
     },
   };
 }

@@ -1,0 +1,95 @@
+// Documents made, converted and recognised on this computer, clicked through in the page. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { createCanvas } from '@napi-rs/canvas';
+import { docx } from '../host/common/testDocuments.ts';
+import { hasTextRecognition } from '../scripts/browser.ts';
+import { ClickedPage } from './clickedPage.ts';
+
+/** Printing a page takes long on a busy machine. */
+const WORKING_LIMIT = { timeout: 50_000 };
+
+describe('documents', () => {
+  let clicked: ClickedPage;
+  let folder: string;
+  const button = (name: string | RegExp) => clicked.button(name);
+  const answered = (question: string, answer: string) =>
+    clicked.turn(question).getByText(answer).waitFor(WORKING_LIMIT);
+  const listed = (name: string) =>
+    clicked.page.getByRole('complementary', { name: '文件' }).getByText(name, { exact: true });
+
+  before(async () => {
+    clicked = await ClickedPage.open('林律师');
+    folder = await clicked.openFolder('远山案', {
+      '合同.docx': docx([{ heading: 1, text: '买卖合同' }, { table: [['期次', '金额']] }]),
+      '来函.png': photo(['贵司尚欠货款', '请于七日内付清']),
+    });
+  });
+  after(() => clicked.close());
+
+  async function askAboutContract(question: string): Promise<void> {
+    await button(/合同\.docx/).click();
+    await button('附到对话').click();
+    await button('返回').click();
+    await clicked.ask(question);
+  }
+
+  test('a contract becomes a PDF once the user allows it', async () => {
+    await askAboutContract('转成PDF看看');
+    await button('拒绝').click();
+    await answered('转成PDF看看', '文件没有生成');
+    assert.equal(await listed('合同.pdf').count(), 0);
+    await askAboutContract('现在转成PDF');
+    await button(/^允许$/).click();
+    await answered('现在转成PDF', '已生成《合同.pdf》');
+    await listed('合同.pdf').waitFor();
+    assert.equal(readFileSync(path.join(folder, '合同.pdf'), 'latin1').slice(0, 4), '%PDF');
+  });
+
+  test('a second letter leaves the first as it was', async () => {
+    await clicked.ask('催款函写成Word');
+    await button(/^允许$/).click();
+    await answered('催款函写成Word', '已生成《催款函.docx》');
+    const first = readFileSync(path.join(folder, '催款函.docx'));
+    await clicked.ask('再写成Word一份');
+    await button(/^允许$/).click();
+    await listed('催款函 (2).docx').waitFor();
+    assert.deepEqual(readFileSync(path.join(folder, '催款函.docx')), first);
+  });
+
+  test('the agent reads a photo', {
+    skip: !hasTextRecognition() && 'tesseract is not installed',
+  }, async () => {
+    await clicked.ask('《来函.png》说了什么？');
+    await clicked.turn('《来函.png》').getByText('决定发函').waitFor(WORKING_LIMIT);
+    const { messages } = clicked.backend.models.received.at(-1)!.body;
+    assert.match(JSON.stringify(messages), /尚欠货款.{1,8}请于七日内付清/);
+  });
+
+  test('a conversation is saved as a document', async () => {
+    const filePath = path.join(clicked.folder, '对话.docx');
+    await clicked.answerDialog({ canceled: false, filePath });
+    const saved = clicked.page.evaluate(
+      'new Promise((resolve) => hollarvineDesktop.onDownloadSaved(resolve))',
+    );
+    const entry = clicked.page.locator('.entry');
+    await entry.hover();
+    await entry.getByRole('button', { name: '更多' }).click();
+    await button('导出为 Word').click();
+    await saved;
+    assert.equal(readFileSync(filePath, 'latin1').slice(0, 2), 'PK');
+  });
+});
+
+function photo(lines: readonly string[]): Buffer {
+  const canvas = createCanvas(900, 300);
+  const context = canvas.getContext('2d');
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, 900, 300);
+  context.fillStyle = 'black';
+  context.font = '40px "Noto Sans CJK SC", sans-serif';
+  for (const [index, line] of lines.entries()) context.fillText(line, 60, 100 + 100 * index);
+  return canvas.toBuffer('image/png');
+}

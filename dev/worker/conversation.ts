@@ -1,0 +1,49 @@
+// Writes a conversation as a document: its title, and every message under the name of who wrote it.
+import { isFilled, isListOf, isRecord, isTextUpTo } from '../../src/services/dsh/text.ts';
+import { WorkFailure } from './failure.ts';
+import type { Params } from './main.ts';
+import { writeDocument } from './writing.ts';
+
+const FORMATS = {
+  word: ['docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+  pdf: ['pdf', 'application/pdf'],
+} as const;
+
+const SPEAKERS: Readonly<Record<string, string>> = { user: '用户', assistant: '助手' };
+
+interface Message {
+  readonly role: string;
+  readonly content: string;
+  readonly created_at?: string;
+}
+
+const isMessage = (value: unknown): value is Message =>
+  isRecord(value) &&
+  String(value.role) in SPEAKERS &&
+  isFilled(value.content) &&
+  isTextUpTo(value.content, 200_000);
+
+export async function exportConversation(
+  { title, format, messages }: Params,
+  signal: AbortSignal,
+): Promise<object> {
+  if (!isFilled(title) || title.length > 200 || !(format === 'word' || format === 'pdf'))
+    throw new WorkFailure('invalid-params');
+  if (!isListOf(messages, isMessage, 1, 2000)) throw new WorkFailure('invalid-params');
+  const [extension, mediaType] = FORMATS[format];
+  const parts = messages.map(({ role, content, created_at: time }) =>
+    [`**${SPEAKERS[role]}**${time ? `　${time}` : ''}`, content].join('\n\n'),
+  );
+  const document = await writeDocument([`# ${title}`, ...parts].join('\n\n'), extension, signal);
+  return {
+    content_b64: document.toString('base64'),
+    filename: `${
+      title
+        .replace(/[\x00-\x1f"*/:<>?\\|]/g, ' ')
+        .slice(0, 80)
+        .trim() || '对话'
+    }.${extension}`,
+    media_type: mediaType,
+    size: document.length,
+  };
+}

@@ -1,0 +1,49 @@
+// Writes a copy of a document in which personal data and the user's own words are masked.
+import path from 'node:path';
+import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
+import { isFilled, isListOf, textOrEmpty } from '../../src/services/dsh/text.ts';
+import type { Params } from './main.ts';
+import { textOf } from './reading.ts';
+import { writeDocument } from './writing.ts';
+
+/** Longer numbers first, or a part of one would pass for a shorter. */
+const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] = [
+  ['身份证号', /(?<!\d)\d{17}[\dXx](?!\d)/g],
+  ['银行卡号', /(?<!\d)\d{16,19}(?!\d)/g],
+  ['手机号', /(?<!\d)1[3-9]\d{9}(?!\d)/g],
+  ['电子邮箱', /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g],
+];
+/** In which the copy can be written; anything else becomes a Word file. */
+const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
+
+export async function desensitize(params: Params, signal: AbortSignal): Promise<object> {
+  const name = textOrEmpty(params.filename);
+  const format = documentFormatForExtension(path.extname(name).slice(1));
+  const bytes = Buffer.from(textOrEmpty(params.content_b64), 'base64');
+  const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms : [];
+  let text = await textOf({ name, format, bytes }, signal);
+  const summary: { category: string; count: number }[] = [];
+  const mask = (category: string, pattern: RegExp | string) => {
+    let count = 0;
+    text = text.replaceAll(pattern, (found) => {
+      count += 1;
+      return (textOrEmpty(params.mask_char) || '*').repeat(found.length);
+    });
+    if (count > 0) summary.push({ category, count });
+  };
+  for (const word of words) mask('指定词', word);
+  for (const [category, pattern] of PERSONAL_DATA) mask(category, pattern);
+
+  const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
+  // Every line of the source stays one.
+  const markdown = wanted === 'docx' || wanted === 'pdf' ? text.replaceAll('\n', '\n\n') : text;
+  const copy = await writeDocument(markdown, wanted, signal);
+  const condition = textOrEmpty(params.supplementary_conditions);
+  return {
+    artifact_b64: copy.toString('base64'),
+    output_suffix: `.${wanted}`,
+    condition_notes: [],
+    unresolved_conditions: condition ? [condition] : [],
+    masked_summary: summary,
+  };
+}

@@ -1,0 +1,66 @@
+// The files that the host has handed over, and what can be done with one: read it, make it a PDF, write a new document
+// from it.
+import { hash } from 'node:crypto';
+import { textOrEmpty } from '../../src/services/dsh/text.ts';
+import { WorkFailure } from './failure.ts';
+import type { Params } from './main.ts';
+import { pdfOf } from './pdfPages.ts';
+import { readDocument, type SourceFile, textOf } from './reading.ts';
+import { writeDocument } from './writing.ts';
+
+/** The host hands a file over again for each call, so only a few are kept. */
+const MAX_FILES = 16;
+const files = new Map<string, Buffer>();
+let user = '';
+
+export function configure({ user_id: userId }: Params): object {
+  if (userId !== user) files.clear();
+  user = textOrEmpty(userId);
+  return {};
+}
+
+export function registerWorkspaceFile(params: Params): object {
+  const key = keyOf(params);
+  files.delete(key);
+  files.set(key, Buffer.from(textOrEmpty(params.content_b64), 'base64'));
+  for (const oldest of files.keys()) {
+    if (files.size <= MAX_FILES) break;
+    files.delete(oldest);
+  }
+  return {};
+}
+
+const keyOf = ({ workspace_id, file_id }: Params) => `${workspace_id}/${file_id}`;
+
+const CAPABILITIES: Readonly<
+  Record<string, (file: SourceFile, params: Params, signal: AbortSignal) => Promise<object>>
+> = {
+  read: async (file, _, signal) => ({ snapshot: await readDocument(file, signal) }),
+  async convert(file, _, signal) {
+    const pdf = await pdfOf(file, signal);
+    return { pdf_b64: pdf.toString('base64'), pdf_sha256: hash('sha256', pdf) };
+  },
+  async generate(file, { output_format: format }, signal) {
+    const artifact = await writeDocument(await textOf(file, signal), textOrEmpty(format), signal);
+    return { artifact_b64: artifact.toString('base64'), artifact_sha256: hash('sha256', artifact) };
+  },
+};
+
+/** A failure of the work itself is a result, too. */
+export async function invoke(params: Params, signal: AbortSignal): Promise<object> {
+  try {
+    const work = CAPABILITIES[textOrEmpty(params.capability)];
+    if (!work) throw new WorkFailure('unsupported_capability');
+    const bytes = files.get(keyOf(params));
+    if (!bytes) throw new WorkFailure('source_not_found');
+    if (hash('sha256', bytes) !== params.content_hash) throw new WorkFailure('source_version_conflict');
+    const file = { name: textOrEmpty(params.filename), format: textOrEmpty(params.format), bytes };
+    const cancelled = new Promise<never>((_, reject) =>
+      signal.addEventListener('abort', () => reject(new WorkFailure('cancelled'))),
+    );
+    return { status: 'succeeded', ...(await Promise.race([work(file, params, signal), cancelled])) };
+  } catch (error) {
+    const code = error instanceof WorkFailure ? error.code : 'parse_failed';
+    return { status: 'failed', error: { code } };
+  }
+}

@@ -1,0 +1,80 @@
+// Writes new documents from Markdown, in each format that the host may ask for.
+import {
+  Document,
+  HeadingLevel,
+  Packer,
+  Paragraph,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+  WidthType,
+} from 'docx';
+import { xlsx } from '../../host/common/testDocuments.ts';
+import { WorkFailure } from './failure.ts';
+import { type Block, blocksOf, plain, type Run } from './markdown.ts';
+import { markdownPdf } from './pdfPages.ts';
+
+const WRITERS: Readonly<Record<string, (markdown: string, signal: AbortSignal) => Promise<Buffer>>> = {
+  docx: wordFile,
+  pdf: markdownPdf,
+  xlsx: async (markdown) => xlsx([{ name: '内容', rows: rowsOf(markdown) }]),
+  // Without the mark at its beginning the spreadsheet programs take it for another encoding.
+  csv: async (markdown) => Buffer.from(`\ufeff${rowsOf(markdown).map(csvLine).join('\r\n')}\r\n`),
+  md: async (markdown) => Buffer.from(markdown),
+  txt: async (markdown) => Buffer.from(blocksOf(markdown).map(textLine).join('\n')),
+};
+
+export async function writeDocument(markdown: string, format: string, signal: AbortSignal): Promise<Buffer> {
+  const write = WRITERS[format];
+  if (!write) throw new WorkFailure('unsupported_format');
+  return write(markdown, signal);
+}
+
+/** The tables, or where there are none, a row for each paragraph. */
+function rowsOf(markdown: string): readonly (readonly string[])[] {
+  const blocks = blocksOf(markdown);
+  const tables = blocks.flatMap((block) => (block.kind === 'table' ? block.rows : []));
+  return tables.length > 0 ? tables : blocks.map((block) => [textLine(block)]);
+}
+
+const csvLine = (cells: readonly string[]) =>
+  cells.map((cell) => `"${cell.replaceAll('"', '""')}"`).join(',');
+
+function textLine(block: Block): string {
+  if (block.kind === 'table') return block.rows.map((cells) => cells.join('\t')).join('\n');
+  const text = plain(block.runs);
+  return block.kind === 'item' ? `${'  '.repeat(block.depth)}${block.mark} ${text}` : text;
+}
+
+const HEADINGS = Object.values(HeadingLevel);
+const FONT = { ascii: 'Times New Roman', hAnsi: 'Times New Roman', eastAsia: '宋体' };
+
+function wordFile(markdown: string): Promise<Buffer> {
+  const children = blocksOf(markdown).map(wordBlock);
+  return Packer.toBuffer(
+    new Document({
+      styles: { default: { document: { run: { font: FONT, size: 24 } } } },
+      sections: [{ children: children.length > 0 ? children : [new Paragraph('')] }],
+    }),
+  );
+}
+
+function wordBlock(block: Block): Paragraph | Table {
+  if (block.kind === 'table')
+    return new Table({
+      width: { size: 100, type: WidthType.PERCENTAGE },
+      rows: block.rows.map(
+        (cells) =>
+          new TableRow({ children: cells.map((text) => new TableCell({ children: [new Paragraph(text)] })) }),
+      ),
+    });
+  const children = block.runs.flatMap(wordRuns);
+  if (block.kind === 'heading') return new Paragraph({ heading: HEADINGS[block.level - 1], children });
+  if (block.kind === 'paragraph') return new Paragraph({ spacing: { after: 120, line: 360 }, children });
+  const indent = { left: 420 * (block.depth + 1), hanging: 420 };
+  return new Paragraph({ indent, children: [new TextRun(`${block.mark} `), ...children] });
+}
+
+const wordRuns = ({ text, bold }: Run): TextRun[] =>
+  text.split('\n').map((line, index) => new TextRun({ text: line, bold, break: index === 0 ? 0 : 1 }));

@@ -1,0 +1,63 @@
+// The files that the document tool makes: how they are named, and whether what the worker returned is one.
+import { isUtf8 } from 'node:buffer';
+import { hash } from 'node:crypto';
+import { cutText, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+
+const MAX_BYTES = 20 * 1024 * 1024;
+const MAX_CONVERTED_STEM = 80;
+const DEFAULT_STEM = '生成文档';
+
+const isZip = (bytes: Buffer) => bytes.toString('latin1', 0, 2) === 'PK';
+const isPdf = (bytes: Buffer) => bytes.toString('latin1', 0, 4) === '%PDF';
+
+/** With what tells each format from garbage. */
+const GENERATE_FORMATS = { docx: isZip, md: isUtf8, txt: isUtf8, csv: isUtf8, xlsx: isZip, pdf: isPdf };
+export type GenerateFormat = keyof typeof GENERATE_FORMATS;
+
+export const isGenerateFormat = (format: string): format is GenerateFormat =>
+  Object.hasOwn(GENERATE_FORMATS, format);
+
+/** Null unless the worker has returned a whole file. */
+export function readGenerated(
+  result: Readonly<Record<string, unknown>>,
+  format: GenerateFormat,
+): Buffer | null {
+  const bytes = decode(result.artifact_b64);
+  const isWhole = bytes !== null && result.artifact_sha256 === hash('sha256', bytes);
+  return isWhole && GENERATE_FORMATS[format](bytes) ? bytes : null;
+}
+
+/** Here the worker may leave the checksum out. */
+export function readConverted(result: Readonly<Record<string, unknown>>): Buffer | null {
+  const bytes = decode(result.pdf_b64);
+  if (bytes === null || !isPdf(bytes)) return null;
+  const stated = textOrEmpty(result.pdf_sha256).toLowerCase();
+  return stated === '' || stated === hash('sha256', bytes) ? bytes : null;
+}
+
+function decode(base64: unknown): Buffer | null {
+  const bytes = Buffer.from(textOrEmpty(base64), 'base64');
+  return bytes.length > 0 && bytes.length <= MAX_BYTES ? bytes : null;
+}
+
+/** In the folder's list the PDF stands beside the file that it was made from. */
+export function convertTargetName(sourceName: string): string {
+  return `${cutText(withoutExtension(sourceName), MAX_CONVERTED_STEM) || 'converted'}.pdf`;
+}
+
+/** `requested` comes from the model, which may have written a path, or the extension too. */
+export function desiredGenerateName(requested: string, sourceName: string, format: GenerateFormat): string {
+  const extension = `.${format}`;
+  const wish = requested.trim();
+  const stem = wish.toLowerCase().endsWith(extension) ? wish.slice(0, -extension.length) : wish;
+  const [baseName = ''] = (requested === '' ? withoutExtension(sourceName) : stem).split(/[/\\]/).slice(-1);
+  // Windows takes a colon for the beginning of something else than a name.
+  const name = sanitizeDisplayName(baseName.replaceAll(':', ' ')).replace(/^\.+/, '').trim();
+  return (name || DEFAULT_STEM) + extension;
+}
+
+function withoutExtension(name: string): string {
+  const dot = name.lastIndexOf('.');
+  return dot === -1 ? name : name.slice(0, dot);
+}

@@ -1,0 +1,68 @@
+// What a call of the document tool asks for, checked before anything is done for it.
+import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
+import { refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { type GenerateFormat, isGenerateFormat } from './outputs.ts';
+
+const GENERATE_CONTENT_MAX_CHARS = 60_000;
+const GENERATE_FILENAME_MAX_CHARS = 80;
+
+const STATUSES = {
+  UNAUTHENTICATED: 401,
+  BAD_REQUEST: 400,
+  BAD_RESOURCE_ID: 400,
+  DENIED: 403,
+  REJECTED: 403,
+  UNAVAILABLE: 503,
+  NOT_FOUND: 404,
+  FORBIDDEN: 403,
+  UNSUPPORTED: 415,
+  TOO_LARGE: 413,
+  VERSION_MISMATCH: 409,
+  WORKER_FAILED: 500,
+  WRITE_FAILED: 500,
+  CANCELLED: 499,
+  INTERNAL: 500,
+} as const;
+
+export function refuse(
+  reason: keyof typeof STATUSES,
+  status: number = STATUSES[reason],
+): ToolEndpointOutcome {
+  return refuseCall(status, `DOCUMENT_TOOL_${reason}`);
+}
+
+const ACTIONS = ['read', 'convert_to_pdf', 'generate'] as const;
+export type DocumentAction = (typeof ACTIONS)[number];
+
+export interface DocumentRequest {
+  readonly call: ToolCall;
+  readonly action: DocumentAction;
+  /** The attached file to work on; empty where the model gives the text itself. */
+  readonly resourceId: string;
+  readonly content: string;
+  readonly format: GenerateFormat;
+  readonly fileName: string;
+}
+
+export function readDocumentRequest(call: ToolCall): DocumentRequest | ToolEndpointOutcome {
+  const { input } = call;
+  const action = ACTIONS.find((known) => known === input.action);
+  if (!action) return refuse('BAD_REQUEST');
+  const resourceId = textOrEmpty(input.resourceId);
+  const common = { call, action, resourceId, content: '', format: 'docx', fileName: '' } as const;
+  const mayBeLeftOut = action === 'generate' && resourceId === '';
+  if (!mayBeLeftOut && !TURN_RESOURCE_PATTERN.test(resourceId)) return refuse('BAD_RESOURCE_ID');
+  if (action !== 'generate') return common;
+
+  const content = textOrEmpty(input.content);
+  const hasContent = !isBlank(content);
+  if (hasContent === (resourceId !== '') || content.length > GENERATE_CONTENT_MAX_CHARS)
+    return refuse('BAD_REQUEST');
+  const format = textOrEmpty(input.format) || 'docx';
+  if (!isGenerateFormat(format)) return refuse('UNSUPPORTED');
+  const fileName = textOrEmpty(input.fileName);
+  if (fileName.length > GENERATE_FILENAME_MAX_CHARS) return refuse('BAD_REQUEST');
+  return { ...common, content, format, fileName };
+}

@@ -1,0 +1,270 @@
+// The tool with which the agent works on the user's documents on this computer: read one, turn one into a PDF, write a
+// new one. The document worker does it; what it makes goes into the workspace in which the question was asked.
+import { hash } from 'node:crypto';
+import { errorText } from '../../common/errorText.ts';
+import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
+import { documentToolsLogger, type LogDelegate } from '../documentWorker/logger.ts';
+import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
+import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
+import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
+import { resolveTurnResource } from '../documentWorker/turnResource.ts';
+import {
+  configureWorker,
+  invokeWorker,
+  readWorkspaceFileBytes,
+  registerWorkerFile,
+  type WorkerFile,
+  workerFileOf,
+  workerRefusal,
+} from '../documentWorker/workerFiles.ts';
+import { workerGoneCode } from '../documentWorker/workerProcess.ts';
+import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
+import {
+  createDefaultWorkspaceResourceStoreAdapter,
+  type ResourceContextStore,
+} from '../resourceContext/index.ts';
+import { authorizeToolCall, type ToolAuthority } from '../tools/authorizeToolCall.ts';
+import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
+import { joinCall, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
+import { convertTargetName, desiredGenerateName, readConverted, readGenerated } from './outputs.ts';
+import { type DocumentRequest, readDocumentRequest, refuse } from './request.ts';
+import { formatConvertInjection, formatGenerateInjection, formatReadInjection } from './resultFrames.ts';
+
+export interface DocumentFileWritten {
+  readonly sessionId: string;
+  readonly workspaceId: string;
+  readonly fileId: string;
+  readonly fileName: string;
+  readonly size: number;
+}
+
+export interface DocumentToolDeps extends ToolAuthority {
+  /** Null while nobody is signed in. */
+  ownerScope(): string | null;
+  /** The workspace in which the session was asked; null where none is open. */
+  workspaceOf(sessionId: string): string | null;
+  readonly contextStore: Pick<ResourceContextStore, 'findLatestBySession'>;
+  readonly getWorker: DocumentWorkerSource;
+  onFileWritten(written: DocumentFileWritten): void;
+  readonly logger?: LogDelegate;
+}
+
+/** For whom and where a call works: asked once at its start. */
+interface Place {
+  readonly ownerScope: string;
+  readonly workspaceId: string;
+}
+
+/** What the call leaves for the model, and the name that it is about. */
+interface Result {
+  readonly injection: string;
+  readonly displayName: string;
+  readonly logLine: string;
+}
+
+const { documentTool } = MARKER_TOKENS;
+
+export function createDocumentToolService(deps: DocumentToolDeps) {
+  const logger = documentToolsLogger(deps.logger, 'service');
+  const store = documentTool.getSharedStore();
+
+  async function run(request: DocumentRequest, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+    const { call, action, resourceId } = request;
+    const { sessionId, requestId } = call;
+    const ownerScope = deps.ownerScope();
+    const workspaceId = deps.workspaceOf(sessionId);
+    if (!ownerScope || !workspaceId) return refuse('UNAVAILABLE');
+    const place = { ownerScope, workspaceId };
+    const ref = resourceId === '' ? null : resolveTurnResource(deps.contextStore, sessionId, resourceId);
+    if (resourceId !== '' && ref === null) return refuse('NOT_FOUND');
+    if (ref && ref.workspaceId !== workspaceId) return refuse('FORBIDDEN');
+
+    const leave = await authorize(request);
+    if ('status' in leave) return leave;
+    if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
+
+    const file = ref ? await loadFile(ref, action) : materialOf(request.content, workspaceId);
+    if ('status' in file) return file;
+    const result = await work(request, place, file, allGone);
+    if ('status' in result) return result;
+
+    const { injection, displayName, logLine } = result;
+    const entry = {
+      sessionId,
+      requestId,
+      marker: documentTool.formatMarker(documentTool.createToken()),
+      injection,
+      action,
+      displayName,
+      grantedVia: leave.via,
+      registeredAt: Date.now(),
+    };
+    const answer = registerAnswer(store, entry);
+    if (answer) logger.info(`document ${logLine} via=${leave.via}`);
+    return answer ?? refuse('UNAVAILABLE');
+  }
+
+  async function authorize({
+    call,
+    action,
+    resourceId,
+    format,
+    fileName,
+  }: DocumentRequest): Promise<{ readonly via: string } | ToolEndpointOutcome> {
+    const isGenerate = action === 'generate';
+    const request = {
+      ...call,
+      arguments: { action, ...(resourceId && { resourceId }), ...(isGenerate && { format }) },
+      capabilityVersion: 'morvelin-document-tools/v1',
+      // What is read goes to the model; the other two leave nothing but a file on this computer.
+      ...(action === 'read' && {
+        dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
+      }),
+    };
+    const card = isGenerate
+      ? {
+          reason: '助手请求在本机生成一个文档并写入本地工作空间',
+          action,
+          ...(fileName && { target: fileName }),
+        }
+      : { reason: '助手请求在本机处理一个本地工作空间文档' };
+    const leave = await authorizeToolCall(deps, request, card);
+    if (leave.ok) return leave;
+    if (leave.refusal === 'rejected') return refuse('REJECTED');
+    logger.warn(`document tool denied by broker (${leave.reason})`);
+    return refuse('DENIED');
+  }
+
+  async function work(
+    request: DocumentRequest,
+    place: Place,
+    file: WorkerFile,
+    allGone: () => boolean,
+  ): Promise<Result | ToolEndpointOutcome> {
+    const { requestId } = request.call;
+    const manager = deps.getWorker();
+    const worker = await manager?.ensure().catch(() => null);
+    if (!manager || !worker) return refuse('UNAVAILABLE');
+    try {
+      await configureWorker(worker, place);
+      await registerWorkerFile(worker, file);
+      if (allGone()) {
+        manager.cancel(requestId);
+        return refuse('CANCELLED');
+      }
+      const outcome = await invokeWorker(worker, CAPABILITIES[request.action], file, {
+        request_id: requestId,
+        ...(request.action === 'generate' && { output_format: request.format }),
+      });
+      if (!outcome.ok) {
+        const [status, reason] = workerRefusal(outcome.code);
+        return refuse(reason, status);
+      }
+      if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+      return request.action === 'read'
+        ? textRead(file, outcome.result)
+        : await writeFile(request, place, file, outcome.result, allGone);
+    } catch (error) {
+      const gone = workerGoneCode(error);
+      logger.warn(
+        gone
+          ? `document tool worker failure (${gone})`
+          : `document tool failed: ${errorText(error).slice(0, 120) || 'unknown'}`,
+      );
+      return gone ? refuse('WORKER_FAILED', 503) : refuse('INTERNAL');
+    }
+  }
+
+  async function writeFile(
+    { call, action, format, fileName, resourceId }: DocumentRequest,
+    place: Place,
+    source: WorkerFile,
+    result: Readonly<Record<string, unknown>>,
+    allGone: () => boolean,
+  ): Promise<Result | ToolEndpointOutcome> {
+    const isGenerate = action === 'generate';
+    const bytes = isGenerate ? readGenerated(result, format) : readConverted(result);
+    if (bytes === null) return refuse('WRITE_FAILED');
+    if (allGone()) return refuse('CANCELLED');
+    const name = isGenerate
+      ? desiredGenerateName(fileName, resourceId ? source.name : '', format)
+      : convertTargetName(source.name);
+    let saved: SavedDocument;
+    try {
+      saved = await saveDocument({ ...place, name, bytes, mayReuse: true });
+    } catch {
+      return refuse('WRITE_FAILED');
+    }
+    const { fileId, fileName: displayName, reused } = saved;
+    const { workspaceId } = place;
+    const size = bytes.length;
+    deps.onFileWritten({ sessionId: call.sessionId, workspaceId, fileId, fileName: displayName, size });
+    const made = { displayName, byteLength: size, sha256: hash('sha256', bytes) };
+    return {
+      displayName,
+      injection: isGenerate ? formatGenerateInjection(made) : formatConvertInjection(made),
+      logLine: `${isGenerate ? 'generate' : 'convert'} ok: bytes=${size} reused=${reused ? 'yes' : 'no'}`,
+    };
+  }
+
+  return {
+    async handleDocumentTool({
+      authOk,
+      body,
+      isAbandoned,
+    }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
+      if (!authOk) return refuse('UNAUTHENTICATED');
+      const call = readToolCall(body, { toolId: DOCUMENT_CAPABILITY_TOOL_ID, maxRequestIdLength: 128 });
+      if (call === null) return refuse('BAD_REQUEST');
+      const request = readDocumentRequest(call);
+      if ('status' in request) return request;
+      return storedAnswer(store, call) ?? joinCall(call, isAbandoned, (allGone) => run(request, allGone));
+    },
+  };
+}
+
+const CAPABILITIES = { read: 'read', convert_to_pdf: 'convert', generate: 'generate' } as const;
+
+async function loadFile(
+  ref: Pick<WorkerFile, 'workspaceId' | 'fileId'>,
+  action: DocumentRequest['action'],
+): Promise<WorkerFile | ToolEndpointOutcome> {
+  const adapter = await createDefaultWorkspaceResourceStoreAdapter();
+  if (adapter === null) return refuse('UNAVAILABLE');
+  const found = await adapter.lookupFile(ref);
+  if (!found.ok) {
+    if (found.reason === 'store-unavailable') return refuse('UNAVAILABLE');
+    return refuse(['forbidden', 'workspace-not-found'].includes(found.reason) ? 'FORBIDDEN' : 'NOT_FOUND');
+  }
+  const read = await readWorkspaceFileBytes(found.entry, adapter);
+  if (!read.ok) return refuse('NOT_FOUND');
+  const file = workerFileOf(found.entry, read.bytes);
+  const isTooLarge = READ_IMAGE_FORMATS.includes(file.format) && file.sizeBytes > READ_IMAGE_MAX_BYTES;
+  return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
+}
+
+/** The model's text as if it were a file of the workspace. */
+function materialOf(content: string, workspaceId: string): WorkerFile {
+  const bytes = Buffer.from(content);
+  const contentHash = hash('sha256', bytes);
+  return {
+    workspaceId,
+    fileId: `lf_${contentHash.slice(0, 32)}`,
+    name: `生成素材-${contentHash.slice(0, 8)}.md`,
+    mediaType: 'text/markdown',
+    format: 'md',
+    contentHash,
+    sizeBytes: bytes.length,
+    bytes,
+  };
+}
+
+function textRead({ name, fileId }: WorkerFile, { snapshot }: Readonly<Record<string, unknown>>): Result {
+  const read = renderSnapshotText(snapshot);
+  return {
+    displayName: name,
+    injection: formatReadInjection({ ...read, name, fileId }),
+    logLine: `read ok: action=read blocks=${read.blockCount}`,
+  };
+}

@@ -1,0 +1,85 @@
+// Has the document worker write a conversation as a Word or PDF file, for the page to save.
+import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../common/errorText.ts';
+import { documentToolsLogger, type LogDelegate } from './logger.ts';
+import type { DocumentWorkerSource } from './sharedManager.ts';
+import { DocumentWorkerError, workerGoneCode } from './workerProcess.ts';
+
+export interface ConversationToExport {
+  readonly title: string;
+  readonly format: 'word' | 'pdf';
+  readonly messages: readonly {
+    readonly role: 'user' | 'assistant';
+    readonly content: string;
+    readonly createdAt?: string;
+  }[];
+}
+
+export interface ExportedConversation {
+  readonly filename: string;
+  readonly mediaType: string;
+  readonly sizeBytes: number;
+  readonly contentB64: string;
+}
+
+export class ConversationExportError extends Error {
+  readonly kind: 'unavailable' | 'invalid-request' | 'render-failed';
+
+  constructor(kind: ConversationExportError['kind'], message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+const MEDIA_TYPES: Readonly<Record<ConversationToExport['format'], string>> = {
+  word: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  pdf: 'application/pdf',
+};
+
+export function createConversationExportInvoker(deps: {
+  readonly getWorker: DocumentWorkerSource;
+  readonly logger?: LogDelegate;
+}) {
+  const logger = documentToolsLogger(deps.logger, 'conversationExport');
+
+  return async ({ title, format, messages }: ConversationToExport): Promise<ExportedConversation> => {
+    const manager = deps.getWorker();
+    const unavailable = new ConversationExportError('unavailable', 'document worker unavailable');
+    if (manager === null) throw unavailable;
+    const call = await manager.ensure().catch((error) => {
+      logger.warn(`conversation export worker unavailable: ${errorText(error)}`);
+      throw unavailable;
+    });
+    const conversation = {
+      title,
+      format,
+      messages: messages.map(({ role, content, createdAt }) => ({ role, content, created_at: createdAt })),
+    };
+    const answer = await call('export_conversation', conversation).catch((error) => {
+      logger.warn(`conversation export worker call failed: ${errorText(error)}`);
+      throw failureOf(error);
+    });
+    const exported = {
+      filename: textOrEmpty(answer.filename),
+      mediaType: textOrEmpty(answer.media_type),
+      sizeBytes: isWholeNumber(answer.size) ? answer.size : -1,
+      contentB64: textOrEmpty(answer.content_b64),
+    };
+    const isWhole = exported.contentB64 !== '' && exported.sizeBytes > 0;
+    if (!isWhole || !isSafeFilename(exported.filename) || exported.mediaType !== MEDIA_TYPES[format])
+      throw new ConversationExportError('render-failed', 'conversation export response failed validation');
+    return exported;
+  };
+}
+
+function failureOf(error: unknown): ConversationExportError {
+  if (error instanceof DocumentWorkerError && error.code === 'invalid-params')
+    return new ConversationExportError('invalid-request', 'conversation export params rejected by worker');
+  const kind = workerGoneCode(error) ? 'unavailable' : 'render-failed';
+  return new ConversationExportError(kind, 'conversation export failed');
+}
+
+/** One name, which leads into no other folder. */
+function isSafeFilename(name: string): boolean {
+  return name.length >= 1 && name.length <= 200 && !/[/\\\r\n\0]/.test(name) && name !== '.' && name !== '..';
+}

@@ -1,0 +1,78 @@
+// Reads the text on one image through the document worker: a photo in the workspace, or a page of a scanned PDF.
+import { isBlank } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { ImageOcrFailure, ImageOcrReader, ImageToRead } from '../resourceContext/index.ts';
+import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from './fileFormats.ts';
+import { documentToolsLogger, type LogDelegate } from './logger.ts';
+import type { DocumentWorkerSource } from './sharedManager.ts';
+import { renderSnapshotText } from './snapshotText.ts';
+import { configureWorker, invokeWorker, registerWorkerFile, workerFileOf } from './workerFiles.ts';
+import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
+
+export interface ImageOcrDeps {
+  readonly getWorker: DocumentWorkerSource;
+  /** Null while nobody is signed in. */
+  readonly ownerScope: () => string | null;
+  readonly logger?: LogDelegate;
+}
+
+const FAILURES: Readonly<Record<string, ImageOcrFailure>> = {
+  source_not_found: 'not-found',
+  unsupported_format: 'unsupported-format',
+  unsupported_capability: 'unsupported-format',
+  policy_rejected: 'too-large',
+  provider_unavailable: 'unavailable',
+  provider_timeout: 'unavailable',
+  parse_failed: 'unsupported',
+};
+
+export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReader {
+  const logger = documentToolsLogger(deps.logger, 'service');
+  const fail = (kind: ImageOcrFailure, line?: string) => {
+    if (line) logger.warn(`workspace image ocr ${line}`);
+    return { ok: false, kind } as const;
+  };
+
+  return async (image) => {
+    const { extension, sizeBytes } = image.entry;
+    if (!READ_IMAGE_FORMATS.includes(workerFileOf(image.entry, image.bytes).format))
+      return fail('unsupported-format', `rejected: unsupported-format ext=${extension}`);
+    if (sizeBytes > READ_IMAGE_MAX_BYTES) return fail('too-large', `rejected: too-large size=${sizeBytes}`);
+    const ownerScope = deps.ownerScope();
+    if (ownerScope === null) return fail('unavailable', 'unavailable: ownerScope=null (identity missing)');
+    const manager = deps.getWorker();
+    if (manager === null) return fail('unavailable', 'unavailable: worker manager=null');
+    let call: DocumentWorkerCall;
+    try {
+      call = await manager.ensure();
+    } catch (error) {
+      return fail('unavailable', `unavailable: manager.ensure() threw: ${detailOf(error)}`);
+    }
+    try {
+      return await read(call, image, ownerScope);
+    } catch (error) {
+      const gone = workerGoneCode(error);
+      if (gone) return fail('unavailable', `worker failure (${gone})`);
+      return fail('internal', `failed: ${detailOf(error)}`);
+    }
+  };
+
+  async function read(
+    call: DocumentWorkerCall,
+    { workspaceId, fileId, entry, bytes, requestId }: ImageToRead,
+    ownerScope: string,
+  ): ReturnType<ImageOcrReader> {
+    const file = workerFileOf({ ...entry, workspaceId, fileId }, bytes);
+    await configureWorker(call, { ownerScope, workspaceId });
+    await registerWorkerFile(call, file);
+    const outcome = await invokeWorker(call, 'read', file, { request_id: requestId });
+    if (!outcome.ok) return fail(FAILURES[outcome.code] ?? 'internal');
+    const found = renderSnapshotText(outcome.result.snapshot);
+    const { text, blockCount, tableCount } = found;
+    if (isBlank(text)) return fail('unsupported', `empty snapshot: blocks=${blockCount}`);
+    logger.info(`workspace image ocr ok: textChars=${text.length} blocks=${blockCount} tables=${tableCount}`);
+    return { ok: true, ...found };
+  }
+}
+
+const detailOf = (error: unknown): string => errorText(error).slice(0, 120) || 'unknown';

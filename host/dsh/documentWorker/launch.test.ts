@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import path from 'node:path';
+import { test } from 'node:test';
+import { defaultWorkerLaunch, packagedWorkerLaunch, workerEnvironment } from './launch.ts';
+import { resolveDocumentWorkerPrewarmDelayMs } from './prewarm.ts';
+
+test('settings take the place of what is packaged or expected in a checkout', () => {
+  const packaged = { pythonBin: '/app/python3', pythonPath: '/app/src', dshRoot: '/app/dsh' };
+  assert.deepEqual(packagedWorkerLaunch(packaged, { rootDir: ' /data ', env: {} }), {
+    ...packaged,
+    rootDir: '/data',
+  });
+  const env = {
+    MORVELIN_DOC_WORKER_PYTHON: ' /mine/python ',
+    MORVELIN_DOC_WORKER_PYTHONPATH: ' ',
+    MORVELIN_DOC_WORKER_ROOT: '/mine/root',
+  };
+  assert.deepEqual(defaultWorkerLaunch('/code', { rootDir: '/data', env }), {
+    pythonBin: '/mine/python',
+    pythonPath: path.join('/code', 'backend/src'),
+    rootDir: '/mine/root',
+    dshRoot: null,
+  });
+  assert.throws(() => defaultWorkerLaunch('/code', { env: {} }), { code: 'DOCUMENT_TOOL_WORKER_ROOT_UNSET' });
+});
+
+test('the worker learns where its sources and its folder are', () => {
+  const launch = { pythonBin: '', pythonPath: '/src', rootDir: '/data', dshRoot: null };
+  const env = { PYTHONPATH: '/other', MORVELIN_DSH_REPO_ROOT: '/kept' };
+  assert.deepEqual(workerEnvironment(launch, env), {
+    ...env,
+    PYTHONPATH: '/src',
+    R302U_HOST_WORKER_ROOT: '/data',
+  });
+});
+
+test('the delay of the early start can be set, and turned off', () => {
+  const delays: Readonly<Record<string, number | null>> = {
+    '': 3000,
+    ' OFF ': null,
+    Disabled: null,
+    '0': null,
+    '-5': 3000,
+    '5 s': 3000,
+    Infinity: 3000,
+    '2500.9': 2500,
+    '0.5': 0,
+  };
+  for (const [setting, delay] of Object.entries(delays))
+    assert.equal(resolveDocumentWorkerPrewarmDelayMs(setting), delay, setting);
+});

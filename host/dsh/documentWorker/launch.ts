@@ -1,0 +1,68 @@
+// How the document worker is started: from the packaged program in an installed build, from a checkout of its sources in
+// a development run. Each value can be replaced by an environment variable.
+import path from 'node:path';
+import type { PackagedWorkerPaths } from '../../packagedResources.ts';
+
+export interface DocumentWorkerLaunch extends Omit<PackagedWorkerPaths, 'dshRoot'> {
+  /** Where the worker keeps its working files. */
+  readonly rootDir: string;
+  readonly dshRoot: string | null;
+}
+
+interface LaunchOptions {
+  readonly rootDir?: string | null;
+  readonly env?: NodeJS.ProcessEnv;
+}
+
+export const WORKER_MODULE =
+  'morvelin_backend.domains.agents.document_processing.providers.pc_local.host_worker';
+
+/** `checkoutRoot` is the folder in which a developer keeps the application beside the worker's sources. */
+export function defaultWorkerLaunch(checkoutRoot: string, options: LaunchOptions = {}): DocumentWorkerLaunch {
+  const { env = process.env } = options;
+  const interpreter = process.platform === 'win32' ? 'Scripts/python.exe' : 'bin/python';
+  const sources = {
+    pythonBin: path.join(checkoutRoot, 'backend/.venv', interpreter),
+    pythonPath: path.join(checkoutRoot, 'backend/src'),
+    dshRoot: env.MORVELIN_DSH_ROOT?.trim() || null,
+  };
+  return launchFrom(sources, options);
+}
+
+export function packagedWorkerLaunch(
+  packaged: PackagedWorkerPaths,
+  options: LaunchOptions = {},
+): DocumentWorkerLaunch {
+  return launchFrom(packaged, options);
+}
+
+function launchFrom(
+  { pythonBin, pythonPath, dshRoot }: Omit<DocumentWorkerLaunch, 'rootDir'>,
+  { rootDir, env = process.env }: LaunchOptions,
+): DocumentWorkerLaunch {
+  const setting = (name: string) => env[`MORVELIN_DOC_WORKER_${name}`]?.trim();
+  const root = setting('ROOT') || rootDir?.trim();
+  if (!root)
+    throw Object.assign(
+      new Error('document worker has no root directory: supply one or set MORVELIN_DOC_WORKER_ROOT'),
+      { code: 'DOCUMENT_TOOL_WORKER_ROOT_UNSET' },
+    );
+  return {
+    pythonBin: setting('PYTHON') || pythonBin,
+    pythonPath: setting('PYTHONPATH') || pythonPath,
+    rootDir: root,
+    dshRoot: setting('DSH_ROOT') || dshRoot,
+  };
+}
+
+export function workerEnvironment(
+  { pythonPath, rootDir, dshRoot }: DocumentWorkerLaunch,
+  env: NodeJS.ProcessEnv,
+): NodeJS.ProcessEnv {
+  return {
+    ...env,
+    PYTHONPATH: pythonPath,
+    R302U_HOST_WORKER_ROOT: rootDir,
+    ...(dshRoot && { MORVELIN_DSH_REPO_ROOT: dshRoot }),
+  };
+}

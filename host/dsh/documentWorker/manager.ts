@@ -1,0 +1,147 @@
+// Keeps the one process of the document worker: started at the first use, started anew after a crash a few times, ended
+// with the application.
+import { spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { type Clock, realClock } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
+import { type DocumentWorkerLaunch, WORKER_MODULE, workerEnvironment } from './launch.ts';
+import { documentToolsLogger, type LogDelegate } from './logger.ts';
+import {
+  attachWorker,
+  type DocumentWorkerCall,
+  type WorkerChild,
+  type WorkerProcess,
+  workerUnavailable,
+} from './workerProcess.ts';
+
+export interface DocumentWorkerManagerDeps {
+  readonly spawnFn?: (
+    command: string,
+    args: readonly string[],
+    options: { readonly env: NodeJS.ProcessEnv; readonly stdio: 'pipe' },
+  ) => WorkerChild;
+  readonly logger?: LogDelegate;
+  readonly startupTimeoutMs?: number;
+  readonly requestTimeoutMs?: number;
+  readonly maxRestarts?: number;
+  readonly clock?: Clock;
+}
+
+export type DocumentWorkerManager = ReturnType<typeof createDocumentWorkerManager>;
+
+/** Starts nothing yet. */
+export function createDocumentWorkerManager(
+  launch: DocumentWorkerLaunch,
+  deps: DocumentWorkerManagerDeps = {},
+) {
+  const {
+    spawnFn = (command, args, options) => spawn(command, args, { ...options, windowsHide: true }),
+    startupTimeoutMs = 30_000,
+    requestTimeoutMs = 180_000,
+    maxRestarts = 3,
+    clock = realClock,
+  } = deps;
+  const logger = documentToolsLogger(deps.logger, 'worker');
+  let current: WorkerProcess | null = null;
+  let isReady = false;
+  let protocol: unknown = null;
+  let starting: Promise<DocumentWorkerCall> | null = null;
+  let exits = 0;
+  let isShutDown = false;
+
+  /** Goes to whatever process there is, so that a caller may keep it. */
+  const call: DocumentWorkerCall = async (method, params) => {
+    if (current === null) throw workerUnavailable('worker not running');
+    return current.call(method, params);
+  };
+
+  function forget(worker: WorkerProcess): void {
+    // One that was given up may end when its successor runs already.
+    if (current !== worker) return;
+    current = null;
+    isReady = false;
+  }
+
+  function spawnProcess(): WorkerProcess {
+    try {
+      mkdirSync(launch.rootDir, { recursive: true });
+    } catch {
+      // The worker says better what it can't do without it.
+    }
+    const child = spawnFn(launch.pythonBin, ['-m', WORKER_MODULE], {
+      env: workerEnvironment(launch, process.env),
+      stdio: 'pipe',
+    });
+    const worker = attachWorker(child, {
+      clock,
+      requestTimeoutMs,
+      onExit(code, signal) {
+        forget(worker);
+        if (isShutDown) return;
+        exits += 1;
+        logger.warn(`doc worker exited (code=${code} signal=${signal}; crashes=${exits}/${maxRestarts})`);
+        if (exits > maxRestarts) logger.error('doc worker restart budget exhausted; failing closed');
+      },
+    });
+    return worker;
+  }
+
+  async function start(): Promise<DocumentWorkerCall> {
+    let worker: WorkerProcess;
+    try {
+      worker = spawnProcess();
+    } catch (error) {
+      throw workerUnavailable(`worker spawn failed: ${errorText(error)}`);
+    }
+    current = worker;
+    const late = Promise.withResolvers<never>();
+    const timer = clock.setTimeout(
+      () => late.reject(workerUnavailable('worker startup timeout')),
+      startupTimeoutMs,
+    );
+    try {
+      ({ protocol } = await Promise.race([worker.started, late.promise]));
+    } catch (error) {
+      forget(worker);
+      worker.kill();
+      throw error;
+    } finally {
+      clock.clearTimeout(timer);
+    }
+    isReady = current === worker;
+    if (!isReady) throw workerUnavailable('worker exited during startup');
+    logger.info('doc worker ready');
+    return call;
+  }
+
+  return {
+    async ensure(): Promise<DocumentWorkerCall> {
+      if (isShutDown) throw workerUnavailable('worker shut down');
+      if (isReady) return call;
+      if (starting === null) {
+        if (exits > maxRestarts) throw workerUnavailable('worker restart budget exhausted');
+        starting = start().finally(() => {
+          starting = null;
+        });
+      }
+      return starting;
+    },
+    status: () => ({ running: isReady, restarts: exits, protocol }),
+    /** Ends the call of the worker that works for this request of a tool. */
+    cancel(requestId: string): void {
+      if (isReady) current?.cancel(requestId);
+    },
+    /** For good. Settles when the process is gone. */
+    async shutdown(timeoutMs = 5000): Promise<void> {
+      isShutDown = true;
+      const worker = current;
+      if (worker === null) return;
+      forget(worker);
+      const timer = clock.setTimeout(worker.kill, timeoutMs);
+      worker.askToEnd();
+      await worker.ended;
+      clock.clearTimeout(timer);
+      logger.info('doc worker shut down');
+    },
+  };
+}

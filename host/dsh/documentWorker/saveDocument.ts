@@ -1,0 +1,81 @@
+// Puts a document that was made for the user into his workspace, at the top of its folder. No file that is there is
+// touched: a taken name gets a number.
+import { hash } from 'node:crypto';
+import path from 'node:path';
+import { errorText } from '../../common/errorText.ts';
+import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
+import type { PublicFile } from '../../localWorkspace/store/records.ts';
+
+const HIGHEST_NUMBER = 999;
+
+export interface DocumentToSave {
+  readonly ownerScope: string;
+  readonly workspaceId: string;
+  readonly name: string;
+  readonly bytes: Uint8Array;
+  /** Whether a file of the same name and content will do. */
+  readonly mayReuse?: boolean;
+}
+
+export interface SavedDocument {
+  readonly fileId: string;
+  readonly fileName: string;
+  /** True when the file was there already. */
+  readonly reused: boolean;
+}
+
+/** Fails where the document can't be written. */
+export async function saveDocument(document: DocumentToSave): Promise<SavedDocument> {
+  const { ownerScope, workspaceId, name, bytes, mayReuse = false } = document;
+  const store = getLocalWorkspaceAccess()?.store;
+  if (!store) throw new Error('WORKSPACE_UNAVAILABLE');
+  const workspace = { ownerScope, workspaceId };
+
+  const listed = (['my_file', 'output_file'] as const).flatMap((area) => {
+    try {
+      return store.listFiles({ ...workspace, area });
+    } catch {
+      return [];
+    }
+  });
+  /** The list may still hold what the user has deleted or changed in another program. */
+  const contentHashOf = ({ id }: PublicFile) => {
+    try {
+      return hash('sha256', store.readFileBytesById({ ...workspace, fileId: id }).bytes);
+    } catch {
+      return null;
+    }
+  };
+  const namesakes = listed
+    .filter((file) => file.name === name)
+    .map((file) => [file, contentHashOf(file)] as const);
+  const contentHash = hash('sha256', bytes);
+  const [same] = namesakes.find(([, found]) => mayReuse && found === contentHash) ?? [];
+  if (same) return { fileId: same.id, fileName: name, reused: true };
+
+  const taken = new Set(listed.map((file) => file.name));
+  if (namesakes.every(([, found]) => found === null)) taken.delete(name);
+  for (const fileName of withNumbers(name)) {
+    if (taken.has(fileName)) continue;
+    try {
+      const { file_id: fileId } = await store.createBinaryDocument({
+        ...workspace,
+        relativePath: fileName,
+        bytes,
+        expectedAbsent: true,
+        area: 'output_file',
+      });
+      return { fileId, fileName, reused: false };
+    } catch (error) {
+      // The list holds only the newest files, and none that came a moment ago.
+      if (errorText(error) !== 'VERSION_CONFLICT') throw error;
+    }
+  }
+  throw new Error('FILE_NAME_CONFLICT');
+}
+
+function* withNumbers(fileName: string): Generator<string> {
+  yield fileName;
+  const { name, ext } = path.posix.parse(fileName);
+  for (let number = 2; number <= HIGHEST_NUMBER; number += 1) yield `${name} (${number})${ext}`;
+}

@@ -1,0 +1,43 @@
+// The one manager of the document worker, which all tools share. Whoever may start the worker asks a source from here;
+// the others look whether there is a manager.
+import { createSlot } from '../../common/sharedSlot.ts';
+import { type DocumentWorkerLaunch, defaultWorkerLaunch } from './launch.ts';
+import { createDocumentWorkerManager, type DocumentWorkerManager } from './manager.ts';
+
+/** The worker loads its libraries with the first start, which takes long on a slow disk. */
+const STARTUP_TIMEOUT_MS = 60_000;
+
+const shared = createSlot<DocumentWorkerManager>('first');
+export const getSharedDocumentWorkerManager = shared.get;
+
+/** Null where the worker can't be had. */
+export type DocumentWorkerSource = () => DocumentWorkerManager | null;
+
+export interface WorkerPlaces {
+  /** See `defaultWorkerLaunch`. */
+  readonly checkoutRoot: string;
+  readonly workerRootDir?: () => string | null;
+  /** Null in a development run. */
+  readonly workerLaunch?: () => DocumentWorkerLaunch | null;
+}
+
+/** Makes the shared manager at the first use that can. */
+export function createDocumentWorkerSource(places: WorkerPlaces): DocumentWorkerSource {
+  const { checkoutRoot, workerRootDir, workerLaunch } = places;
+  return () => {
+    if (shared.get() === null) {
+      try {
+        const launch = workerLaunch?.() ?? defaultWorkerLaunch(checkoutRoot, { rootDir: workerRootDir?.() });
+        shared.register(createDocumentWorkerManager(launch, { startupTimeoutMs: STARTUP_TIMEOUT_MS }));
+      } catch {
+        return null;
+      }
+    }
+    return shared.get();
+  };
+}
+
+/** For the application's end. The manager stays in its place, so that nothing starts another worker meanwhile. */
+export async function shutdownSharedDocumentWorker(timeoutMs: number): Promise<void> {
+  await shared.get()?.shutdown(timeoutMs);
+}

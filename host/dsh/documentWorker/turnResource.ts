@@ -1,0 +1,20 @@
+// The files that are attached to a prompt, as the model names them: r1 is the first.
+import { extractDurableResourceMarkers } from '../../../src/services/dsh/resourceMarker.ts';
+import {
+  parseWorkspaceFileRefUri,
+  type WorkspaceFileRef,
+} from '../../../src/services/dsh/workspaceResourceRef.ts';
+import type { ResourceContextStore } from '../resourceContext/index.ts';
+
+export const TURN_RESOURCE_PATTERN = /^r[1-9]\d{0,3}$/;
+
+/** Null unless the session's latest prompt with files has one of that number. */
+export function resolveTurnResource(
+  contextStore: Pick<ResourceContextStore, 'findLatestBySession'>,
+  sessionId: string,
+  resourceId: string,
+): WorkspaceFileRef | null {
+  const lines = contextStore.findLatestBySession(sessionId)?.markerLines ?? [];
+  const { markers } = extractDurableResourceMarkers(lines.join('\n'));
+  return parseWorkspaceFileRefUri(markers.find((marker) => marker.resourceId === resourceId)?.uri);
+}

@@ -1,0 +1,112 @@
+// Brings files of the workspace before the document worker, which has no other way to them, and has it work on them.
+import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
+import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';
+import type { DocumentWorkerCall } from './workerProcess.ts';
+
+export interface WorkerFile
+  extends Pick<
+    WorkspaceFileEntry,
+    'workspaceId' | 'fileId' | 'name' | 'mediaType' | 'contentHash' | 'sizeBytes'
+  > {
+  readonly format: string;
+  readonly bytes: Uint8Array;
+}
+
+export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): WorkerFile {
+  return { ...entry, format: documentFormatForExtension(entry.extension), bytes };
+}
+
+/** The file's content, also where it is one that the application itself doesn't show. */
+export async function readWorkspaceFileBytes(
+  entry: WorkspaceFileEntry,
+  adapter: Required<WorkspaceResourceStoreAdapter>,
+): ReturnType<typeof adapter.readBinaryFile> {
+  const read = await adapter.readBinaryFile(entry);
+  if (read.ok || read.reason !== 'unsupported' || !isWorkerExtension(entry.extension)) return read;
+  const access = getLocalWorkspaceAccess();
+  if (access === null) return { ok: false, reason: 'store-unavailable' };
+  try {
+    const { workspaceId, fileId } = entry;
+    const file = { ownerScope: access.ownerScope(), workspaceId, fileId };
+    return { ok: true, bytes: access.store.readFileBytesById(file).bytes };
+  } catch {
+    return { ok: false, reason: 'file-not-found' };
+  }
+}
+
+const OWNER_PREFIX = 'vokt-customer:';
+
+/** Tells the worker for whom it works. Needed once before the files of a tool call. */
+export async function configureWorker(
+  call: DocumentWorkerCall,
+  { ownerScope, workspaceId }: { readonly ownerScope: string; readonly workspaceId: string },
+): Promise<void> {
+  const userId = ownerScope.startsWith(OWNER_PREFIX) ? ownerScope.slice(OWNER_PREFIX.length) : ownerScope;
+  await call('configure', { user_id: userId, workspace_id: workspaceId });
+}
+
+/** Needed once for each file before the worker can do anything with it. */
+export async function registerWorkerFile(
+  call: DocumentWorkerCall,
+  { workspaceId, fileId, name, mediaType, bytes }: WorkerFile,
+): Promise<void> {
+  await call('register_workspace_file', {
+    workspace_id: workspaceId,
+    file_id: fileId,
+    filename: name,
+    content_type: mediaType,
+    content_b64: Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64'),
+  });
+}
+
+export type WorkerOutcome =
+  | { readonly ok: true; readonly result: Readonly<Record<string, unknown>> }
+  /** With the code that the worker gave, or the empty text. */
+  | { readonly ok: false; readonly code: string };
+
+/** Has the worker do its work on a registered file. */
+export async function invokeWorker(
+  call: DocumentWorkerCall,
+  capability: 'read' | 'convert' | 'generate',
+  { workspaceId, fileId, name, mediaType, format, contentHash, sizeBytes }: WorkerFile,
+  /** `request_id` is what a "cancel" names. */
+  params: { readonly request_id: string; readonly output_format?: string },
+): Promise<WorkerOutcome> {
+  const result = await call('invoke', {
+    capability,
+    workspace_id: workspaceId,
+    file_id: fileId,
+    filename: name,
+    media_type: mediaType,
+    format,
+    content_hash: contentHash.toLowerCase(),
+    size: sizeBytes,
+    ...params,
+  });
+  if (result.status === 'succeeded') return { ok: true, result };
+  return { ok: false, code: textOrEmpty(isRecord(result.error) ? result.error.code : '') };
+}
+
+const REFUSALS = {
+  permission_denied: [403, 'FORBIDDEN'],
+  source_not_found: [404, 'NOT_FOUND'],
+  unsupported_format: [415, 'UNSUPPORTED'],
+  unsupported_capability: [415, 'UNSUPPORTED'],
+  policy_rejected: [413, 'TOO_LARGE'],
+  source_version_conflict: [409, 'VERSION_MISMATCH'],
+  cancelled: [499, 'CANCELLED'],
+  provider_unavailable: [503, 'WORKER_FAILED'],
+  provider_timeout: [503, 'WORKER_FAILED'],
+  artifact_unreadable: [500, 'WRITE_FAILED'],
+  artifact_integrity_mismatch: [500, 'WRITE_FAILED'],
+  artifact_write_failed: [500, 'WRITE_FAILED'],
+} as const;
+
+type Refusal = (typeof REFUSALS)[keyof typeof REFUSALS] | readonly [500, 'WORKER_FAILED'];
+
+/** What a tool answers to a failure that the worker tells of: the status, and the end of the tool's own code. */
+export function workerRefusal(code: string): Refusal {
+  return ownValue<Refusal>(REFUSALS, code) ?? [500, 'WORKER_FAILED'];
+}
