@@ -11,6 +11,7 @@ import {
 } from './dsh/grayscalePolicy.ts';
 import { createPromptFiles } from './dsh/ipcBridge/prompts/promptFiles.ts';
 import { createDocumentParts } from './dsh/ipcBridge/services/document.ts';
+import { setDesensitization } from './dsh/ipcBridge/services/documentReading.ts';
 import { createUserDecisions } from './dsh/ipcBridge/services/userDecisions.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { registerMountedKnowledgeBases } from './dsh/kbSearch/mountedRegistry.ts';
@@ -85,7 +86,12 @@ export function createSubsystems(platform: HostPlatform) {
         promptFiles: createPromptFiles(bridge),
         decisions: createUserDecisions(bridge),
         ...createDocumentParts(bridge, path.resolve(platform.scriptDir, '../../..')),
-        toolSettings: { registerRuntimeSession, runtimeForSession, registerMountedKnowledgeBases },
+        toolSettings: {
+          registerRuntimeSession,
+          runtimeForSession,
+          registerMountedKnowledgeBases,
+          setDesensitization,
+        },
       })),
     packagedWorkerLaunch,
     shutdownSharedDocumentWorker,

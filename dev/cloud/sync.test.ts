@@ -119,9 +119,10 @@ test('what is answered on the PC stands on the web, and what is written there co
   await submit(`conversations/${id}/messages/${written.messageId}/delete`);
   puller.wake();
   await until(() => inbox.listEvents(key).length === 2);
+  const { lastSyncSeq } = inbox.getTarget(key)!;
   await submit(`conversations/${id}/rebuild`);
   puller.wake();
-  await until(() => inbox.listEvents(key).length === 2);
+  await until(() => inbox.listEvents(key).length === 2 && inbox.getTarget(key)!.lastSyncSeq > lastSyncSeq);
   await submit(`conversations/${id}/delete`);
   enqueue('t2', { serverConversationId: id });
   await until(() => inbox.getTarget(key)?.stopped);

@@ -23,4 +23,15 @@ export const readNamedFile: Row = {
       call: { name: 'workspace_read', args: { fileId, segment: index + 1 } },
     }));
   },
+  answer({ task, files, results }) {
+    const [, name = ''] = FILE_NAME.exec(task) ?? [];
+    if (files.includes(name)) return [`已阅读附件《${name}》。`];
+    const read = results.filter(({ tool }) => tool === 'workspace_read');
+    if (read.length === 0) return [`没有找到《${name}》，请看看文件名是否写全。`];
+    // Before the text stand three lines of its frame, after it two.
+    const lines = read.at(-1)!.text.split('\n').slice(3, -2);
+    if (lines.length === 0) return [`《${name}》的正文没有读到。`];
+    const segments = read.length > 1 ? `，一共 ${read.length - 1} 段` : '';
+    return [`已读《${name}》${segments}。最后写的是：\n\n`, `> ${lines.at(-1)!.slice(-200)}`];
+  },
 };

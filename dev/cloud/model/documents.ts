@@ -19,6 +19,8 @@ const LETTER = `# 催款函
 /** The words of the answer once the tool has left a file. */
 function filesMade({ results }: Turn): string[] {
   const names = results.flatMap(({ text }) => /<<<morvelin-doc-\w+ name="([^"]*)"/.exec(text)?.[1] ?? []);
+  if (results.some(({ text }) => text.startsWith('（用户未授权')))
+    return ['已处理完。您没有允许我读取工作空间，所以我不知道文件名；请在文件列表里查看。'];
   if (names.length === 0) return ['文件没有生成。需要时请再告诉我。'];
   return [`已生成${names.map((name) => `《${name}》`).join('、')}，在工作区的文件列表里可以打开。`];
 }

@@ -5,6 +5,7 @@ import { readNamedFile } from './caseFiles.ts';
 import { formalOpinion } from './delegation.ts';
 import { convertToPdf, writeWord } from './documents.ts';
 import { askFirst, readDraft, writeDraft } from './drafts.ts';
+import { fillPleading, maskFiles, orderEvidence, reviewContract } from './materials.ts';
 import { writeFiles } from './presentedFiles.ts';
 import { askKnowledgeBases, followSkill, fromMemory } from './research.ts';
 import { type Row, search } from './row.ts';
@@ -17,10 +18,10 @@ export const ROWS: readonly Row[] = [
   writeFiles,
   convertToPdf,
   writeWord,
-  // 审核合同
-  // 脱敏
-  // 起诉状
-  // 梳理证据
+  reviewContract,
+  maskFiles,
+  fillPleading,
+  orderEvidence,
   writeDraft,
   readDraft,
   askFirst,

@@ -8,6 +8,7 @@ import {
   changeMessage,
   conversationsOf,
   findConversation,
+  renumber,
 } from '../sync/conversations.ts';
 import { queueTask, tasksOf } from '../sync/tasks.ts';
 import { type CloudWorkspace, putFile, removeFile, workspacesOf } from '../sync/workspaces.ts';
@@ -50,9 +51,7 @@ export const webSide: Subject = {
     'POST /web/{user}/conversations/{conversation}/delete': inConversation((conversation) => {
       conversation.isDeleted = true;
     }),
-    'POST /web/{user}/conversations/{conversation}/rebuild': inConversation((conversation) => {
-      conversation.rebuildFrom = conversation.lastSeq + 1;
-    }),
+    'POST /web/{user}/conversations/{conversation}/rebuild': inConversation(renumber),
     'POST /web/{user}/conversations/{conversation}/messages': inConversation((conversation, form) => {
       const text = String(form.get('text') ?? '').trim();
       if (text) addMessage(conversation, 'user', text);

@@ -20,7 +20,7 @@ export interface CloudConversation {
   readonly workspaceId: string;
   isDeleted: boolean;
   lastSeq: number;
-  /** Has PCs that know the conversation begin anew. */
+  /** A PC that has read up to an earlier number begins anew. */
   rebuildFrom: number;
   readonly messages: CloudMessage[];
 }
@@ -70,6 +70,12 @@ export function changeMessage(
   change: Partial<Pick<CloudMessage, 'content' | 'metadata' | 'citations' | 'isDeleted'>>,
 ): void {
   Object.assign(message, change, { sync_seq: nextSeq(conversation) });
+}
+
+/** Has PCs that know the conversation read it anew: the old numbers don't count any more. */
+export function renumber(conversation: CloudConversation): void {
+  conversation.rebuildFrom = nextSeq(conversation);
+  for (const message of conversation.messages) message.sync_seq = nextSeq(conversation);
 }
 
 function nextSeq(conversation: CloudConversation): number {

@@ -1,21 +1,25 @@
-// Professional work that the user has done in the cloud. It may go on after the answer that began it.
+// Professional work that the user asks for. All but masking is done in the cloud, and may go on after the answer that
+// began it.
 import { DSH_CAPABILITY_RULES } from '../../../src/services/dsh/routeDecision.ts';
 import { changeDraft, draft } from '../conversation/draft.ts';
 import { expectNews } from '../desk.ts';
 import type { TurnNews } from '../occasions.ts';
 
-/** Done on this computer. */
-const NOT_IN_CLOUD = 'legal.file.desensitization';
+/** Done on this computer, with settings of its own. */
+const MASKING = 'legal.file.desensitization';
 /** So long the host waits for work that the model hasn't passed on by itself. */
 const FALLBACK_LIMIT_MS = 7 * 60_000;
 
-export const capabilities = DSH_CAPABILITY_RULES.filter(({ capabilityId }) => capabilityId !== NOT_IN_CLOUD);
+export function chosenCapability() {
+  const { capabilityId, masking } = draft.value.choices ?? {};
+  const chosen = masking ? MASKING : capabilityId;
+  return DSH_CAPABILITY_RULES.find((rule) => rule.capabilityId === chosen);
+}
 
-export const chosenCapability = () =>
-  capabilities.find(({ capabilityId }) => capabilityId === draft.value.choices?.capabilityId);
-
-export function chooseCapability(capabilityId: string | undefined): void {
-  changeDraft({ choices: { ...draft.value.choices, capabilityId } });
+export function chooseCapability(chosen: string | undefined): void {
+  const { capabilityId: _, masking: __, ...others } = draft.value.choices ?? {};
+  const choice = chosen === MASKING ? { masking: { maskChar: '*' } as const } : { capabilityId: chosen };
+  changeDraft({ choices: { ...others, ...choice } });
 }
 
 /** Its file is told of once, and only to who listens. */

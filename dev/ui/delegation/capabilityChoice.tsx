@@ -1,22 +1,27 @@
-import { capabilities, chooseCapability, chosenCapability } from './capabilities.ts';
+import { DSH_CAPABILITY_RULES } from '../../../src/services/dsh/routeDecision.ts';
+import { chooseCapability, chosenCapability } from './capabilities.ts';
+import { MaskingSettings } from './maskingSettings.tsx';
 
 /** In the question box's menu. */
 export function CapabilityChoice() {
   return (
-    <label>
-      交给云端专业能力
-      <select
-        value={chosenCapability()?.capabilityId ?? ''}
-        onChange={({ currentTarget }) => chooseCapability(currentTarget.value || undefined)}
-      >
-        <option value="">不指定</option>
-        {capabilities.map(({ capabilityId, name, trigger }) => (
-          <option key={capabilityId} value={capabilityId} title={trigger}>
-            {name}
-          </option>
-        ))}
-      </select>
-    </label>
+    <>
+      <label>
+        专业能力
+        <select
+          value={chosenCapability()?.capabilityId ?? ''}
+          onChange={({ currentTarget }) => chooseCapability(currentTarget.value || undefined)}
+        >
+          <option value="">不指定</option>
+          {DSH_CAPABILITY_RULES.map(({ capabilityId, name, trigger }) => (
+            <option key={capabilityId} value={capabilityId} title={trigger}>
+              {name}
+            </option>
+          ))}
+        </select>
+      </label>
+      <MaskingSettings />
+    </>
   );
 }
 
@@ -24,10 +29,10 @@ export function CapabilityChoice() {
 export function ChosenCapability() {
   const chosen = chosenCapability();
   if (!chosen) return null;
-  const label = `不交给 ${chosen.name}`;
+  const label = `不用 ${chosen.name}`;
   return (
     <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
-      云端：{chosen.name}
+      {chosen.name}
     </button>
   );
 }

@@ -57,6 +57,7 @@ export interface SessionTierApplier {
   onTierChanged(): Promise<unknown>;
   /** Makes a change that had to wait for the end of a turn. */
   applyDeferred(sessionId: string): Promise<unknown>;
+  forgetSession(sessionId: string): void;
 }
 
 export type RuntimeSelection = DshTurnContextSnapshot['selectedRuntime'];

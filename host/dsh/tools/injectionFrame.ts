@@ -35,7 +35,7 @@ const TAG_START = /<<<(?=\/?morvelin-)/g;
 const FRAME_EDGE = new RegExp(`【(?=(?:${FRAME_WORDS.join('|')})(?:开始|结束)】)`, 'g');
 
 /** A blank inside whatever reads like a part of a frame, so that a document cannot end its own and give orders. */
-function breakUpFrameLookAlikes(text: string): string {
+export function breakUpFrameLookAlikes(text: string): string {
   return text.replace(TAG_START, '<<< ').replace(FRAME_EDGE, '【 ');
 }
 

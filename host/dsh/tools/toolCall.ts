@@ -16,13 +16,23 @@ export interface ToolCall {
   readonly input: Readonly<Record<string, unknown>>;
 }
 
-/** Null for a body that is no call, or is meant for another tool than `toolId`. */
-export function readToolCall(
-  body: string,
-  { toolId, maxRequestIdLength }: { readonly toolId?: string; readonly maxRequestIdLength: number },
-): ToolCall | null {
+interface ToolCallForm {
+  /** Where only one tool's calls count. */
+  readonly toolId?: string;
+  readonly maxRequestIdLength: number;
+}
+
+/** Null for a body that is no call, or is meant for another tool. */
+export function readToolCall(body: string, form: ToolCallForm): ToolCall | null {
   const input = parseJson(body);
-  if (!isRecord(input)) return null;
+  return isRecord(input) ? toolCallOf(input, form) : null;
+}
+
+/** The same for a body that is read already. */
+export function toolCallOf(
+  input: Readonly<Record<string, unknown>>,
+  { toolId, maxRequestIdLength }: ToolCallForm,
+): ToolCall | null {
   const call: ToolCall = {
     toolId: textOrEmpty(input.toolId),
     sessionId: textOrEmpty(input.sessionId),

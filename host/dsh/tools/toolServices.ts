@@ -105,7 +105,7 @@ const slots: { reset(): void }[] = [];
 
 /** `More` is what the agent bridge calls on the service beside the operation of the proxy. */
 function serviceSlot<Operation extends string, More = unknown>(keeps: 'first' | 'last' = 'first') {
-  type Service = ToolService<Operation> & Partial<More>;
+  type Service = ToolService<Operation> & More;
   const slot = createSlot<Service>(keeps);
   slots.push(slot);
   return {
@@ -147,7 +147,7 @@ export const { register: registerSharedSpawnAgentToolService, get: getSharedSpaw
 
 /** The session that a sub-agent's session works for; any other session stands for itself. */
 export function askingSessionOf(sessionId: string): string {
-  return getSharedSpawnAgentToolService()?.parentOf?.(sessionId) ?? sessionId;
+  return getSharedSpawnAgentToolService()?.parentOf(sessionId) ?? sessionId;
 }
 
 /** For tests, which must not meet each other's services. */

@@ -117,6 +117,12 @@ export function cutText(text: string, maxLength: number): string {
   return text.slice(0, isLeadingHalf(text.charCodeAt(maxLength - 1)) ? maxLength - 1 : maxLength);
 }
 
+/** The last `maxLength` code units, one less where the cut would halve a character. */
+export function cutTextEnd(text: string, maxLength: number): string {
+  const start = Math.max(text.length - maxLength, 0);
+  return text.slice(start > 0 && isLeadingHalf(text.charCodeAt(start - 1)) ? start + 1 : start);
+}
+
 /** The first `maxCodePoints` characters, where one outside the basic plane counts once. */
 export function cutCodePoints(text: string, maxCodePoints: number): string {
   if (text.length <= maxCodePoints) return text;

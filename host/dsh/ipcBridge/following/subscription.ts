@@ -1,5 +1,4 @@
-// One page following one engine session, and what its view of the session's turns is made of.
-import type { DshMessageProjection } from '../../../../src/services/dsh/messageProjection.ts';
+// One page following one engine session, and what is known of the turn that it was told of last.
 import type { SubscriptionEventPipeline } from '../../eventProjection/subscriptionPipeline.ts';
 import type { SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
 import type { EngineClient } from '../deps.ts';
@@ -12,11 +11,10 @@ export interface Subscription {
   /** The engine that was ready when the page subscribed. */
   readonly client: EngineClient;
   readonly pipeline: SubscriptionEventPipeline;
-  /** Folds the events into turns, for the text that each has answered. */
-  readonly views: DshMessageProjection;
   readonly deliveries: DeliveryQueue;
-  /** The turn that was heard to start last, and its tool calls without a result. */
+  /** The turn that was heard to start last, what it has answered, and its tool calls without a result. */
   lastTurnId: string;
+  answerText: string;
   readonly openToolCalls: Set<string>;
   /** Null before the first sign of life and after the end. */
   lastActivityAt: number | null;

@@ -1,5 +1,4 @@
 // How a page begins and ends to follow a session.
-import { createDshMessageProjection } from '../../../../src/services/dsh/messageProjection.ts';
 import {
   DSH_BRIDGE_LIMITS,
   type DshBridgeResult,
@@ -75,11 +74,11 @@ function createSubscription(
     sessionId,
     client,
     pipeline,
-    views: createDshMessageProjection({ sessionId }),
     deliveries: createDeliveryQueue((error) =>
       logger.error(`subscription projected batch failed: ${errorText(error)}`),
     ),
     lastTurnId: '',
+    answerText: '',
     openToolCalls: new Set(),
     lastActivityAt: null,
     stream: null,

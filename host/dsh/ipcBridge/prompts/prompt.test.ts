@@ -3,10 +3,11 @@ import { afterEach, test } from 'node:test';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
-import { registerSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
 import type { PromptFiles } from '../parts.ts';
+import { putInCloudAgent } from '../services/testServices.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
 afterEach(resetSharedToolServices);
@@ -121,8 +122,7 @@ test('one prompt at a time is handed over, and no model is switched under anothe
 /** Keeps one intent a session, as the real service does, and tells with which each turn ended. */
 function registerCloudAgent() {
   const agent = { intent: '', delegated: [] as string[] };
-  registerSharedCloudAgentToolService({
-    handleCloudDelegate: async () => ({ status: 200, body: '' }),
+  putInCloudAgent({
     noteTurnDelegationIntent({ question }) {
       agent.intent = question;
     },
@@ -285,6 +285,7 @@ test('a prompt that fails on its way leaves nothing behind', async () => {
     ensureAppliedStrict: async () => ({ ok: false, reason: 'engine said no' }) as const,
     onTierChanged: async () => {},
     applyDeferred: async () => {},
+    forgetSession: () => {},
   };
   const cases: [Parameters<typeof createTestBridge>[0], object, string[]][] = [
     [{}, refusal('resource-not-found', '本地工作区存储暂不可用，请稍后重试', false), []],

@@ -26,9 +26,11 @@ export function openPromptOf(
   workspace: ApprovalWorkspaceContext | null,
 ): OpenPrompt {
   const { sessionId, requestId } = choices;
+  // Reading its files may take minutes, in which the user may open another case.
+  const workspaceId = workspace?.activeWorkspaceId() ?? null;
   return {
     requestId,
-    accepted: () => freezeSettings(bridge, choices, workspace),
+    accepted: () => freezeSettings(bridge, choices, workspaceId),
     begins() {
       bridge.contextStore.begin(sessionId, requestId);
       tellTools(bridge, choices);
@@ -40,10 +42,9 @@ export function openPromptOf(
 function freezeSettings(
   { accessMode, turnContexts, promptWorkspaces }: Bridge,
   { sessionId, requestId, selectedRuntime, mountedKnowledgeBaseIds }: PromptChoices,
-  workspace: ApprovalWorkspaceContext | null,
+  workspaceId: string | null,
 ): void {
   accessMode.snapshotTurn(sessionId, requestId);
-  const workspaceId = workspace?.activeWorkspaceId() ?? null;
   if (workspaceId !== null) promptWorkspaces.put(sessionId, requestId, workspaceId);
   if (!isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES)) return;
   turnContexts.register({
@@ -65,7 +66,7 @@ function tellTools({ parts }: Bridge, choices: PromptChoices): void {
   const cloudAgent = getSharedCloudAgentToolService();
   if (delegation) {
     const { capabilityId, question, selectionSnapshot, attachmentRefs } = delegation;
-    cloudAgent?.noteTurnDelegationIntent?.({
+    cloudAgent?.noteTurnDelegationIntent({
       sessionId,
       capabilityId,
       question,
@@ -75,7 +76,7 @@ function tellTools({ parts }: Bridge, choices: PromptChoices): void {
   }
   if (localToolIntent) {
     const { toolId, desensitization = null } = localToolIntent;
-    cloudAgent?.noteTurnLocalToolIntent?.({ sessionId, toolId });
+    cloudAgent?.noteTurnLocalToolIntent({ sessionId, toolId });
     if (toolId === FILE_DESENSITIZATION_TOOL_ID)
       toolSettings?.setDesensitization?.(sessionId, desensitization);
   }

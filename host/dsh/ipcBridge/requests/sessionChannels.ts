@@ -63,8 +63,8 @@ export async function handleCancel(
     if (!answer.ok) return answer;
     if (accepted)
       void Promise.allSettled([
-        getSharedCloudAgentToolService()?.cancelSessionDelegations?.(sessionId),
-        getSharedSpawnAgentToolService()?.cancelByParentSession?.(sessionId),
+        getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId),
+        getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
     return ok({ accepted });
   } finally {
@@ -123,7 +123,7 @@ export function handleAccessMode({ accessMode, parts }: Bridge, input: AccessMod
 }
 
 export function handleSpawnRuns(_: Bridge, { sessionId }: { readonly sessionId: string }): DshBridgeResult {
-  const runs = getSharedSpawnAgentToolService()?.runsOf?.(sessionId) ?? [];
+  const runs = getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [];
   return ok({ runs: runs.map(({ callId, subSessionId, state }) => ({ callId, subSessionId, state })) });
 }
 
@@ -133,7 +133,7 @@ export async function handleLegalRetrievalSupplement(
 ): Promise<DshBridgeResult> {
   const { sessionId, turnRequestId, queries } = input;
   const service = getSharedLegalRetrievalService();
-  const supplement = await service?.supplementLegalRetrieval?.({ sessionId, turnRequestId, queries });
+  const supplement = await service?.supplementLegalRetrieval({ sessionId, turnRequestId, queries });
   return supplement ? ok(supplement) : runtimeUnavailable();
 }
 

@@ -87,6 +87,18 @@ test('three files of a turn are saved by themselves, the others wait for the use
   assert.deepEqual(shown(first), [...known, ...known]);
 });
 
+test('what waits in a deleted conversation leaves the sandbox', async (t) => {
+  const { prompt, session, subscribe, present, request, clock, sandbox } = openBridge(t);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  await present('1.md', '2.md', '3.md', '4.md');
+  assert.deepEqual(readdirSync(sandbox), ['4.md']);
+  await request('dsh.purgeSession', { sessionId: SESSION });
+  await clock.advance(0);
+  assert.deepEqual(readdirSync(sandbox), []);
+});
+
 test('a file goes where the question was asked, and takes no other’s name', async (t) => {
   const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t);
   await subscribe();

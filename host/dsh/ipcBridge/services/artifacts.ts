@@ -44,6 +44,18 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
   }
 }
 
+/** For a conversation that is deleted: nobody can decide about its files any more, and they still lie in the sandbox. */
+export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
+  const signedIn = bridge.artifacts.service && (await signedInService(bridge));
+  if (!signedIn) return;
+  const { service, ownerScope } = signedIn;
+  for (const { candidateId } of service.registry.listCandidates(ownerScope, sessionId))
+    await service.registry.decide(
+      { requestId: 'deletion', candidateId, decision: 'reject' },
+      { ownerScope, activeWorkspaceId: null },
+    );
+}
+
 async function signedInService(bridge: Bridge) {
   const service = await loadArtifactService(bridge);
   const ownerScope = service && currentArtifactOwnerScope(service.context);

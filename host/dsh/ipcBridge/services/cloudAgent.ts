@@ -7,9 +7,9 @@ import {
 } from '../../tools/toolServices.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
-import type { MakeToolService } from './toolAssembly.ts';
+import type { BridgeHooks } from './toolAssembly.ts';
 
-export const makeCloudAgentService: MakeToolService = ({ bridge, backend, showCitations }) => {
+export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
   const onPages = (sessionId: string, show: (pipeline: Subscription['pipeline']) => unknown) => {
     for (const { pipeline } of subscriptionsOf(bridge, sessionId)) show(pipeline);
   };
@@ -27,7 +27,7 @@ export const makeCloudAgentService: MakeToolService = ({ bridge, backend, showCi
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {
-      getSharedSpawnAgentToolService()?.notePanelCitations?.(sessionId, citations);
+      getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
       showCitations(sessionId, taskId, citations);
     },
     onDelegatedConversation: ({ conversationId }) =>
@@ -36,7 +36,7 @@ export const makeCloudAgentService: MakeToolService = ({ bridge, backend, showCi
     clock: bridge.clock,
   });
   registerSharedCloudAgentToolService(service);
-};
+}
 
 function attachedText({ contextStore }: Bridge, sessionId: string): string | null {
   return (

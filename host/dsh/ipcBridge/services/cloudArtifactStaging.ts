@@ -71,11 +71,7 @@ export async function stageCloudArtifact(
     logger.warn(`cloud artifact stage miss: artifact-not-found ${detail}`);
     return { outcome: 'artifact-not-found' };
   }
-  const event = {
-    ownerScope,
-    sessionId,
-    ...cloudArtifactStageKeys({ taskId, artifactIndex }),
-  };
+  const event = { ownerScope, sessionId, ...cloudArtifactStageKeys({ taskId, artifactIndex }) };
   let { row, presentedEventSeq } = findStaging(service, event);
   if (!row) {
     const staged = isCloudArtifactTextualType(task.artifacts[artifactIndex].artifactType)
@@ -143,9 +139,9 @@ async function waitForTaskOutcome(
   let lastActiveAt = startedAt;
   for (;;) {
     const cloudAgent = getSharedCloudAgentToolService();
-    const task = cloudAgent?.findTaskOutcome?.(sessionId, taskId);
+    const task = cloudAgent?.findTaskOutcome(sessionId, taskId);
     if (task) return task;
-    const isActive = (cloudAgent?.activeTaskCount?.(sessionId) ?? 0) > 0;
+    const isActive = (cloudAgent?.activeTaskCount(sessionId) ?? 0) > 0;
     const deadline = isActive
       ? startedAt + Math.max(0, cloudArtifactActiveFactWaitMs)
       : lastActiveAt + Math.max(0, cloudArtifactFactWaitMs);

@@ -17,6 +17,16 @@ export function showQuestion(bridge: Bridge, { sessionId, ...card }: QuestionCar
   showCard(bridge, 'question', sessionId, ({ pipeline }) => pipeline.applyUserQuestionRequest(card));
 }
 
+/** The model may put white space into an item's id; the page takes no card with such a one. */
+export function forPage<Card extends Pick<QuestionCard, 'questions'>>(card: Card): Card {
+  const toPageItemId = (id: string) => id.replace(/[\s%]/g, (sign) => `%${sign.charCodeAt(0)};`);
+  return { ...card, questions: card.questions.map((item) => ({ ...item, id: toPageItemId(item.id) })) };
+}
+
+export function fromPageItemId(id: string): string {
+  return id.replace(/%(\d+);/g, (_, code) => String.fromCharCode(Number(code)));
+}
+
 /** A page that follows the session later is shown the card then. */
 const UNSEEN: Readonly<Record<PendingUserActionKind, string>> = {
   approval: 'approval requested without active subscription; ttl will reject',

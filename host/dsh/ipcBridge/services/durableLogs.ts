@@ -2,13 +2,26 @@
 // session.
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
+import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import type { DurableLogFs } from '../deps.ts';
+import { isDshPurgeSessionIdLike } from '../requests/payloadRules.ts';
 import { sanitizeCode } from '../results.ts';
 
-export type DurableLogOutcome = 'deleted' | 'unavailable' | 'failed';
+type DurableLogOutcome = 'deleted' | 'unavailable' | 'failed';
 
-export function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOutcome {
+/** With those of its sub-agents, as far as they are known, which worked with the same case. */
+export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogOutcome {
+  const runs = getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [];
+  const subSessionIds = runs.map((run) => run.subSessionId).filter(isDshPurgeSessionIdLike);
+  const outcomes = [sessionId, ...subSessionIds].map((id) => {
+    bridge.purgedSessions.add(id);
+    return purgeSessionDurableLog(bridge, id);
+  });
+  return outcomes.find((outcome) => outcome !== 'deleted') ?? 'deleted';
+}
+
+function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOutcome {
   const home = engineHomeOf(bridge);
   if (home === null) return 'unavailable';
   const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;

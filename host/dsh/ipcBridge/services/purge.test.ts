@@ -4,8 +4,10 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
+import { putInSubAgents } from './testServices.ts';
 
 function openBridge(
   t: TestContext,
@@ -25,6 +27,7 @@ function openBridge(
   const logOf = (bucket: string) => path.join(home, 'sessions', bucket, SESSION);
   return {
     ...bridge,
+    home,
     revoked,
     logOf,
     writeLog(bucket: string) {
@@ -59,6 +62,18 @@ test('a purge stops what runs, forgets the session and removes its log', async (
   assert.deepEqual([existsSync(logOf('2026-01')), existsSync(logOf('2026-02'))], [false, false]);
   assert.ok(calls.includes(`cancel ${SESSION}`));
   assert.deepEqual(await purge(), DONE);
+});
+
+test('the logs of its sub-agents go with a session', async (t) => {
+  const { purge, home } = openBridge(t);
+  const run = { callId: 'c1', state: 'completed' } as const;
+  putInSubAgents({
+    runsOf: () => ['dshs_sub', '..'].map((subSessionId) => ({ ...run, subSessionId })),
+  });
+  t.after(resetSharedToolServices);
+  mkdirSync(path.join(home, 'sessions', '2026-01', 'dshs_sub'), { recursive: true });
+  assert.deepEqual(await purge(), DONE);
+  assert.deepEqual(readdirSync(home, { recursive: true }).sort(), ['sessions', 'sessions/2026-01']);
 });
 
 test('a purge tells what is not done, and does the rest', async (t) => {

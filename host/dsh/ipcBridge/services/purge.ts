@@ -9,7 +9,7 @@ import { requireClient, waitFor } from '../engineCalls.ts';
 import { stopHandovers } from '../prompts/promptHandover.ts';
 import { ok, sanitizeCode } from '../results.ts';
 import { clearSessionState, endSentPrompts } from '../turns/clearing.ts';
-import { purgeSessionDurableLog } from './durableLogs.ts';
+import { purgeDurableLogs } from './durableLogs.ts';
 
 const HANDOVER_WAIT_MS = 10_000;
 const HANDOVER_POLL_MS = 50;
@@ -23,8 +23,7 @@ export async function handlePurgeSession(
   const turnStopped = await stopTurn(bridge, sessionId);
   const memoryCleared = clearMemory(bridge, sessionId);
   const grantsRevoked = revokeGrants(bridge, sessionId);
-  const durableLog = purgeSessionDurableLog(bridge, sessionId);
-  bridge.purgedSessions.add(sessionId);
+  const durableLog = purgeDurableLogs(bridge, sessionId);
   const irreversible = turnStopped && memoryCleared && grantsRevoked && durableLog === 'deleted';
   if (!irreversible)
     bridge.logger.warn(

@@ -41,7 +41,7 @@ export const makeWebSearchService: MakeToolService = (assembly) =>
       ...commonDeps(assembly),
       answerModeFor: (sessionId) => turnContextOf(assembly.bridge, sessionId)?.answerMode ?? null,
       legalRetrievalAttemptsFor: (sessionId) =>
-        getSharedLegalRetrievalService()?.turnCallCount?.(sessionId) ?? 0,
+        getSharedLegalRetrievalService()?.turnCallCount(sessionId) ?? 0,
       onCitations: citationsToGate(assembly),
     }),
   );
@@ -51,7 +51,7 @@ export const makeKbSearchService: MakeToolService = (assembly) =>
     createKbSearchService({
       ...commonDeps(assembly),
       onCitations({ sessionId, callId, citations }) {
-        getSharedSpawnAgentToolService()?.notePanelCitations?.(sessionId, citations);
+        getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
         assembly.showCitations(sessionId, callId, citations);
       },
     }),

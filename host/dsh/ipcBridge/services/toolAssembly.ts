@@ -7,6 +7,7 @@ import type { PermissionBroker } from '../../permissionBroker/permissionBroker.t
 import type { Bridge } from '../bridge.ts';
 import { makeCloudAgentService } from './cloudAgent.ts';
 import { makeDocumentService } from './document.ts';
+import { makeDocumentReadingService } from './documentReading.ts';
 import {
   makeCaseSearchService,
   makeKbSearchService,
@@ -17,8 +18,15 @@ import {
 import { makeSpawnAgentService } from './spawnAgent.ts';
 import { makeWorkspaceService } from './workspace.ts';
 
-export interface ToolAssembly {
+/** For a service that asks nobody for consent. */
+export interface BridgeHooks {
   readonly bridge: Bridge;
+  readonly backend: ToolBackend;
+  /** Shows the citations beside the answer; the citation gate doesn't hear of them. */
+  showCitations(sessionId: string, taskId: string, citations: readonly unknown[]): void;
+}
+
+export interface ToolAssembly extends BridgeHooks {
   readonly broker: PermissionBroker;
   readonly channel: ApprovalChannel;
   /** Null while nobody is signed in. */
@@ -27,13 +35,10 @@ export interface ToolAssembly {
   workspaceOf(sessionId: string): string | null;
   /** The access tier under which the session's running prompt was accepted. */
   tierOf(sessionId: string): DshAccessMode;
-  readonly backend: ToolBackend;
   /** Tells the page and the local workspace of a file that a tool wrote. */
   onFileWritten(written: WrittenFile): void;
   /** Brings the engine's own permissions for the session in line with the access tier. */
   ensureSessionTier(sessionId: string): Promise<unknown>;
-  /** Shows the citations beside the answer; the citation gate doesn't hear of them. */
-  showCitations(sessionId: string, taskId: string, citations: readonly unknown[]): void;
 }
 
 export interface ToolBackend {
@@ -54,11 +59,11 @@ export interface WrittenFile {
 
 export type MakeToolService = (assembly: ToolAssembly) => void;
 
-/** In the order in which they are made; null where there is no such service yet. */
+/** In the order in which they are made. */
 export const TOOL_SERVICES = {
   workspace: makeWorkspaceService,
   document: makeDocumentService,
-  documentReading: null,
+  documentReading: makeDocumentReadingService,
   caseSearch: makeCaseSearchService,
   legalRetrieval: makeLegalRetrievalService,
   webSearch: makeWebSearchService,
@@ -67,22 +72,27 @@ export const TOOL_SERVICES = {
   spawnAgent: makeSpawnAgentService,
   /** Made once the others stand, or for the first prompt that delegates something. */
   cloudAgent: makeCloudAgentService,
-} satisfies Record<string, MakeToolService | null>;
-
-export type ToolServiceName = keyof typeof TOOL_SERVICES;
+} satisfies Record<string, MakeToolService>;
 
 /** All but the cloud agent's. */
 export function makeToolServices(assembly: ToolAssembly): void {
-  for (const name of Object.keys(TOOL_SERVICES) as ToolServiceName[])
-    if (name !== 'cloudAgent') makeToolService(assembly, name);
+  for (const [name, make] of Object.entries(TOOL_SERVICES))
+    if (name !== 'cloudAgent') makeOrLeaveOut(name, make, assembly);
 }
 
-/** One that can't be made is left out: its tool answers that it is unavailable, and all others work. */
-export function makeToolService(assembly: ToolAssembly, name: ToolServiceName): void {
-  const make = TOOL_SERVICES[name] as MakeToolService | null;
+export function makeCloudAgent(hooks: BridgeHooks): void {
+  makeOrLeaveOut('cloudAgent', TOOL_SERVICES.cloudAgent, hooks);
+}
+
+/** The tool of one that can't be made answers that it is unavailable, and all others work. */
+function makeOrLeaveOut<Hooks extends BridgeHooks>(
+  name: string,
+  make: (hooks: Hooks) => void,
+  hooks: Hooks,
+): void {
   try {
-    make?.(assembly);
+    make(hooks);
   } catch (error) {
-    assembly.bridge.logger.error(`tool service ${name} left out: ${failureText(error)}`);
+    hooks.bridge.logger.error(`tool service ${name} left out: ${failureText(error)}`);
   }
 }

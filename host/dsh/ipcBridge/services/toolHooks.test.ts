@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
+import { putInSubAgents } from './testServices.ts';
 import { makeToolServices, TOOL_SERVICES, type ToolAssembly } from './toolAssembly.ts';
 import { createToolAssembly } from './toolHooks.ts';
 
@@ -25,10 +26,7 @@ function startAssembly() {
 test('a turn works in the workspace and under the tier in which it was asked', async () => {
   const { assembly, context, prompt, session, subscribe, request } = startAssembly();
   const { workspaceOf, tierOf } = assembly;
-  registerSharedSpawnAgentToolService({
-    handleSpawnAgent: async () => ({ status: 200, body: '' }),
-    parentOf: (id) => (id === 'sub' ? SESSION : null),
-  });
+  putInSubAgents({ parentOf: (id) => (id === 'sub' ? SESSION : null) });
   await subscribe();
   assert.equal(workspaceOf(SESSION), 'case A');
   await prompt('r1');

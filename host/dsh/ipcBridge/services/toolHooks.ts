@@ -6,29 +6,35 @@ import {
   notifyLocalWorkspaceArtifactsWritten,
 } from '../../../localWorkspace/access.ts';
 import { type Bridge, subscriptionsOf, tierOf, workspaceOf } from '../bridge.ts';
-import type { ToolAssembly, WrittenFile } from './toolAssembly.ts';
+import type { BridgeHooks, ToolAssembly, WrittenFile } from './toolAssembly.ts';
 
 const FILE_WRITTEN_CHANNEL = 'morvelin:dsh-file-written';
+
+export function createBridgeHooks(bridge: Bridge): BridgeHooks {
+  const { cloudAgentConfig } = bridge.deps;
+  return {
+    bridge,
+    backend: {
+      baseUrl: cloudAgentConfig?.baseUrl ?? '',
+      datacenterBaseUrl: cloudAgentConfig?.datacenterBaseUrl ?? '',
+      token: () => cloudAgentConfig?.voktTokenProvider() || null,
+    },
+    showCitations: (...shown) => showCitations(bridge, ...shown),
+  };
+}
 
 export function createToolAssembly(
   bridge: Bridge,
   context: ApprovalWorkspaceContext | null,
   decisions: Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>,
 ): ToolAssembly {
-  const { cloudAgentConfig } = bridge.deps;
   return {
-    bridge,
+    ...createBridgeHooks(bridge),
     ...decisions,
     ownerScope: () => ownerScopeOf(context),
     workspaceOf: (sessionId) => workspaceOf(bridge, sessionId, context),
     tierOf: (sessionId) => tierOf(bridge, sessionId),
-    backend: {
-      baseUrl: cloudAgentConfig?.baseUrl ?? '',
-      datacenterBaseUrl: cloudAgentConfig?.datacenterBaseUrl ?? '',
-      token: () => cloudAgentConfig?.voktTokenProvider() || null,
-    },
     onFileWritten: (written) => noteFileWritten(bridge, written),
-    showCitations: (...shown) => showCitations(bridge, ...shown),
   };
 }
 

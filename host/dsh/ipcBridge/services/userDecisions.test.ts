@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { isDshQuestionItemDtoList } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
 import {
   getSharedPreExecuteDecisionSource,
   resetSharedPreExecuteDecisionSource,
 } from '../../permissionBroker/index.ts';
 import type { SidecarEventsHandlers } from '../../sidecarClient/sidecarStreams.ts';
-import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
+import { putInSubAgents } from './testServices.ts';
 import { createUserDecisions } from './userDecisions.ts';
 
 afterEach(() => {
@@ -15,7 +17,7 @@ afterEach(() => {
   resetSharedToolServices();
 });
 
-const QUESTIONS = [{ id: 'court', question: '哪个法院？' }];
+const QUESTIONS = [{ id: '管辖 50%', question: '哪个法院？' }];
 
 /** An engine that asks when the test says so. */
 async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
@@ -91,11 +93,13 @@ test('a card is shown on every page that follows the session, and the first answ
     agentId: SESSION,
     request: { questions: QUESTIONS },
   });
-  const { questionId } = cards(pages[1]).at(-1)!;
+  const { questionId, questions } = cards(pages[1]).at(-1)!;
+  // The page ignores what breaks its rules.
+  assert.ok(isDshQuestionItemDtoList(questions));
   const answer = async (custom: string) => {
     const result = await request('dsh.answerUserQuestion', {
       questionId,
-      answers: [{ id: 'court', selected: [], custom }],
+      answers: [{ id: questions[0].id, selected: [], custom }],
     });
     return result.ok ? 'ok' : result.error.code;
   };
@@ -105,7 +109,7 @@ test('a card is shown on every page that follows the session, and the first answ
   );
   assert.deepEqual(answers, [
     'e2 "rejected"',
-    'e3 {"answers":[{"id":"court","selected":[],"custom":"北京"}]}',
+    'e3 {"answers":[{"id":"管辖 50%","selected":[],"custom":"北京"}]}',
   ]);
 });
 
@@ -198,10 +202,7 @@ test('a consent for the workspace holds where the question was asked, for sub-ag
     }),
     getApprovalWorkspaceContext: async () => ({ ownerScope: () => 'user', activeWorkspaceId: () => open }),
   });
-  registerSharedSpawnAgentToolService({
-    handleSpawnAgent: () => assert.fail(),
-    parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null),
-  });
+  putInSubAgents({ parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null) });
   await subscribe();
   await prompt('r1');
   session.start();
@@ -214,7 +215,7 @@ test('a consent for the workspace holds where the question was asked, for sub-ag
   assert.deepEqual([stored, answers], [['ws1'], ['e1 "allowed-once"', 'e2 "allowed-once"']]);
 });
 
-test('where the assembly fails, no approval is taken for given', async () => {
+test('where the assembly fails, no approval is taken for given, and the cloud agent works', async () => {
   const { request, log, streams } = await startAsking({
     getApprovalGrantStore: () => Promise.reject(new Error('no store')),
   });
@@ -228,4 +229,5 @@ test('where the assembly fails, no approval is taken for given', async () => {
     /approval service assembly failed: Error: no store/,
   );
   assert.equal(getSharedPreExecuteDecisionSource(), null);
+  assert.notEqual(getSharedCloudAgentToolService(), null);
 });

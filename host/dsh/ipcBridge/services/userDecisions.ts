@@ -31,16 +31,22 @@ import { requireClient } from '../engineCalls.ts';
 import { DecisionStream } from '../following/decisionStream.ts';
 import type { UserDecisions } from '../parts.ts';
 import { runtimeUnavailable } from '../results.ts';
-import { answerResult, decisionResult, showApproval, showQuestion } from './decisionCards.ts';
-import { makeToolService, makeToolServices, type ToolAssembly } from './toolAssembly.ts';
-import { createToolAssembly } from './toolHooks.ts';
+import {
+  answerResult,
+  decisionResult,
+  forPage,
+  fromPageItemId,
+  showApproval,
+  showQuestion,
+} from './decisionCards.ts';
+import { makeCloudAgent, makeToolServices } from './toolAssembly.ts';
+import { createBridgeHooks, createToolAssembly } from './toolHooks.ts';
 
 /** Filled as the assembly goes on. What stands when it fails stays in use. */
 interface Assembled {
   grants?: ApprovalGrants;
   approvals?: ApprovalChannel;
   tierApplier?: SessionTierApplier;
-  tools?: ToolAssembly;
 }
 
 export function createUserDecisions(bridge: Bridge): UserDecisions {
@@ -48,7 +54,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   const questions = createUserQuestionChannel({
     sendAnswer: async (answer) =>
       engineOf(bridge, 'question answer transport unavailable').postUserQuestionAnswer(answer),
-    onQuestionRequested: (card) => showQuestion(bridge, card),
+    onQuestionRequested: (card) => showQuestion(bridge, forPage(card)),
     askingSessionOf,
     logger,
     clock,
@@ -73,8 +79,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   });
 
   function loadCloudAgentService(): void {
-    if (assembled.tools && getSharedCloudAgentToolService() === null)
-      makeToolService(assembled.tools, 'cloudAgent');
+    if (getSharedCloudAgentToolService() === null) makeCloudAgent(createBridgeHooks(bridge));
   }
 
   return {
@@ -92,7 +97,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
       questions.hasPending(sessionId) || assembled.approvals?.hasPending(sessionId) === true,
     showPending(sessionId, pipeline) {
       assembled.approvals?.reprojectPending(sessionId, pipeline.applyApprovalRequest);
-      questions.reprojectPending(sessionId, pipeline.applyUserQuestionRequest);
+      questions.reprojectPending(sessionId, (card) => pipeline.applyUserQuestionRequest(forPage(card)));
     },
     endTurn(sessionId, endedAt) {
       assembled.approvals?.endTurn(sessionId, endedAt);
@@ -107,7 +112,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     },
     async answerUserQuestion({ questionId, answers }) {
       const given = (answers as readonly UserQuestionAnswer[]).map(({ id, selected, custom }) => ({
-        id,
+        id: fromPageItemId(id),
         selected,
         ...(custom === undefined ? {} : { custom }),
       }));
@@ -172,8 +177,7 @@ async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalC
         : admitMainOwnedToolDecision(request, broker.decide),
   });
   const ensureSessionTier = tierApplier.ensureApplied;
-  assembled.tools = createToolAssembly(bridge, context, { broker, channel: approvals, ensureSessionTier });
-  makeToolServices(assembled.tools);
+  makeToolServices(createToolAssembly(bridge, context, { broker, channel: approvals, ensureSessionTier }));
   return approvals;
 }
 

@@ -131,7 +131,7 @@ export function gateSupplementRetrievalFor(
 ): NonNullable<CitationGateInput['supplementRetrieval']> {
   return async ({ turnId, queries }) => {
     const service = getSharedLegalRetrievalService();
-    const retrieval = service?.supplementLegalRetrieval?.({ sessionId, turnRequestId: turnId, queries });
+    const retrieval = service?.supplementLegalRetrieval({ sessionId, turnRequestId: turnId, queries });
     if (!retrieval) return null;
     const timeout = () => new Error('citation repair took too long');
     const outcome = await withTimeLimit(retrieval, CITATION_REPAIR_TIMEOUT_MS, timeout, clock).catch(

@@ -11,6 +11,8 @@ import {
   getSharedWebSearchService,
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
+import { refuseWaitingFiles } from '../services/artifacts.ts';
+import { deleteDrafts } from '../services/documentReading.ts';
 import { synthesizedTurnFailureFor } from './turnFailures.ts';
 
 /**
@@ -45,10 +47,10 @@ const KEEPERS: readonly Keeper[] = [
   {
     name: 'cloud-agent-session',
     turnEnd: (_, sessionId, endedAt) =>
-      getSharedCloudAgentToolService()?.clearTurnTerminal?.(sessionId, endedAt),
+      getSharedCloudAgentToolService()?.clearTurnTerminal(sessionId, endedAt),
     // Its files can still be saved after the session was merely left.
-    deletion: (_, sessionId) => getSharedCloudAgentToolService()?.clearSession?.(sessionId),
-    disposal: () => getSharedCloudAgentToolService()?.disposeAll?.(),
+    deletion: (_, sessionId) => getSharedCloudAgentToolService()?.clearSession(sessionId),
+    disposal: () => getSharedCloudAgentToolService()?.disposeAll(),
   },
   toolCalls('legal-retrieval-calls', getSharedLegalRetrievalService),
   toolCalls('web-search-calls', getSharedWebSearchService),
@@ -56,8 +58,8 @@ const KEEPERS: readonly Keeper[] = [
   toolCalls('skill-calls', getSharedSkillToolService),
   {
     name: 'sub-agents',
-    turnEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.resetCitationWindow?.(sessionId),
-    sessionEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.clearSession?.(sessionId),
+    turnEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.resetCitationWindow(sessionId),
+    sessionEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.clearSession(sessionId),
   },
   {
     name: 'user-decisions',
@@ -72,6 +74,8 @@ const KEEPERS: readonly Keeper[] = [
   {
     name: 'deferred-access-tier',
     turnEnd: whenIdle(({ parts }, sessionId) => parts.decisions?.tierApplier()?.applyDeferred(sessionId)),
+    // A command would have the engine write of it again.
+    deletion: ({ parts }, sessionId) => parts.decisions?.tierApplier()?.forgetSession(sessionId),
   },
   {
     name: 'turn-context',
@@ -81,6 +85,8 @@ const KEEPERS: readonly Keeper[] = [
     name: 'prompt-workspaces',
     deletion: ({ promptWorkspaces }, sessionId) => promptWorkspaces.clearSession(sessionId),
   },
+  { name: 'presented-files', deletion: refuseWaitingFiles },
+  { name: 'pleading-drafts', deletion: deleteDrafts },
   {
     name: 'citation-gate-state',
     turnEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),
@@ -101,11 +107,11 @@ function toolTexts(name: string, store: MarkerTokenStore): Keeper {
 /** How often a tool was called in the turn. */
 function toolCalls(
   name: string,
-  getService: () => { clearTurnTerminal?(sessionId: string, endedAt?: number): unknown } | null,
+  getService: () => { clearTurnTerminal(sessionId: string, endedAt?: number): unknown } | null,
 ): Keeper {
   return {
     name,
-    turnEnd: (_, sessionId, endedAt) => getService()?.clearTurnTerminal?.(sessionId, endedAt),
+    turnEnd: (_, sessionId, endedAt) => getService()?.clearTurnTerminal(sessionId, endedAt),
   };
 }
 

@@ -101,6 +101,6 @@ function hasHung(bridge: Bridge, subscription: Subscription): boolean {
 
 /** A turn that waits for a sub-agent or for the user is not hanging. */
 function waitsForOthers({ parts }: Bridge, sessionId: string): boolean {
-  const hasSubAgent = getSharedSpawnAgentToolService()?.hasRunningFor?.(sessionId) === true;
+  const hasSubAgent = getSharedSpawnAgentToolService()?.hasRunningFor(sessionId) === true;
   return hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
 }

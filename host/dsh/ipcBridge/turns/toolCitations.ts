@@ -23,11 +23,11 @@ export function noteGateCitationsWithSpawnBridge(
   }
   // The parent's page gets a sub-agent's citations with its result.
   if (parentSessionId !== sessionId) {
-    subAgents?.recordSubCitations?.(sessionId, callId, citations);
+    subAgents?.recordSubCitations(sessionId, callId, citations);
     return;
   }
   // It would shift the numbers of the next answer's sources.
-  if (!isRepair) subAgents?.notePanelCitations?.(sessionId, citations);
+  if (!isRepair) subAgents?.notePanelCitations(sessionId, citations);
   for (const { pipeline } of subscriptionsOf(bridge, sessionId))
     pipeline.applyCloudDelegateCitations({ taskId: callId, citations });
 }

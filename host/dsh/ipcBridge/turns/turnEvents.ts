@@ -21,7 +21,6 @@ export function takeEvents(
 ): void {
   noteHangActivity(bridge, subscription);
   try {
-    subscription.views.applyAll(events);
     for (const event of events) noteEvent(bridge, subscription, event, delivery);
   } catch (error) {
     bridge.logger.error(`subscription projected batch failed: ${errorText(error)}`);
@@ -66,8 +65,15 @@ function noteEvent(
   switch (event.type) {
     case 'turn.started':
       subscription.lastTurnId = turnId;
+      subscription.answerText = '';
       openToolCalls.clear();
       turns.noteStart(turnId, event.startedAtMs as number | undefined, isReplayed);
+      break;
+    case 'answer.delta':
+      subscription.answerText += event.text;
+      break;
+    case 'answer.replace':
+      subscription.answerText = event.text as string;
       break;
     case 'tool.started':
       openToolCalls.add(event.callId as string);
@@ -91,7 +97,7 @@ function noteEvent(
 /** Runs once for each turn, when its end arrives: everything kept for the turn is read and then dropped. */
 function settleTurn(
   bridge: Bridge,
-  { sessionId, views }: Subscription,
+  { sessionId, answerText: text }: Subscription,
   event: DshProjectedEventDto,
   requestId: string | undefined,
   endedAt: number | undefined,
@@ -102,7 +108,6 @@ function settleTurn(
   const inputs = bridge.gateInputs.ofSession(sessionId);
   let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheld : failureOf(event);
   if (isCompleted && withheld === null && citationGateCandidate(bridge, sessionId, requestId)) {
-    const text = views.views().find((view) => view.turnId === turnId)?.answerText ?? '';
     end = runDshAgentCitationGate(bridge, { sessionId, turnId, requestId, text, inputs }).catch((error) => {
       bridge.logger.error(`citation gate failed: ${errorText(error)}`);
       return null;
@@ -110,7 +115,7 @@ function settleTurn(
   }
   // Before the rest, because the delegation still reads what the turn was given.
   if (event.type !== 'turn.cancelled')
-    getSharedCloudAgentToolService()?.autoDelegateOnTurnTerminal?.({
+    getSharedCloudAgentToolService()?.autoDelegateOnTurnTerminal({
       sessionId,
       turnKey: turnId,
       terminal: isCompleted && withheld === null ? 'completed' : 'failed',

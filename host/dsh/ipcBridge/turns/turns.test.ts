@@ -3,13 +3,9 @@ import { afterEach, test } from 'node:test';
 import { CITATION_GATE_RETRIEVAL_FAILED_NOTICE } from '../../../../src/services/dsh/citationGate/copy.ts';
 import { noteInjectionTerminal } from '../../resourceContext/index.ts';
 import { getSharedWorkspaceReadTokenStore } from '../../tools/markerTokenStore.ts';
-import {
-  registerSharedCloudAgentToolService,
-  registerSharedLegalRetrievalService,
-  registerSharedSpawnAgentToolService,
-  resetSharedToolServices,
-} from '../../tools/toolServices.ts';
+import { registerSharedLegalRetrievalService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
+import { putInCloudAgent, putInSubAgents } from '../services/testServices.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { noteGateCitationsWithSpawnBridge } from './toolCitations.ts';
 
@@ -48,8 +44,7 @@ function leaveText(requestId: string, registeredAt: number): void {
 test('the past of a session clears and delegates nothing, an end that nobody heard does', async () => {
   const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
   const delegated: string[] = [];
-  registerSharedCloudAgentToolService({
-    handleCloudDelegate: async () => ({ status: 200, body: '' }),
+  putInCloudAgent({
     autoDelegateOnTurnTerminal: ({ turnKey, terminal }) => void delegated.push(`${turnKey} ${terminal}`),
   });
   session.start();
@@ -101,6 +96,8 @@ test('the gate judges a turn once, and every view waits for its verdict', async 
   const repairs: (readonly string[])[] = [];
   registerSharedLegalRetrievalService({
     handleLegalRetrieval: async () => ({ status: 200, body: '' }),
+    turnCallCount: () => 0,
+    clearTurnTerminal: () => 0,
     supplementLegalRetrieval({ queries }) {
       repairs.push(queries);
       return new Promise(() => {});
@@ -129,6 +126,29 @@ test('the gate judges a turn once, and every view waits for its verdict', async 
   assert.doesNotMatch(audit ?? '', /民法典/);
 });
 
+test('an answer is judged as it stands when its own turn ends', async () => {
+  const { session, prompt, subscribe, ends, clock } = createTestBridge({
+    deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
+  });
+  await subscribe();
+  const stream = (text: string) =>
+    session.streams[0].handlers.onAssistantStream({ type: 'chunk', chunk: { type: 'text-delta', text } });
+  const draft = '依据《民法典》第五条。';
+  const answers = [
+    () => ['依据《民法典》第五百', '八十五条，可以调整。'].forEach(stream),
+    () => stream('好的。'),
+    () => [draft, '好的。'].forEach(session.answer),
+  ];
+  for (const [index, answer] of answers.entries()) {
+    await prompt(`r${index}`, { selectedRuntime: 'dsh_agent' });
+    session.start();
+    answer();
+    session.end();
+    await clock.advance(0);
+  }
+  assert.deepEqual(ends(), ['1 failed citation-gate-partial', '2 completed', '3 completed']);
+});
+
 test('an answer is judged by what was found in its own turn', async () => {
   let bridge!: Bridge;
   const { session, prompt, subscribe, ends, clock } = createTestBridge({
@@ -138,10 +158,7 @@ test('an answer is judged by what was found in its own turn', async () => {
       return {};
     },
   });
-  registerSharedSpawnAgentToolService({
-    handleSpawnAgent: async () => ({ status: 200, body: '' }),
-    parentOf: (sessionId) => (sessionId === 'child' ? SESSION : null),
-  });
+  putInSubAgents({ parentOf: (sessionId) => (sessionId === 'child' ? SESSION : null) });
   await subscribe();
   const search = (errorCode?: string) => () => {
     session.record('tool/call', { callId: 'c', toolId: 'legal_retrieval' });

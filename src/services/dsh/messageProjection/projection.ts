@@ -1,6 +1,5 @@
 // Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
-// questions, how it ended and what to say about it. The page shows these views; the host reads from them what a
-// turn has answered.
+// questions, how it ended and what to say about it. The page shows these views.
 import { repairedTurnOf } from '../citationGate/repairCalls.ts';
 import type { DshProjectedEventDto, ProjectedEventType } from '../protocol/bridgeTables.ts';
 import {

@@ -1,0 +1,90 @@
+// The agent works through the user's material, clicked through in the page. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { docx } from '../host/common/testDocuments.ts';
+import { ClickedPage } from './clickedPage.ts';
+
+const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
+const CASE = `原告姓名：张三
+原告性别：男
+原告证件号码：110101199003070011
+被告名称：远山公司
+被告公司类型：有限责任公司
+被告所有制：民营
+需要公安机关协助：否
+诉讼请求：支付货款十万元
+事实与理由：远山公司收货后没有付款
+`;
+
+describe('material', () => {
+  let lawyer: ClickedPage;
+  let folder: string;
+  const allow = () => lawyer.button(/^允许$/).click();
+
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    folder = await lawyer.openFolder('远山案', {
+      '采购合同.docx': docx([CLAUSE]),
+      '案情.txt': CASE,
+      '旧档.txt': Buffer.from([0xbc, 0xd7, 0xd2, 0xd2]),
+    });
+    await lawyer.page.getByLabel('可读文件').check();
+  });
+  after(() => lawyer.close());
+
+  async function attach(name: string): Promise<void> {
+    await lawyer.button(new RegExp(name)).first().click();
+    await lawyer.button('附到对话').click();
+    await lawyer.button('返回').click();
+  }
+
+  test('a review rests on the contract’s words, and evidence that can’t be read is named', async () => {
+    await attach('采购合同');
+    await lawyer.ask('审核合同');
+    await allow();
+    await lawyer.turn('审核合同').getByText(CLAUSE.slice(0, 12)).waitFor();
+    await lawyer.ask('梳理证据');
+    await allow();
+    await lawyer.turn('梳理证据').getByText('旧档.txt——未提取到可识别文字').waitFor();
+  });
+
+  test('copies are masked as the user has set it, and lie in the case that they belong to', async () => {
+    await attach('采购合同');
+    await attach('案情');
+    await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
+    await lawyer.page.getByLabel('遮盖字符').selectOption('□');
+    await lawyer.page.getByLabel('另外遮盖的词').fill('张三 货款');
+    await lawyer.page.keyboard.press('Escape');
+    const { options } = lawyer.backend.models;
+    options.paceMs = 300;
+    await lawyer.ask('请脱敏');
+    await lawyer.turn('请脱敏').getByText('文件脱敏').waitFor({ state: 'attached' });
+    await lawyer.openFolder('另一案', { '空.txt': '一' });
+    options.paceMs = 0;
+    await lawyer.page.getByLabel('工作空间').selectOption('远山案');
+    await lawyer.button('审核合同').click();
+    await lawyer.turn('请脱敏').getByText('《案情_脱敏.txt》').waitFor();
+    const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
+    assert.match(copy, /原告姓名：□□\n原告性别：男\n原告证件号码：□{18}\n/);
+    assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
+  });
+
+  test('a pleading asks for the number that the model never sees, and has it in the end', async () => {
+    await attach('案情.txt');
+    await lawyer.ask('写一份起诉状');
+    await allow();
+    await lawyer.turn('写一份起诉状').getByText('还缺这些内容，请告诉我：原告证件号码。').waitFor();
+
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    await lawyer.button('审核合同').click();
+    await attach('案情.txt');
+    await lawyer.ask('起诉状，原告证件号码：110101199003070011');
+    await allow();
+    await allow();
+    await lawyer.turn('起诉状，原告证件').getByText('起诉状已写好').waitFor();
+  });
+});

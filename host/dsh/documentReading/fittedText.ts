@@ -1,0 +1,44 @@
+// Cuts a long text down to a budget: whole lines from its beginning and its end stay, as the parties and the claims stand
+// at the one, the reasons and signatures at the other.
+import { cutText, cutTextEnd, withoutTrailing } from '../../../src/services/dsh/text.ts';
+
+/** In code units. */
+const READING_TEXT_MAX_CHARS = 60_000;
+export const OMITTED_MIDDLE_MARKER = '……【中间部分因篇幅限制省略】……';
+
+export interface FittedText {
+  readonly text: string;
+  readonly truncated: boolean;
+}
+
+export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MAX_CHARS): FittedText {
+  const text = normalized(raw);
+  if (text.length <= budget) return { text, truncated: false };
+  const lines = text.split('\n');
+  const front: string[] = [];
+  const back: string[] = [];
+  let left = budget - OMITTED_MIDDLE_MARKER.length - 2;
+  for (let taken = 0; ; taken += 1) {
+    const isFront = taken % 2 === 0;
+    const line = lines[isFront ? front.length : lines.length - 1 - back.length]!;
+    // The line feed before it.
+    if (taken > 0) left -= 1;
+    const fits = line.length <= left;
+    const kept = fits ? line : (isFront ? cutText : cutTextEnd)(line, Math.max(left, 0));
+    if (kept !== '' || fits) (isFront ? front : back).push(kept);
+    left -= kept.length;
+    if (!fits) break;
+  }
+  const parts = [front.join('\n'), OMITTED_MIDDLE_MARKER, back.reverse().join('\n')];
+  return { text: parts.join('\n'), truncated: true };
+}
+
+function normalized(raw: string): string {
+  return raw
+    .replaceAll('\0', '')
+    .trim()
+    .split('\n')
+    .map((line) => withoutTrailing(line, ' \t'))
+    .join('\n')
+    .replace(/\n{4,}/g, '\n\n\n');
+}

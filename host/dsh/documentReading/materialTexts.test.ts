@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { assertLinearInRuns } from '../../common/testSpeed.ts';
+import { fitReadingTextSemantically } from './fittedText.ts';
+import { formatCaseRetrospectiveInjection, PLAIN_TEXT_PARSER } from './materialTexts.ts';
+
+const MARKER = '……【中间部分因篇幅限制省略】……';
+
+test('a long text keeps whole lines from both ends, and the beginning of the one that no longer fits', () => {
+  assert.deepEqual(fitReadingTextSemantically('  甲 \t\n\n\n\n\n乙\0 '), {
+    text: '甲\n\n\n乙',
+    truncated: false,
+  });
+  const lines = Array.from({ length: 1000 }, (_, index) => String(index).padStart(99, '一'));
+  const { text, truncated } = fitReadingTextSemantically(lines.join('\n'));
+  const [front, back] = text.split(`\n${MARKER}\n`).map((part) => part.split('\n'));
+  assert.ok(truncated && text.length === 59_999);
+  assert.deepEqual([front![0], front!.length, back!.at(-1), back!.length], [lines[0], 300, lines[999], 300]);
+  assert.equal(fitReadingTextSemantically('字'.repeat(90_000)).text, `${'字'.repeat(59_981)}\n${MARKER}\n`);
+});
+
+test('paragraphs are numbered, and the model learns which materials are cut or missing', () => {
+  const material = (name: string, text: string, parser = PLAIN_TEXT_PARSER) => ({ name, text, parser });
+  const { injection, parser, truncated } = formatCaseRetrospectiveInjection({
+    materials: [material('起诉状"[一]', '一\n二\n\n三'), material('b', '四\n\n五', 'worker')],
+    outOfScope: [{ name: '录音.mp3', reason: '读取失败' }],
+  });
+  const lines = injection.split('\n');
+  assert.deepEqual([parser, truncated], ['main-plain-text+worker', false]);
+  assert.match(
+    lines[2]!,
+    /^<<<morvelin-document-reading parser="main-plain-text\+worker" chars=\d+ truncated=false>>>$/,
+  );
+  assert.deepEqual(lines.slice(3, -2), [
+    '【材料1：起诉状 一】',
+    '[段1] 一',
+    '二',
+    '[段2] 三',
+    '',
+    '【材料2：b】',
+    '[段1] 四',
+    '[段2] 五',
+    '【超出本次处理范围的材料】',
+    '- 录音.mp3——读取失败',
+  ]);
+
+  const cut = formatCaseRetrospectiveInjection({
+    materials: [material('短', '一'), material('长', '二\n'.repeat(300)), material('末', '三')],
+    budget: 200,
+  });
+  assert.deepEqual(cut.truncatedMaterials, ['长']);
+  assert.match(cut.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
+});
+
+test('long runs of blanks cost no more than other text', () =>
+  assertLinearInRuns([' ', '\t\n', '\n'], 400_000, (run) => {
+    fitReadingTextSemantically(`甲${run}乙`);
+    formatCaseRetrospectiveInjection({ materials: [{ name: 'a', parser: PLAIN_TEXT_PARSER, text: run }] });
+  }));

@@ -1,0 +1,174 @@
+// Reads the files of a call, one after the other: plain texts directly, everything else through the document worker.
+import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
+import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
+import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
+import {
+  configureWorker,
+  invokeWorker,
+  readWorkspaceFileBytes,
+  registerWorkerFile,
+  workerFileOf,
+  workerRefusal,
+} from '../documentWorker/workerFiles.ts';
+import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
+import type {
+  createDefaultWorkspaceResourceStoreAdapter,
+  WorkspaceFileEntry,
+} from '../resourceContext/index.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { PLAIN_TEXT_PARSER, type ReadingMaterial, type SkippedMaterial } from './materialTexts.ts';
+import type { Place } from './materialTools.ts';
+import { readingTool } from './readingTools.ts';
+import { type MaterialCall, refuse } from './request.ts';
+
+export const AV_EXTENSIONS: readonly string[] = 'mp3 wav m4a aac flac ogg mp4 mov webm mkv avi'.split(' ');
+const AV_SKIP_REASON = '音视频本地暂不支持转写';
+const TEXT_EXTENSIONS: readonly string[] = ['txt', 'md', 'markdown', 'csv'];
+const TEXT_PAGE_CHARS = 256 * 1024;
+const NOT_READ = '读取失败';
+const NO_TEXT = '未提取到可识别文字';
+
+export type StoreAdapter = NonNullable<
+  Awaited<ReturnType<typeof createDefaultWorkspaceResourceStoreAdapter>>
+>;
+
+export interface ReadingSurroundings {
+  readonly call: MaterialCall;
+  readonly place: Place;
+  readonly adapter: StoreAdapter;
+  readonly getWorker: DocumentWorkerSource;
+  readonly warn: (message: string) => void;
+  /** Nobody waits for the answer any more. */
+  allGone(): boolean;
+  /** The user for whom the call works has signed out. */
+  isForeign(): boolean;
+}
+
+export interface ReadMaterials {
+  readonly materials: readonly ReadingMaterial[];
+  readonly skipped: readonly SkippedMaterial[];
+}
+
+/** Why a file isn't read: what a call is answered that can't go on without it, and what stands in the list of one that can. */
+interface Unread {
+  readonly refusal: ToolEndpointOutcome;
+  readonly reason: string;
+}
+
+/** Ends a call of any tool. */
+class Refused extends Error {
+  override readonly name = 'Refused';
+  readonly outcome: ToolEndpointOutcome;
+
+  constructor(outcome: ToolEndpointOutcome) {
+    super('refused');
+    this.outcome = outcome;
+  }
+}
+
+export async function readMaterials(
+  around: ReadingSurroundings,
+  files: readonly WorkspaceFileEntry[],
+): Promise<ReadMaterials | ToolEndpointOutcome> {
+  const { isTolerant = false } = readingTool(around.call.toolId);
+  const materials: ReadingMaterial[] = [];
+  const skipped: SkippedMaterial[] = [];
+  const worker = createWorkerReader(around);
+  try {
+    for (const file of files) {
+      if (around.isForeign()) return refuse('UNAVAILABLE');
+      const read = await readMaterial(around, worker, file);
+      if (!('refusal' in read)) materials.push(read);
+      else if (isTolerant) skipped.push({ name: file.name, reason: read.reason });
+      else return read.refusal;
+    }
+    return { materials, skipped };
+  } catch (error) {
+    if (error instanceof Refused) return error.outcome;
+    throw error;
+  }
+}
+
+async function readMaterial(
+  around: ReadingSurroundings,
+  worker: WorkerReader,
+  file: WorkspaceFileEntry,
+): Promise<ReadingMaterial | Unread> {
+  const extension = file.extension.toLowerCase();
+  if (TEXT_EXTENSIONS.includes(extension)) return readText(around, file);
+  if (AV_EXTENSIONS.includes(extension))
+    return { refusal: refuse('UNSUPPORTED', { message: AV_SKIP_REASON }), reason: AV_SKIP_REASON };
+  const read = await readWorkspaceFileBytes(file, around.adapter);
+  if (!read.ok) return unreadable(around, file, 'binary read', read.reason);
+  const workerFile = workerFileOf(file, read.bytes);
+  if (READ_IMAGE_FORMATS.includes(workerFile.format) && workerFile.sizeBytes > READ_IMAGE_MAX_BYTES)
+    return { refusal: refuse('TOO_LARGE'), reason: '文件超过本地读取大小上限' };
+  return worker(workerFile);
+}
+
+async function readText(
+  around: ReadingSurroundings,
+  file: WorkspaceFileEntry,
+): Promise<ReadingMaterial | Unread> {
+  const { workspaceId, fileId, name } = file;
+  const pages: string[] = [];
+  for (let offset = 0, hasMore = true; hasMore; ) {
+    const page = await around.adapter.readTextPage({ workspaceId, fileId, offset, length: TEXT_PAGE_CHARS });
+    if (!page.ok) return unreadable(around, file, 'text page', page.reason);
+    pages.push(page.content);
+    offset += page.content.length;
+    hasMore = page.hasMore && page.content !== '';
+  }
+  const text = pages.join('');
+  // Many a Chinese text file isn't UTF-8, and the model would take what becomes of it for its words.
+  if (text === '' || /[\0\ufffd]/.test(text))
+    return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT}` }), reason: NO_TEXT };
+  return { name, parser: PLAIN_TEXT_PARSER, text };
+}
+
+function unreadable(
+  { call, warn }: ReadingSurroundings,
+  { workspaceId, fileId }: WorkspaceFileEntry,
+  step: string,
+  reason: string,
+): Unread {
+  const where = `workspace=${workspaceId} file=${fileId}`;
+  warn(`document reading ${step} failed: tool=${call.toolId} reason=${reason} ${where}`);
+  return { refusal: refuse('NOT_FOUND'), reason: NOT_READ };
+}
+
+type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | Unread>;
+
+/** Reads with the document worker, which is told only before the first file for whom it works. */
+function createWorkerReader({ call, place, getWorker, allGone }: ReadingSurroundings): WorkerReader {
+  const { requestId } = call;
+  let ready: { readonly worker: DocumentWorkerCall; cancel(): void } | null = null;
+
+  async function prepare() {
+    const manager = getWorker();
+    const worker = await manager?.ensure().catch(() => null);
+    if (!manager || !worker) throw new Refused(refuse('UNAVAILABLE'));
+    ready = { worker, cancel: () => void manager.cancel(requestId) };
+    await configureWorker(worker, place);
+    return ready;
+  }
+
+  return async (file) => {
+    try {
+      const { worker } = ready ?? (await prepare());
+      await registerWorkerFile(worker, file);
+      if (allGone()) throw new Error('nobody waits');
+      const outcome = await invokeWorker(worker, 'read', file, { request_id: requestId });
+      if (outcome.ok) return { name: file.name, ...renderSnapshotText(outcome.result.snapshot) };
+      const [status, reason] = workerRefusal(outcome.code);
+      if (status === 499) throw new Refused(refuse('CANCELLED'));
+      const refusal = refuse(reason === 'WRITE_FAILED' ? 'WORKER_FAILED' : reason, { status });
+      return { refusal, reason: status === 415 ? '本地暂不支持读取该格式' : NOT_READ };
+    } catch (error) {
+      if (error instanceof Refused) throw error;
+      if (!allGone()) throw new Refused(refuse('WORKER_FAILED'));
+      ready?.cancel();
+      throw new Refused(refuse('CANCELLED'));
+    }
+  };
+}

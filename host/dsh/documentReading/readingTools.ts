@@ -1,0 +1,59 @@
+// The tools that work through the user's material, a row each. One service reads for all of them.
+
+interface ReadingTool {
+  /** What the user reads when the tool asks for files. */
+  readonly reason: string;
+  readonly outputStyles: readonly string[];
+  /** Numbers paragraphs and names materials even where there is only one. */
+  readonly isForCases?: true;
+  /** Goes on without what it can't read. */
+  readonly isTolerant?: true;
+}
+
+const BRIEF_TO_DETAILED = ['standard', 'brief', 'detailed'];
+
+export const READING_TOOLS = {
+  document_reading: {
+    reason: '助手请求在本机读取一个本地文档用于阅读分析',
+    outputStyles: BRIEF_TO_DETAILED,
+  },
+  document_writing: {
+    reason: '助手请求在本机读取一个本地文档用于文书起草',
+    outputStyles: ['standard', 'formal', 'concise'],
+  },
+  contract_review: {
+    reason: '助手请求在本机读取一个本地合同用于审核分析',
+    outputStyles: BRIEF_TO_DETAILED,
+  },
+  case_retrospective: {
+    reason: '助手请求在本机读取本地案件材料用于案件复盘',
+    outputStyles: BRIEF_TO_DETAILED,
+    isForCases: true,
+  },
+  case_prediction: {
+    reason: '助手请求在本机读取本地案件材料用于案件预测',
+    outputStyles: BRIEF_TO_DETAILED,
+    isForCases: true,
+  },
+  evidence_organization: {
+    reason: '助手请求在本机读取本地卷宗材料用于证据梳理',
+    outputStyles: BRIEF_TO_DETAILED,
+    isForCases: true,
+    isTolerant: true,
+  },
+  element_indictment: {
+    reason: '助手请求在本机读取本地材料用于要素式文书起草',
+    outputStyles: BRIEF_TO_DETAILED,
+  },
+  file_desensitization: {
+    reason: '助手请求在本机对文件执行脱敏处理（原始文件不变）',
+    outputStyles: BRIEF_TO_DETAILED,
+  },
+} satisfies Record<string, ReadingTool>;
+
+export type ReadingToolId = keyof typeof READING_TOOLS;
+
+export const isReadingTool = (toolId: string): toolId is ReadingToolId =>
+  Object.hasOwn(READING_TOOLS, toolId);
+
+export const readingTool = (toolId: ReadingToolId): ReadingTool => READING_TOOLS[toolId];

@@ -1,0 +1,89 @@
+// What a call of one of the reading tools asks for, checked before anything is read for it.
+import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { LF_ID_PATTERN } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
+import { refuseCall, type ToolCall, toolCallOf } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { isReadingTool, READING_TOOLS, type ReadingToolId } from './readingTools.ts';
+
+const MAX_REQUEST_ID_LENGTH = 128;
+const MAX_RETROSPECTIVE_MATERIALS = 8;
+const FOCUS_MAX_CHARS = 500;
+const MAX_DETAIL_LENGTH = 50;
+
+const STATUSES = {
+  UNAUTHENTICATED: 401,
+  BAD_REQUEST: 400,
+  BAD_RESOURCE: 400,
+  BAD_FOCUS: 400,
+  BAD_IDENTITY: 400,
+  BAD_OUTPUT_STYLE: 400,
+  DENIED: 403,
+  REJECTED: 403,
+  UNAVAILABLE: 503,
+  NOT_FOUND: 404,
+  FORBIDDEN: 403,
+  UNSUPPORTED: 415,
+  TOO_LARGE: 413,
+  VERSION_MISMATCH: 409,
+  WORKER_FAILED: 500,
+  CANCELLED: 499,
+} as const;
+
+export function refuse(
+  reason: keyof typeof STATUSES,
+  { message, status = STATUSES[reason] }: { readonly message?: string; readonly status?: number } = {},
+): ToolEndpointOutcome {
+  return refuseCall(status, `DOCUMENT_READING_${reason}`, message);
+}
+
+/** A call of one of the reading tools, whatever it asks for. */
+export interface MaterialCall extends ToolCall {
+  readonly toolId: ReadingToolId;
+}
+
+export function readMaterialCall(body: string): MaterialCall | ToolEndpointOutcome {
+  const input = parseJson(body);
+  if (!isRecord(input)) return refuse('BAD_REQUEST');
+  const isTooLong = (key: string) => textOrEmpty(input[key]).length > MAX_DETAIL_LENGTH;
+  if (isTooLong('identity')) return refuse('BAD_IDENTITY');
+  if (['monitoringType', 'predictionType', 'predictor'].some(isTooLong)) return refuse('BAD_REQUEST');
+  const call = toolCallOf(input, { maxRequestIdLength: MAX_REQUEST_ID_LENGTH });
+  return call !== null && isMaterialCall(call) ? call : refuse('BAD_REQUEST');
+}
+
+function isMaterialCall(call: ToolCall): call is MaterialCall {
+  return isReadingTool(call.toolId);
+}
+
+/** The files to read, as the model names them: attached ones by their number, others by their id. */
+export interface ReadingRequest {
+  readonly call: MaterialCall;
+  readonly resources: readonly string[];
+  /** What the user is asked about. */
+  readonly details: Readonly<Record<string, unknown>>;
+}
+
+export function readReadingRequest(call: MaterialCall): ReadingRequest | ToolEndpointOutcome {
+  const { input, toolId } = call;
+  const named: readonly unknown[] = Array.isArray(input.resources) ? input.resources : [input.resource];
+  if (!named.every(isResource)) return refuse('BAD_RESOURCE');
+  const resources = [...new Set(named)];
+  if (resources.length === 0 || resources.length > MAX_RETROSPECTIVE_MATERIALS) return refuse('BAD_RESOURCE');
+  if (textOrEmpty(input.focus).length > FOCUS_MAX_CHARS) return refuse('BAD_FOCUS');
+  const outputStyle = textOrEmpty(input.outputStyle);
+  if (outputStyle !== '' && !READING_TOOLS[toolId].outputStyles.includes(outputStyle))
+    return refuse('BAD_OUTPUT_STYLE');
+  if (toolId === 'element_indictment' && textOrEmpty(input.templateId) === '')
+    return refuse('BAD_REQUEST', { message: '缺少 templateId（请先执行 query 选择模板）' });
+
+  const texts = ['identity', 'monitoringType', 'predictionType', 'predictor', 'focus', 'outputStyle']
+    .map((key) => [key, textOrEmpty(input[key])] as const)
+    .filter(([, value]) => value !== '');
+  const files = Array.isArray(input.resources) ? { resources } : { resource: resources[0] };
+  return { call, resources, details: { ...files, ...Object.fromEntries(texts) } };
+}
+
+function isResource(value: unknown): value is string {
+  return typeof value === 'string' && (TURN_RESOURCE_PATTERN.test(value) || LF_ID_PATTERN.test(value));
+}

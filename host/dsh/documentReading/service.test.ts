@@ -1,0 +1,238 @@
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { docx } from '../../common/testDocuments.ts';
+import { MATERIAL_SESSION, openTestMaterials } from '../documentWorker/testMaterials.ts';
+import { deleteElementDrafts } from '../elementIndictment/drafts.ts';
+import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
+import { normalizeDesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
+import { MARKER_TOKENS, tokenOf } from '../tools/markerTokenStore.ts';
+import { createDocumentReadingToolService } from './service.ts';
+
+type Materials = Parameters<typeof openTestMaterials>;
+
+function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
+  const materials = openTestMaterials(t, files, answer);
+  const { deps, state, scope, folder } = materials;
+  const drafts = path.join(folder, 'element-drafts');
+  const chosen = { settings: null as DesensitizeTurnSettings | null };
+  const localTools: string[] = [];
+  const { handleDocumentReading } = createDocumentReadingToolService({
+    ...deps,
+    noteLocalTool: (sessionId) => void localTools.push(sessionId),
+    settingsOf: () => chosen.settings,
+    draftFolder: () => drafts,
+  });
+  let calls = 0;
+  /** The answer's members, with the model's text in place of its marker; or the refusal in one line. */
+  const call = async (toolId: string, input: object = {}): Promise<Record<string, unknown>> => {
+    calls += 1;
+    const requestId = `${scope.workspaceId}-${calls}`;
+    const body = JSON.stringify({ toolId, sessionId: MATERIAL_SESSION, requestId, ...input });
+    const isAbandoned = () => state.isGone;
+    const outcome = await handleDocumentReading({ authOk: true, body, isAbandoned });
+    const { marker, error, ...answer } = JSON.parse(outcome.body);
+    if (error)
+      return { refusal: [outcome.status, error.code.slice(17), error.message].filter(Boolean).join(' ') };
+    const entry = marker && MARKER_TOKENS.documentReading.getSharedStore().lookup(tokenOf(marker));
+    return { ...answer, ...(entry && { text: entry.injection }) };
+  };
+  const refusal = async (toolId: string, input?: object) => (await call(toolId, input)).refusal;
+  return { ...materials, call, refusal, chosen, drafts, localTools };
+}
+
+const snapshot = (...texts: string[]) => ({
+  status: 'succeeded',
+  snapshot: { parser: 'docx', blocks: texts.map((text) => ({ text })) },
+});
+
+test('materials are read with the user’s leave, texts without the worker', async (t) => {
+  const files = {
+    '合同.docx': docx(['付款']),
+    '说明.txt': '甲\n\n乙',
+    '图.png': 'x',
+    '旧档.txt': Buffer.from([0xbc, 0xd7]),
+  };
+  const { call, refusal, asked, cards, state, localTools } = openTools(t, files, (_, { format }) =>
+    snapshot(format === 'png' ? ' ' : '甲方付款'),
+  );
+  assert.match(
+    String((await call('contract_review', { resource: 'r1' })).text),
+    /name="合同.docx" parser="docx" .*\n甲方付款\n/,
+  );
+  assert.deepEqual(
+    [cards[0]!.reason, cards[0]!.dataEgress],
+    ['助手请求在本机读取一个本地合同用于审核分析', { contentClass: 'full-content' }],
+  );
+  assert.deepEqual(
+    asked.map(({ method }) => method),
+    ['configure', 'register_workspace_file', 'invoke'],
+  );
+  asked.length = 0;
+  assert.match(
+    String((await call('document_reading', { resources: ['r2', 'r2'] })).text),
+    /parser="main-plain-text"/,
+  );
+  assert.equal(asked.length, 0);
+
+  const cases = [
+    [{ identity: '甲'.repeat(51), toolId: 'x' }, '400 BAD_IDENTITY'],
+    [{ resources: [] }, '400 BAD_RESOURCE'],
+    [{ resource: '../a' }, '400 BAD_RESOURCE'],
+    [{ resource: 'r1', outputStyle: 'formal' }, '400 BAD_OUTPUT_STYLE'],
+    [{ resource: 'r9' }, '404 NOT_FOUND'],
+    [{ resource: 'r3' }, '415 UNSUPPORTED 文档中未提取到可识别文字'],
+    [{ resource: 'r4' }, '415 UNSUPPORTED 文档中未提取到可识别文字'],
+  ] as const;
+  for (const [input, expected] of cases) assert.equal(await refusal('document_reading', input), expected);
+  state.decision = 'rejected';
+  assert.equal(await refusal('document_reading', { resource: 'r2' }), '403 REJECTED');
+  assert.equal(localTools.length, 9);
+});
+
+test('what evidence can’t be read is named, where there is other', async (t) => {
+  const files = { 'a.docx': docx(['一']), 'b.txt': '二', 'c.txt': 'x\0' };
+  const { call, refusal } = openTools(t, files, (method) =>
+    method === 'invoke' ? { status: 'failed', error: { code: 'unsupported_format' } } : {},
+  );
+  const { text } = await call('evidence_organization', { resources: ['r1', 'r2', 'r3'] });
+  assert.match(
+    String(text),
+    /\[段1\] 二[\s\S]*- a.docx——本地暂不支持读取该格式\n- c.txt——未提取到可识别文字/,
+  );
+  assert.equal(
+    await refusal('evidence_organization', { resources: ['r1', 'r3'] }),
+    '415 UNSUPPORTED 没有可在本地读取的材料（2 份材料超出本次处理范围）',
+  );
+  assert.equal(await refusal('case_prediction', { resources: ['r2', 'r1'] }), '415 UNSUPPORTED');
+});
+
+test('a call that nobody waits for, and a user who has gone, end the reading', async (t) => {
+  const { refusal, state, cancelled, asked } = openTools(t, { 'a.docx': docx(['一']) }, () => {
+    state.isGone = true;
+    throw new Error('gone');
+  });
+  assert.equal(await refusal('document_reading', { resource: 'r1' }), '499 CANCELLED');
+  assert.equal(cancelled.length, 1);
+  state.isGone = false;
+  state.answer = () => assert.fail('the file was read');
+  asked.length = 0;
+  state.onCard = () => {
+    state.ownerScope = 'vokt-customer:somebody-else';
+  };
+  assert.equal(await refusal('document_reading', { resource: 'r1' }), '503 UNAVAILABLE');
+  assert.equal(asked.length, 0);
+});
+
+test('masked copies go into the workspace, as the user has set it', async (t) => {
+  const files = { '报告.docx': docx(['甲公司']), '说明.txt': '乙', '图.png': 'x' };
+  const { call, refusal, asked, cards, chosen, names, written } = openTools(
+    t,
+    files,
+    (method, { filename }) =>
+      method === 'desensitize' && filename === '报告.docx'
+        ? {
+            artifact_b64: Buffer.from('copy').toString('base64'),
+            masked_summary: [{ category: '手机号', count: 2.5 }],
+          }
+        : {},
+  );
+  chosen.settings = normalizeDesensitizeTurnSettings({
+    maskChar: '□',
+    extraTerms: [' 甲公司 ', '乙'],
+    outputStem: '终稿:一',
+    beautifyLayout: true,
+    policyJson: '{ "a": 1 }',
+  });
+  const resources = ['r1', 'r2', 'r3', 'r8'];
+  const answer = await call('file_desensitization', {
+    resources,
+    maskChar: '#',
+    extraTerms: ['乙', ' 丙 ', '丁'.repeat(65)],
+  });
+  assert.deepEqual(answer.desensitized, [
+    { file: '报告.docx', output: '报告_脱敏.docx', maskedSummary: [{ category: '手机号', count: 2 }] },
+  ]);
+  assert.deepEqual(answer.outOfScope, [
+    { name: '图.png', reason: '本地暂不支持该格式' },
+    { name: 'r8', reason: '文件不可访问' },
+    { name: '说明.txt', reason: '脱敏处理失败（没有产出文件）' },
+  ]);
+  assert.deepEqual(
+    [answer.maskChar, answer.extraTerms, answer.settingsApplied],
+    ['□', ['甲公司', '乙', '丙'], true],
+  );
+  const { mask_char, policy_json } = asked.find(({ method }) => method === 'desensitize')!.params;
+  assert.deepEqual([mask_char, policy_json, cards[0]!.dataEgress], ['□', '{"a":1}', undefined]);
+
+  await call('file_desensitization', { resources: ['r1'] });
+  await call('file_desensitization', { resources: ['r1'] });
+  assert.deepEqual(names().sort(), ['报告_脱敏.docx', '终稿 一_脱敏 (2).docx', '终稿 一_脱敏.docx']);
+  assert.equal(written.length, 3);
+  assert.equal(
+    await refusal('file_desensitization', { resources: ['r3'] }),
+    '415 UNSUPPORTED 没有可脱敏的材料。图.png：本地暂不支持该格式',
+  );
+});
+
+const FIELDS = [
+  { field_id: 'name', label: '姓名', section: '当事人' },
+  { field_id: 'sex', label: '性别', section: '当事人', input_type: 'choice', options: ['男', '女'] },
+  { field_id: 'id', label: '证件号码', section: '当事人' },
+  { field_id: 'facts', label: '事实', section: '事实' },
+];
+
+test('a pleading is filled in over several saves, and written with what is there', async (t) => {
+  const facts = `${'甲方欠款。'.repeat(40)}`;
+  const { call, refusal, drafts, names, asked } = openTools(t, { '材料.txt': '姓名：张三' }, (method) => {
+    if (method === 'element_template') return { template_id: 't1', title: '起诉状', fields: FIELDS };
+    return method === 'element_render'
+      ? { artifact_b64: Buffer.from('docx').toString('base64'), filename: '起诉状.docx' }
+      : {};
+  });
+  const act = (action: string, input: object = {}) =>
+    call('element_indictment', { action, templateId: 't1', ...input });
+  assert.match(String(await refusal('element_indictment', { action: 'Render' })), /未知动作：Render$/);
+  assert.match(String((await act('render')).refusal), /尚未保存要素草稿/);
+  assert.deepEqual((await act('save', { values: { sex: '男、未知' } })).invalidChoices, [
+    { label: '性别', value: '未知' },
+  ]);
+
+  const first = await act('save', {
+    values: { name: ' 张三 ', sex: '男', facts, id: '[已脱敏:身份证]' },
+    confirmed: ['name', 'id'],
+  });
+  assert.deepEqual(first, {
+    status: 'saved',
+    ready: false,
+    missingCount: 1,
+    missingLabels: ['证件号码'],
+    filledCount: 3,
+    confirmedCount: 1,
+  });
+  const { text } = await act('prepare', { resource: 'r1' });
+  assert.match(String(text), /## 当事人\n- name \| 姓名 \| text\n- sex \| 性别 \| choice 选项:\[男\/女\]/);
+  assert.match(String(text), /- name 【已确认】= 张三\n[\s\S]*完成度：未齐备（缺 1 项）$/);
+
+  // The model gives back what it was shown of the facts, and of the number nothing.
+  const repeatGroups = [{ id: '号码[已脱敏:身份证]', name: '李四' }];
+  await act('save', { values: { facts: facts.slice(0, 120), id: '110101199003070011' }, repeatGroups });
+  const rendered = await act('render');
+  assert.deepEqual([rendered.ready, rendered.fileName, names()], [true, '起诉状.docx', ['起诉状.docx']]);
+  const { values, repeat_groups } = asked.at(-1)!.params as {
+    values: Record<string, string>;
+    repeat_groups: unknown;
+  };
+  assert.deepEqual(
+    [values.facts, values.id, repeat_groups],
+    [facts, '110101199003070011', [{ id: '', name: '李四' }]],
+  );
+  assert.equal((await act('render')).fileName, '起诉状 (2).docx');
+
+  assert.match(String((await act('save', { templateId: '../t1' })).refusal), /草稿目录不可用/);
+  deleteElementDrafts(drafts, 'dshs_other');
+  assert.equal(readdirSync(drafts).length, 1);
+  deleteElementDrafts(drafts, MATERIAL_SESSION);
+  assert.equal(readdirSync(drafts).length, 0);
+});

@@ -1,0 +1,175 @@
+// Serves the tools that work through the user's material. Six of them, and the first step towards a pleading, read the
+// files that a call names, with the user's leave, and keep their text for the model behind a marker.
+import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { documentToolsLogger } from '../documentWorker/logger.ts';
+import { createElementActions } from '../elementIndictment/actions.ts';
+import { createDesensitizeAction } from '../fileDesensitization/action.ts';
+import {
+  createDefaultWorkspaceResourceStoreAdapter,
+  type WorkspaceFileEntry,
+} from '../resourceContext/index.ts';
+import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
+import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
+import { joinCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
+import { type ReadMaterials, readMaterials, type StoreAdapter } from './materials.ts';
+import {
+  formatCaseRetrospectiveInjection,
+  formatDocumentReadingInjection,
+  type MaterialInjection,
+} from './materialTexts.ts';
+import { type MaterialToolDeps, materialOf, type Place, placeOf } from './materialTools.ts';
+import { readingTool } from './readingTools.ts';
+import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';
+
+const { documentReading } = MARKER_TOKENS;
+
+export function createDocumentReadingToolService(deps: MaterialToolDeps) {
+  const logger = documentToolsLogger(deps.logger, 'reading');
+  const store = documentReading.getSharedStore();
+  const desensitize = createDesensitizeAction(deps, logger);
+  const elements = createElementActions(deps, logger);
+
+  async function read(request: ReadingRequest, allGone: () => boolean): Promise<ToolEndpointOutcome> {
+    const { call } = request;
+    const { sessionId, requestId, toolId } = call;
+    const place = placeOf(deps, sessionId);
+    if (place === null) return refuse('UNAVAILABLE');
+    const adapter = await createDefaultWorkspaceResourceStoreAdapter();
+    if (adapter === null) return refuse('UNAVAILABLE');
+    const files = await findFiles(request, place, adapter);
+    if ('status' in files) return files;
+    const leave = await authorize(request);
+    if ('status' in leave) return leave;
+
+    const isForeign = () => deps.ownerScope() !== place.ownerScope;
+    const { getWorker } = deps;
+    const around = { call, place, adapter, getWorker, warn: logger.warn, allGone, isForeign };
+    const read = await readMaterials(around, files);
+    if ('status' in read) return read;
+    const composed = await compose(request, read);
+    if ('status' in composed) return composed;
+    if (isForeign()) return refuse('UNAVAILABLE');
+
+    const { injection, parser, extractedChars, truncated, truncatedMaterials, displayName } = composed;
+    const { via } = leave;
+    const answer = registerAnswer(store, {
+      sessionId,
+      requestId,
+      marker: documentReading.formatMarker(documentReading.createToken()),
+      injection,
+      displayName,
+      parser,
+      extractedChars,
+      truncated,
+      grantedVia: via,
+      registeredAt: Date.now(),
+    });
+    const isPleading = toolId === 'element_indictment';
+    const cut =
+      isPleading || truncatedMaterials.length === 0 ? '' : ` truncatedMaterials=${truncatedMaterials.length}`;
+    if (answer)
+      logger.info(
+        `document reading extracted: parser=${parser} chars=${extractedChars} truncated=${truncated ? 'yes' : 'no'}${cut} via=${via}`,
+      );
+    return answer ?? refuse('UNAVAILABLE');
+  }
+
+  async function findFiles(
+    { call, resources }: ReadingRequest,
+    place: Place,
+    adapter: StoreAdapter,
+  ): Promise<WorkspaceFileEntry[] | ToolEndpointOutcome> {
+    const { sessionId, toolId } = call;
+    const { workspaceId } = place;
+    const files: WorkspaceFileEntry[] = [];
+    const refs = resources.map((resource) => materialOf(deps, sessionId, workspaceId, resource));
+    for (const [index, ref] of refs.entries()) {
+      if (ref === null) {
+        const what = `tool=${toolId} session=${sessionId} resource=${resources[index]}`;
+        logger.warn(`document reading resource resolve failed: ${what}`);
+        return refuse('NOT_FOUND');
+      }
+      if (ref.workspaceId !== workspaceId) {
+        const where = `resolved=${ref.workspaceId} active=${workspaceId}`;
+        logger.warn(`document reading workspace mismatch: tool=${toolId} ${where}`);
+        return refuse('FORBIDDEN');
+      }
+    }
+    for (const ref of refs) {
+      const found = await adapter.lookupFile(ref!);
+      if (!found.ok) {
+        if (found.reason === 'store-unavailable') return refuse('UNAVAILABLE');
+        const where = `workspace=${workspaceId} file=${ref!.fileId}`;
+        logger.warn(`document reading lookup failed: tool=${toolId} reason=${found.reason} ${where}`);
+        return refuse('NOT_FOUND');
+      }
+      files.push(found.entry);
+    }
+    return files;
+  }
+
+  async function authorize({
+    call,
+    details,
+  }: ReadingRequest): Promise<{ readonly via: string } | ToolEndpointOutcome> {
+    const request = {
+      ...call,
+      arguments: details,
+      capabilityVersion: 'morvelin-document-reading-tools/v1',
+      dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
+    };
+    const leave = await authorizeToolCall(deps, request, { reason: readingTool(call.toolId).reason });
+    if (leave.ok) return leave;
+    if (leave.refusal === 'rejected') return refuse('REJECTED');
+    logger.warn(`document reading denied by broker (${leave.reason})`);
+    return refuse('DENIED');
+  }
+
+  async function compose(
+    { call }: ReadingRequest,
+    { materials, skipped }: ReadMaterials,
+  ): Promise<(MaterialInjection & { readonly displayName: string }) | ToolEndpointOutcome> {
+    const { toolId, sessionId, input } = call;
+    const { length } = materials;
+    if (toolId === 'element_indictment') {
+      const template = await elements.templateView(sessionId, textOrEmpty(input.templateId));
+      if (typeof template !== 'string') return template;
+      const read = formatCaseRetrospectiveInjection({ materials });
+      const injection = `${read.injection}\n\n${template}`;
+      return { ...read, injection, parser: 'element-template', displayName: `${length} 份材料+模板` };
+    }
+    const hasText = materials.some(({ text }) => !isBlank(text));
+    if (readingTool(toolId).isForCases || length > 1) {
+      const beyond = skipped.length > 0 ? `（${skipped.length} 份材料超出本次处理范围）` : '';
+      if (!hasText) return refuse('UNSUPPORTED', { message: `没有可在本地读取的材料${beyond}` });
+      const read = formatCaseRetrospectiveInjection({ materials, outOfScope: skipped });
+      return { ...read, displayName: `${length} 份材料` };
+    }
+    const [material] = materials;
+    if (!material || !hasText) return refuse('UNSUPPORTED', { message: '文档中未提取到可识别文字' });
+    return { ...formatDocumentReadingInjection(material), displayName: material.name };
+  }
+
+  return {
+    async handleDocumentReading({
+      authOk,
+      body,
+      isAbandoned,
+    }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
+      if (!authOk) return refuse('UNAUTHENTICATED');
+      const call = readMaterialCall(body);
+      if ('status' in call) return call;
+      const { toolId, sessionId, input } = call;
+      try {
+        deps.noteLocalTool(sessionId);
+      } catch {}
+      if (toolId === 'file_desensitization') return joinCall(call, isAbandoned, () => desensitize(call));
+      if (toolId === 'element_indictment' && input.action !== 'prepare')
+        return joinCall(call, isAbandoned, () => elements.handle(call));
+      const request = readReadingRequest(call);
+      if ('status' in request) return request;
+      return storedAnswer(store, call) ?? joinCall(call, isAbandoned, (allGone) => read(request, allGone));
+    },
+  };
+}

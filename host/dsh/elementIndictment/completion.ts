@@ -1,0 +1,75 @@
+// Whether a court's form is complete: which fields still need a value, and which hold one that the form doesn't offer.
+import { isBlank } from '../../../src/services/dsh/text.ts';
+
+const MAX_MISSING_LABELS = 10;
+const OWNERSHIP_KIND = 'organization_ownership_choice';
+/** One value serves all fields of such a kind that stand together. */
+const ORGANIZATION_GROUP_KINDS: readonly string[] = ['organization_type_choice', OWNERSHIP_KIND];
+const OWNERSHIP_OTHER_KIND = 'ownership_other_detail';
+const POLICE_CHOICE_KIND = 'police_assistance_choice';
+const POLICE_CLUES_KIND = 'police_assistance_clues';
+
+export interface ElementFieldView {
+  readonly field_id: string;
+  readonly label: string;
+  readonly input_type: string;
+  readonly options: readonly string[];
+  readonly section: string;
+  readonly group_label: string;
+  readonly semantic_kind: string;
+  readonly table_index: number;
+}
+
+export interface ElementCompletion {
+  readonly ready: boolean;
+  /** Of the labels that are listed. */
+  readonly missingCount: number;
+  readonly missingLabels: readonly string[];
+  readonly invalidChoices: readonly { readonly label: string; readonly value: string }[];
+}
+
+export type ElementValues = Readonly<Record<string, string>>;
+
+export const hasValue = (value: unknown): value is string => typeof value === 'string' && !isBlank(value);
+
+export function evaluateElementCompletion(
+  fields: readonly ElementFieldView[],
+  values: ElementValues,
+): ElementCompletion {
+  const valueIn = ({ field_id: id }: ElementFieldView) =>
+    Object.hasOwn(values, id) ? values[id]!.trim() : '';
+  const groupOf = ({ table_index, group_label, semantic_kind }: ElementFieldView) =>
+    JSON.stringify([table_index, group_label, semantic_kind]);
+  const isGrouped = ({ semantic_kind }: ElementFieldView) => ORGANIZATION_GROUP_KINDS.includes(semantic_kind);
+  const satisfied = new Set(fields.filter((field) => isGrouped(field) && valueIn(field) !== '').map(groupOf));
+  const isChosen = (kind: string, value: string) =>
+    fields.some((field) => field.semantic_kind === kind && valueIn(field) === value);
+  const needsClues = isChosen(POLICE_CHOICE_KIND, '是');
+  const needsOwnership = isChosen(OWNERSHIP_KIND, '其他');
+  const isNeeded = (field: ElementFieldView) => {
+    if (isGrouped(field)) return !satisfied.has(groupOf(field));
+    if (field.semantic_kind === POLICE_CLUES_KIND) return needsClues;
+    return field.semantic_kind !== OWNERSHIP_OTHER_KIND || needsOwnership;
+  };
+
+  const missingLabels = fields
+    .filter((field) => valueIn(field) === '' && isNeeded(field))
+    .map(({ label }) => label)
+    .slice(0, MAX_MISSING_LABELS);
+  const invalidChoices = fields.flatMap((field) => {
+    const { input_type, options, label } = field;
+    if (input_type !== 'choice' || options.length === 0) return [];
+    return valueIn(field)
+      .split('、')
+      .map((part) => part.trim())
+      .filter((part) => part !== '' && !options.includes(part))
+      .map((value) => ({ label, value }));
+  });
+  const missingCount = missingLabels.length;
+  return {
+    ready: missingCount + invalidChoices.length === 0,
+    missingCount,
+    missingLabels,
+    invalidChoices,
+  };
+}

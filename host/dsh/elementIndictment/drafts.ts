@@ -1,0 +1,82 @@
+// What is filled in of a court's form so far: one file for each session and form. It holds the parties' data, so it goes
+// with its conversation.
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { writeFileWhole } from '../../common/smallDocument.ts';
+import type { ElementValues } from './completion.ts';
+
+export interface ElementDraft {
+  readonly templateId: string;
+  readonly sessionId: string;
+  readonly values: ElementValues;
+  readonly repeatGroups: readonly unknown[];
+  /** Fields whose value the user has confirmed. */
+  readonly confirmed: readonly string[];
+  readonly ready: boolean;
+  readonly missingCount: number;
+  readonly updatedAt: string;
+}
+
+/** An id that would lead out of the folder has no draft. */
+const LEADS_ELSEWHERE = /[/\\\0]/;
+
+export function createElementDrafts(folderOf: () => string) {
+  /** Null where drafts can't be kept. */
+  function elementDraftPath(sessionId: string, templateId: string): string | null {
+    const name = `${sessionId}-${templateId}.json`;
+    if (LEADS_ELSEWHERE.test(name)) return null;
+    try {
+      const folder = folderOf();
+      if (folder === '') return null;
+      mkdirSync(folder, { recursive: true });
+      return path.join(folder, name);
+    } catch {
+      return null;
+    }
+  }
+
+  return {
+    readElementDraft(sessionId: string, templateId: string): ElementDraft | null {
+      const file = elementDraftPath(sessionId, templateId);
+      return file === null ? null : readDraft(file);
+    },
+    writeElementDraft(draft: ElementDraft): boolean {
+      const file = elementDraftPath(draft.sessionId, draft.templateId);
+      if (file === null) return false;
+      try {
+        writeFileWhole(file, JSON.stringify(draft, null, 2));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}
+
+/** For a conversation that is deleted for good. */
+export function deleteElementDrafts(folder: string, sessionId: string): void {
+  for (const name of listNames(folder)) {
+    const file = path.join(folder, name);
+    if (!name.startsWith(`${sessionId}-`)) continue;
+    // A write that a kill cut short has left its temporary file.
+    if (name.endsWith('.tmp') || readDraft(file)?.sessionId === sessionId) rmSync(file);
+  }
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function readDraft(file: string): ElementDraft | null {
+  try {
+    const draft = parseJson(readFileSync(file, 'utf8'));
+    return isRecord(draft) && isRecord(draft.values) ? (draft as unknown as ElementDraft) : null;
+  } catch {
+    return null;
+  }
+}

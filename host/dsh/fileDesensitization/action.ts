@@ -1,0 +1,243 @@
+// The tool that masks personal data in files: the document worker makes a copy of each, which goes into the workspace. The
+// model learns what was masked, never what the files say.
+import path from 'node:path';
+import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { AV_EXTENSIONS } from '../documentReading/materials.ts';
+import type { SkippedMaterial } from '../documentReading/materialTexts.ts';
+import { type MaterialToolDeps, materialOf, type Place, placeOf } from '../documentReading/materialTools.ts';
+import { readingTool } from '../documentReading/readingTools.ts';
+import { type MaterialCall, refuse } from '../documentReading/request.ts';
+import { saveDocument } from '../documentWorker/saveDocument.ts';
+import {
+  configureWorker,
+  readWorkspaceFileBytes,
+  registerWorkerFile,
+  type WorkerFile,
+  workerFileOf,
+} from '../documentWorker/workerFiles.ts';
+import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
+import { createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from './turnSettings.ts';
+
+const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
+const MAX_TERM_LENGTH = 64;
+const MAX_NOTES = 20;
+const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
+  '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';
+
+/** How the files of one call are masked. */
+interface Wishes {
+  readonly maskChar: string;
+  readonly extraTerms: readonly string[];
+  readonly supplementary: string;
+  readonly settings: DesensitizeTurnSettings | null;
+}
+
+interface MaskedFile {
+  readonly file: string;
+  readonly output: string;
+}
+
+export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedLogger) {
+  return async (call: MaterialCall): Promise<ToolEndpointOutcome> => {
+    const { sessionId, requestId } = call;
+    const place = placeOf(deps, sessionId);
+    if (place === null) return refuse('UNAVAILABLE');
+    const found = await findFiles(call, place);
+    if ('status' in found) return found;
+    const { files, skipped } = found;
+    if (files.length === 0) {
+      const reasons = skipped.map(({ name, reason }) => `${name}：${reason}`).join('；');
+      return refuse('UNSUPPORTED', { message: `没有可脱敏的材料。${reasons}` });
+    }
+    const request = {
+      ...call,
+      callId: requestId,
+      arguments: { resources: files.map(({ name }) => name) },
+      capabilityVersion: 'morvelin-file-desensitization-tools/v1',
+    };
+    const leave = await authorizeToolCall(deps, request, { reason: readingTool(call.toolId).reason });
+    if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
+    if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+
+    const worker = await deps
+      .getWorker()
+      ?.ensure()
+      .catch(() => null);
+    if (!worker) return refuse('UNAVAILABLE');
+    try {
+      await configureWorker(worker, place);
+    } catch {
+      return refuse('WORKER_FAILED');
+    }
+    const wishes = wishesOf(call, settingsOf(sessionId));
+    const desensitized: MaskedFile[] = [];
+    for (const file of files) {
+      if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+      try {
+        const stem = files.length === 1 ? wishes.settings?.outputStem : null;
+        desensitized.push(await maskFile(worker, file, { wishes, place, sessionId, stem }));
+      } catch (error) {
+        const text = errorText(error);
+        logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
+        skipped.push({ name: file.name, reason: `脱敏处理失败（${text.slice(0, 120)}）` });
+      }
+    }
+    const counts = `files=${desensitized.length} skipped=${skipped.length}`;
+    logger.info(`desensitize done: ${counts} via=${leave.via}`);
+    return { status: 200, body: JSON.stringify(answerOf(call, wishes, desensitized, skipped)) };
+  };
+
+  async function findFiles(
+    { sessionId, input }: MaterialCall,
+    place: Place,
+  ): Promise<{ readonly files: WorkerFile[]; readonly skipped: SkippedMaterial[] } | ToolEndpointOutcome> {
+    const adapter = await createDefaultWorkspaceResourceStoreAdapter();
+    if (adapter === null) return refuse('UNAVAILABLE');
+    const files: WorkerFile[] = [];
+    const skipped: SkippedMaterial[] = [];
+    const resources = Array.isArray(input.resources) ? input.resources.filter(isFilled) : [];
+    for (const resource of resources) {
+      const skip = (reason: string, name = resource) => skipped.push({ name, reason });
+      const ref = materialOf(deps, sessionId, place.workspaceId, resource);
+      if (ref?.workspaceId !== place.workspaceId) {
+        skip('文件不可访问');
+        continue;
+      }
+      const found = await adapter.lookupFile(ref);
+      if (!found.ok) {
+        skip('文件不存在');
+        continue;
+      }
+      const { entry } = found;
+      const extension = entry.extension.toLowerCase();
+      if (AV_EXTENSIONS.includes(extension)) skip('音视频本地暂不支持脱敏', entry.name);
+      else if (!EXTENSIONS.includes(extension)) skip('本地暂不支持该格式', entry.name);
+      else {
+        const read = await readWorkspaceFileBytes(entry, adapter);
+        if (read.ok) files.push(workerFileOf(entry, read.bytes));
+        else skip('读取失败', entry.name);
+      }
+    }
+    return { files, skipped };
+  }
+
+  function settingsOf(sessionId: string): DesensitizeTurnSettings | null {
+    try {
+      return deps.settingsOf(sessionId);
+    } catch {
+      return null;
+    }
+  }
+
+  async function maskFile(
+    worker: DocumentWorkerCall,
+    file: WorkerFile,
+    around: {
+      readonly wishes: Wishes;
+      readonly place: Place;
+      readonly sessionId: string;
+      readonly stem: string | null | undefined;
+    },
+  ): Promise<MaskedFile> {
+    const { wishes, place, sessionId, stem } = around;
+    await registerWorkerFile(worker, file);
+    const result = await worker('desensitize', workerRequest(file, wishes));
+    const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
+    if (bytes.length === 0) throw new Error('没有产出文件');
+    const suffix = textOrEmpty(result.output_suffix) || '.docx';
+    // Windows takes a colon for the beginning of something else than a name.
+    const name = `${stem || path.parse(file.name).name}_脱敏${suffix}`.replaceAll(':', ' ');
+    const { fileId, fileName } = await saveDocument({ ...place, name, bytes });
+    const { workspaceId } = place;
+    try {
+      deps.onFileWritten({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
+    } catch {}
+    return {
+      file: file.name,
+      output: fileName,
+      ...filled({
+        notes: desensitizeStringList(result.condition_notes),
+        unresolvedConditions: desensitizeStringList(result.unresolved_conditions),
+        maskedSummary: desensitizeMaskedSummary(result.masked_summary),
+      }),
+    };
+  }
+}
+
+function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
+  return {
+    maskChar: settings?.maskChar || textOrEmpty(input.maskChar) || '*',
+    extraTerms: mergeDesensitizeExtraTerms(settings?.extraTerms ?? [], input.extraTerms),
+    supplementary: settings?.supplementary || textOrEmpty(input.focus).trim(),
+    settings,
+  };
+}
+
+/** The user's own words first. */
+export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
+  const asked = Array.isArray(modelTerms) ? modelTerms.filter((term) => typeof term === 'string') : [];
+  const terms = [...panelTerms, ...asked]
+    .map((term) => term.trim())
+    .filter((term) => term !== '' && term.length <= MAX_TERM_LENGTH);
+  return [...new Set(terms)].slice(0, MAX_EXTRA_TERMS);
+}
+
+function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
+  const { maskChar, extraTerms, supplementary, settings } = wishes;
+  return {
+    filename: name,
+    content_b64: Buffer.from(bytes).toString('base64'),
+    mask_char: maskChar,
+    ...(extraTerms.length > 0 && { extra_terms: extraTerms }),
+    ...(supplementary && { supplementary_conditions: supplementary }),
+    ...(settings?.policyJson && { policy_json: settings.policyJson }),
+    ...(settings?.outputFormat && { output_format: settings.outputFormat }),
+  };
+}
+
+function answerOf(
+  { input }: MaterialCall,
+  { maskChar, extraTerms, supplementary, settings }: Wishes,
+  desensitized: readonly MaskedFile[],
+  outOfScope: readonly SkippedMaterial[],
+): object {
+  return {
+    status: 'ok',
+    desensitized,
+    outOfScope,
+    maskChar,
+    extraTerms,
+    focus: textOrEmpty(input.focus),
+    ...(supplementary && { supplementary }),
+    ...(settings?.outputFormat && { outputFormat: settings.outputFormat }),
+    settingsApplied: settings !== null,
+    ...(settings?.beautifyLayout && { notes: [LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE] }),
+  };
+}
+
+export function desensitizeStringList(value: unknown): string[] {
+  return (Array.isArray(value) ? value : [])
+    .map((text) => cutText(textOrEmpty(text).trim(), 300))
+    .filter(Boolean)
+    .slice(0, MAX_NOTES);
+}
+
+export function desensitizeMaskedSummary(value: unknown): { category: string; count: number }[] {
+  return (Array.isArray(value) ? value : [])
+    .filter(isRecord)
+    .map(({ category, count }) => ({
+      category: cutText(textForm(category).trim(), 40),
+      count: Number(count),
+    }))
+    .filter(({ category, count }) => category !== '' && count > 0 && Number.isFinite(count))
+    .map(({ category, count }) => ({ category, count: Math.floor(count) }))
+    .slice(0, MAX_NOTES);
+}
+
+const filled = (lists: Readonly<Record<string, readonly unknown[]>>) =>
+  Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0));

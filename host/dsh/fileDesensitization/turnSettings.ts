@@ -1,0 +1,62 @@
+// What the user has set for masking files in the running turn. It counts more than what the model asks for.
+import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import type { DshPromptDesensitizationSettings } from '../bridgeContract/promptGuards.ts';
+
+export const MAX_EXTRA_TERMS = 50;
+const DEFAULT_MAX_SESSIONS = 64;
+
+export interface DesensitizeTurnSettings {
+  readonly maskChar: '*' | '□' | null;
+  readonly extraTerms: readonly string[];
+  /** Further conditions in the user's own words. */
+  readonly supplementary: string;
+  /** The copy's name without its extension. */
+  readonly outputStem: string | null;
+  readonly outputFormat: DshPromptDesensitizationSettings['outputFormat'] | null;
+  readonly beautifyLayout: boolean;
+  /** A JSON object for the document worker. */
+  readonly policyJson: string | null;
+}
+
+export function normalizeDesensitizeTurnSettings(
+  settings: DshPromptDesensitizationSettings,
+): DesensitizeTurnSettings {
+  const { maskChar, extraTerms = [], supplementary = '', outputStem = '', outputFormat = null } = settings;
+  const terms = new Set(extraTerms.map((term) => term.trim()).filter(Boolean));
+  const policy = parseJson(settings.policyJson ?? '');
+  return {
+    maskChar: isOneOf(maskChar, ['*', '□'] as const) ? maskChar : null,
+    extraTerms: [...terms].slice(0, MAX_EXTRA_TERMS),
+    supplementary: supplementary.trim(),
+    outputStem: outputStem.trim() || null,
+    outputFormat,
+    beautifyLayout: settings.beautifyLayout === true,
+    policyJson: isRecord(policy) ? JSON.stringify(policy) : null,
+  };
+}
+
+/** Of the sessions that were given settings last; the oldest gives way. */
+export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_SESSIONS } = {}) {
+  const bySession = new Map<string, DesensitizeTurnSettings>();
+  return {
+    set(sessionId: string, settings: DesensitizeTurnSettings): void {
+      if (sessionId === '') return;
+      bySession.delete(sessionId);
+      bySession.set(sessionId, settings);
+      for (const oldest of bySession.keys()) {
+        if (bySession.size <= Math.max(maxSessions, 1)) break;
+        bySession.delete(oldest);
+      }
+    },
+    get: (sessionId: string): DesensitizeTurnSettings | null => bySession.get(sessionId) ?? null,
+    clear: (sessionId: string): boolean => bySession.delete(sessionId),
+  };
+}
+
+let shared: ReturnType<typeof createDesensitizeTurnSettingsStore> | undefined;
+
+export function getSharedDesensitizeTurnSettingsStore() {
+  shared ??= createDesensitizeTurnSettingsStore();
+  return shared;
+}

@@ -1,0 +1,53 @@
+// The tools that work through the user's material: reading, reviewing, ordering, masking, and pleadings.
+import path from 'node:path';
+import { createDocumentReadingToolService } from '../../documentReading/service.ts';
+import { deleteElementDrafts } from '../../elementIndictment/drafts.ts';
+import {
+  getSharedDesensitizeTurnSettingsStore,
+  normalizeDesensitizeTurnSettings,
+} from '../../fileDesensitization/turnSettings.ts';
+import {
+  getSharedCloudAgentToolService,
+  registerSharedDocumentReadingService,
+} from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import type { ToolSettings } from '../parts.ts';
+import type { MakeToolService } from './toolAssembly.ts';
+
+const settings = getSharedDesensitizeTurnSettingsStore();
+
+/** What the user chose for masking in the running turn; null takes it back. */
+export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId, chosen) => {
+  if (chosen) settings.set(sessionId, normalizeDesensitizeTurnSettings(chosen));
+  else settings.clear(sessionId);
+};
+
+export const makeDocumentReadingService: MakeToolService = (assembly) => {
+  const { bridge, broker, channel, ownerScope, workspaceOf, onFileWritten } = assembly;
+  const { parts, contextStore, logger } = bridge;
+  const service = createDocumentReadingToolService({
+    broker,
+    channel,
+    ownerScope,
+    workspaceOf,
+    contextStore,
+    getWorker: parts.documentWorker ?? (() => null),
+    noteLocalTool: (sessionId) =>
+      getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
+    settingsOf: settings.get,
+    draftFolder: () => draftFolder(bridge),
+    onFileWritten,
+    logger,
+  });
+  registerSharedDocumentReadingService(service);
+};
+
+export function deleteDrafts(bridge: Bridge, sessionId: string): void {
+  deleteElementDrafts(draftFolder(bridge), sessionId);
+}
+
+/** Empty where nothing can be kept. */
+function draftFolder({ deps }: Bridge): string {
+  const workerFolder = deps.documentWorkerRootDir?.() ?? '';
+  return workerFolder && path.join(workerFolder, '..', 'element-drafts');
+}

@@ -1,0 +1,21 @@
+// The services for delegated work as tests put them in: real ones that reach neither cloud nor engine, apart from what a
+// test replaces.
+import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
+import { createSpawnAgentToolService } from '../../spawnAgent/service.ts';
+import {
+  registerSharedCloudAgentToolService,
+  registerSharedSpawnAgentToolService,
+} from '../../tools/toolServices.ts';
+
+type CloudAgent = Parameters<typeof registerSharedCloudAgentToolService>[0];
+type SubAgents = Parameters<typeof registerSharedSpawnAgentToolService>[0];
+
+export function putInCloudAgent(replaced: Partial<CloudAgent>): void {
+  const service = createCloudAgentToolService({ baseUrl: '', voktTokenProvider: () => null });
+  registerSharedCloudAgentToolService({ ...service, ...replaced });
+}
+
+export function putInSubAgents(replaced: Partial<SubAgents>): void {
+  const service = createSpawnAgentToolService({ sidecarClientProvider: () => null });
+  registerSharedSpawnAgentToolService({ ...service, ...replaced });
+}
