@@ -1,15 +1,23 @@
-// What every measurement here prints: how many times longer some work takes than what it is measured beside.
+// What every measurement here prints: how many times as long some work takes as what it is measured beside.
 
-/** Reports the work beside the other one, each by the fastest of several rounds. */
+/** Short work gets many rounds, so that even a busy machine leaves some of them undisturbed. */
+const LEAST_ROUNDS = 5;
+const LEAST_MS = 3000;
+
+export interface Comparison {
+  readonly work: string;
+  readonly beside: string;
+  /** The run fails where the work takes more times as long than this. */
+  readonly limit: number;
+}
+
 export async function compare(
-  name: string,
-  worstRatio: number,
+  comparison: Comparison,
   work: () => unknown,
   beside: () => unknown,
-  rounds = 15,
 ): Promise<void> {
-  const [time, timeBeside] = await fastestInTurn(rounds, timed(work), timed(beside));
-  report(name, worstRatio, time, timeBeside);
+  const [time, timeBeside] = await fastestInTurn(timed(work), timed(beside));
+  report(comparison, time, timeBeside);
 }
 
 /** A measurement that gives the milliseconds of the whole work. */
@@ -22,20 +30,19 @@ export function timed(work: () => unknown): () => Promise<number> {
 }
 
 /** The fastest round of each measurement. They take turns, so that all of them meet the same machine. */
-export async function fastestInTurn(
-  rounds: number,
-  ...measurements: readonly (() => Promise<number>)[]
-): Promise<number[]> {
+export async function fastestInTurn(...measurements: readonly (() => Promise<number>)[]): Promise<number[]> {
   const times = measurements.map(() => Number.POSITIVE_INFINITY);
-  for (let round = 0; round < rounds; round += 1)
+  const start = performance.now();
+  for (let round = 0; round < LEAST_ROUNDS || performance.now() - start < LEAST_MS; round += 1)
     for (const [index, measure] of measurements.entries())
       times[index] = Math.min(times[index], await measure());
   return times;
 }
 
-/** A ratio above the worst one allowed fails the run. */
-export function report(name: string, worstRatio: number, time: number, timeBeside: number): void {
+export function report({ work, beside, limit }: Comparison, time: number, timeBeside: number): void {
   const ratio = time / timeBeside;
-  console.log(`${name}: ${ratio.toFixed(2)}`);
-  if (ratio > worstRatio) process.exitCode = 1;
+  const isTooLong = !(ratio <= limit);
+  const verdict = isTooLong ? `TOO LONG, the limit is ${limit}` : `limit ${limit}`;
+  console.log(`${work}: ${ratio.toFixed(2)} times as long as ${beside} (${verdict})`);
+  if (isTooLong) process.exitCode = 1;
 }

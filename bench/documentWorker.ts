@@ -32,5 +32,13 @@ function encodeAndDecode(): void {
   }
 }
 
-await compare('A document to the worker and back / its JSON and base64', 4, thereAndBack, encodeAndDecode, 5);
+await compare(
+  {
+    work: 'sending 20 MB to the document worker and back',
+    beside: 'writing and reading their JSON and base64',
+    limit: 4,
+  },
+  thereAndBack,
+  encodeAndDecode,
+);
 await manager.shutdown();

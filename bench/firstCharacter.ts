@@ -5,7 +5,6 @@ import { openBridge } from '../dev/bridgeHarness.ts';
 import { engineHome, startEngine } from '../dev/engine/harness.ts';
 import { fastestInTurn, report } from './compare.ts';
 
-const ROUNDS = 15;
 const MAY_ADD_MS = 30;
 const QUESTION = '违约金过高怎么办？';
 
@@ -19,10 +18,13 @@ const cleanup = {
 
 const host = await openBridge(cleanup);
 await host.start();
-const [withHost, alone] = await fastestInTurn(ROUNDS, await throughHost(), await withoutHost());
+const [withHost, alone] = await fastestInTurn(await throughHost(), await withoutHost());
 report(
-  `first character of an answer: delay by the host, of the ${MAY_ADD_MS} ms that it may take`,
-  1,
+  {
+    work: 'what the host adds to the wait for the first character of an answer',
+    beside: `the ${MAY_ADD_MS} ms that it may add`,
+    limit: 1,
+  },
   withHost - alone,
   MAY_ADD_MS,
 );

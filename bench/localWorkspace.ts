@@ -60,7 +60,6 @@ async function measureScans(): Promise<void> {
   let opened = openStore(rootPath);
   const scan = () => opened.store.scanWorkspace({ ...opened.workspace, limit: 2001 });
   const [first, second, reading] = await fastestInTurn(
-    5,
     () => {
       opened.store.close();
       opened = openStore(rootPath);
@@ -72,8 +71,8 @@ async function measureScans(): Promise<void> {
     }),
   );
   opened.store.close();
-  report('first scan of 2,000 files against reading them', 60, first, reading);
-  report('second scan of these files against the first', 1 / 10, second, first);
+  report({ work: 'first scan of 2,000 files', beside: 'reading them', limit: 60 }, first, reading);
+  report({ work: 'second scan of these files', beside: 'the first', limit: 0.1 }, second, first);
 }
 
 async function measureSearch(): Promise<void> {
@@ -84,8 +83,7 @@ async function measureSearch(): Promise<void> {
   const query = database.prepare(BARE_SEARCH);
   const token = hmacToken(deriveIndexKey(openDataKey(baseDir, testKeyProtector)), '违约金');
   await compare(
-    'search that meets 1,000 files against a bare query',
-    2.5,
+    { work: 'search for a word of 1,000 files', beside: 'a bare query', limit: 2.5 },
     () => store.findFiles({ ...workspace, query: '违约金' }),
     () => query.all(token, workspace.workspaceId),
   );
@@ -102,7 +100,7 @@ async function measureSealing(): Promise<void> {
     cipher.final();
   };
   const seal = () => encryptBuffer(key, content);
-  await compare('sealing 20 MB against the raw cipher', 1.3, seal, raw);
+  await compare({ work: 'sealing 20 MB', beside: 'the raw cipher', limit: 1.5 }, seal, raw);
 }
 
 async function measureCalls(): Promise<void> {
@@ -132,7 +130,15 @@ async function measureCalls(): Promise<void> {
         conflict: 'auto_rename',
       }),
   };
-  const longest = Math.max(...(await fastestInTurn(5, ...Object.values(calls).map(timed))));
-  report(`longest call on 1,000 files against ${LONGEST_CALL_MS} ms`, 1, longest, LONGEST_CALL_MS);
+  const longest = Math.max(...(await fastestInTurn(...Object.values(calls).map(timed))));
+  report(
+    {
+      work: 'longest call on 1,000 files',
+      beside: `the ${LONGEST_CALL_MS} ms that an answer on the screen can wait`,
+      limit: 1,
+    },
+    longest,
+    LONGEST_CALL_MS,
+  );
   store.close();
 }

@@ -10,8 +10,7 @@ const TEXTS = {
 for (const [name, text] of Object.entries(TEXTS)) {
   const half = text.slice(0, text.length / 2);
   await compare(
-    `log sanitizer, ${name} against half of them`,
-    3,
+    { work: `making a log text of ${name} safe`, beside: 'half of it', limit: 3 },
     () => sanitizeLogText(text),
     () => sanitizeLogText(half),
   );

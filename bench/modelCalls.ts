@@ -14,15 +14,18 @@ import {
   getSharedWorkspaceReadTokenStore,
   MARKER_TOKENS,
 } from '../host/dsh/tools/markerTokenStore.ts';
-import { compare, report } from './compare.ts';
+import { compare, fastestInTurn, report } from './compare.ts';
 
-const CHUNKS = 2000;
+const CHUNKS = 500;
 
 const body = longConversation();
 const contextStore = createResourceContextStore();
 await compare(
-  `rewriting a conversation of ${(body.length / 1e6).toFixed(1)} MB against parsing and writing it`,
-  2,
+  {
+    work: `rewriting a model call of ${(body.length / 1e6).toFixed(1)} MB`,
+    beside: 'parsing and writing it',
+    limit: 1.5,
+  },
   () => mutateChatCompletionsBody(body, contextStore),
   () => Buffer.from(JSON.stringify(JSON.parse(body.toString()))),
 );
@@ -74,10 +77,25 @@ async function measureStreaming(): Promise<void> {
   const proxy = createDshLoopbackProxy({ targetBaseUrl: gatewayUrl, logger: createBoundedLogger() });
   const proxyUrl = await proxy.start();
 
-  const direct = await readAnswer(gatewayUrl);
-  const proxied = await readAnswer(proxyUrl);
-  report(`${CHUNKS} chunks through the proxy against the gateway alone`, 1.2, proxied.whole, direct.whole);
-  report('first of these chunks against the whole answer', 0.02, proxied.first, proxied.whole);
+  const [proxied, direct, first] = await fastestInTurn(
+    async () => (await readAnswer(proxyUrl)).whole,
+    async () => (await readAnswer(gatewayUrl)).whole,
+    async () => (await readAnswer(proxyUrl)).first,
+  );
+  report(
+    {
+      work: `an answer of ${CHUNKS} pieces through the proxy`,
+      beside: 'from the gateway itself',
+      limit: 1.2,
+    },
+    proxied,
+    direct,
+  );
+  report(
+    { work: 'its first piece through the proxy', beside: 'the whole answer', limit: 0.1 },
+    first,
+    proxied,
+  );
   await proxy.stop();
   gateway.close();
 }

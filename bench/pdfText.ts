@@ -4,10 +4,9 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { pdf } from '../host/common/testDocuments.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';
 import { createPdfEngine } from '../host/dsh/resourceContext/fileText/pdfEngine.ts';
-import { fastestInTurn, report } from './compare.ts';
+import { compare, report } from './compare.ts';
 
 const PAGES = 300;
-/** Nobody notices a shorter pause. */
 const LONGEST_HOLD_MS = 100;
 
 const appPath = () => path.resolve(import.meta.dirname, '..');
@@ -15,12 +14,6 @@ const { extractDocumentText } = createDocumentExtraction({ appPath, officeThread
 const engine = createPdfEngine(appPath);
 const line = '甲方应当在验收合格后三十日内向乙方付清全部货款。\n';
 const bytes = pdf(Array.from({ length: PAGES }, (_, page) => `第${page + 1}页\n${line.repeat(38)}`));
-
-const timed = (work: () => Promise<unknown>) => async () => {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-};
 
 const readWithHost = () =>
   extractDocumentText({ bytes, extension: 'pdf', byteBudget: 4_194_304, maxPages: PAGES });
@@ -37,11 +30,22 @@ async function readWithEngine(): Promise<void> {
   await task.destroy();
 }
 
-const [host, alone] = await fastestInTurn(7, timed(readWithHost), timed(readWithEngine));
-report(`text of ${PAGES} PDF pages against the engine alone`, 1.1, host, alone);
+await compare(
+  { work: `reading the text of ${PAGES} PDF pages`, beside: 'the PDF engine alone', limit: 1.1 },
+  readWithHost,
+  readWithEngine,
+);
 
 const delay = monitorEventLoopDelay({ resolution: 1 });
 delay.enable();
 await readWithHost();
 delay.disable();
-report('longest hold of the event loop meanwhile against 100 ms', 1, delay.max / 1e6, LONGEST_HOLD_MS);
+report(
+  {
+    work: 'longest time that everything else waits meanwhile',
+    beside: `the ${LONGEST_HOLD_MS} ms that nobody notices`,
+    limit: 1,
+  },
+  delay.max / 1e6,
+  LONGEST_HOLD_MS,
+);

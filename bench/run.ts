@@ -12,9 +12,7 @@ const NO_MEASUREMENTS = ['run.ts', 'compare.ts', 'bareShell.ts'];
 provideBrowser();
 await build();
 const chosen = process.argv.slice(2);
-const files = readdirSync(import.meta.dirname).filter(
-  (file) => file.endsWith('.ts') && !file.endsWith('.test.ts') && !NO_MEASUREMENTS.includes(file),
-);
+const files = readdirSync(import.meta.dirname).filter((file) => !NO_MEASUREMENTS.includes(file));
 for (const file of files) {
   if (chosen.length > 0 && !chosen.includes(path.parse(file).name)) continue;
   const { status } = spawnSync(process.execPath, [path.join(import.meta.dirname, file)], {

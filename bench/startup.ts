@@ -4,16 +4,21 @@ import { launchHost, type StartOptions } from '../dev/application.ts';
 import type { Shell } from '../dev/shell/remote.ts';
 import { fastestInTurn, report } from './compare.ts';
 
-const WORST_RATIO = 1.3;
-const ROUNDS = 10;
 const bareShell = path.join(import.meta.dirname, 'bareShell.ts');
 
 const [bareTime, hostTime] = await fastestInTurn(
-  ROUNDS,
   () => timeToWindow({ mainScript: bareShell }),
   () => timeToWindow(),
 );
-report('start to a visible window against the bare shell', WORST_RATIO, hostTime, bareTime);
+report(
+  {
+    work: 'from the start to a visible window',
+    beside: 'a bare shell that opens the same page',
+    limit: 1.3,
+  },
+  hostTime,
+  bareTime,
+);
 
 async function timeToWindow(options?: StartOptions): Promise<number> {
   const start = performance.now();

@@ -1,7 +1,7 @@
 // Files that the agent makes, and a conversation that is deleted for good, clicked through on the page with the whole road
 // behind it. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -33,6 +33,15 @@ describe('files of the agent', () => {
     await page.keyboard.press('Enter');
   }
 
+  /** Chooses from the menu of a conversation. */
+  async function chooseFor(title: string, item: string) {
+    const entry = page.locator('.entry').filter({ hasText: title });
+    await entry.hover();
+    await entry.getByRole('button', { name: '更多' }).click();
+    await button(item).click();
+    return entry;
+  }
+
   before(async () => {
     ({ backend, settings } = await startStandIns());
     await open();
@@ -58,7 +67,7 @@ describe('files of the agent', () => {
     await ask('把材料整理成5份文件');
     const own = turn('把材料整理成5份文件');
     const waiting = (name: string) => own.getByRole('listitem').filter({ hasText: name });
-    await button('催款要点 (2).md').waitFor();
+    await own.getByRole('button', { name: '催款要点 (2).md' }).waitFor();
     await waiting('诉讼请求.md').getByRole('button', { name: '保存' }).click();
     await waiting('下一步安排.md').getByRole('button', { name: '不要' }).click();
     await own.getByRole('button', { name: '诉讼请求.md' }).waitFor();
@@ -71,6 +80,17 @@ describe('files of the agent', () => {
     await again.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
     await again.getByRole('button', { name: '替换原文件' }).click();
     await again.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+  });
+
+  test('a conversation is exported as a document', async () => {
+    const filePath = path.join(folder, '对话.docx');
+    await application.run(({ desk }, answer) => void desk.answers.push(answer), {
+      canceled: false,
+      filePath,
+    });
+    await chooseFor('把催款要点整理成文件', '导出为 Word');
+    await page.getByText('已存好').waitFor();
+    assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
   });
 
   test('after a restart each file stands under its own answer', async () => {
@@ -96,10 +116,7 @@ describe('files of the agent', () => {
     await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
     const [log] = logs().filter((file) => !before.includes(file));
     assert.ok(log);
-    const entry = page.locator('.entry').filter({ hasText: '这件事别留下' });
-    await entry.hover();
-    await entry.getByRole('button', { name: '更多' }).click();
-    await button('永久删除').click();
+    const entry = await chooseFor('这件事别留下', '永久删除');
     await page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
     await entry.waitFor({ state: 'detached' });
     backend.models.options.paceMs = 0;

@@ -12,6 +12,7 @@ import { startStandIns } from './standIns.ts';
 
 const LAST_WORDS = '再决定发函、协商还是起诉。';
 const CLAUSE = '甲方应当在验收合格后三十日内付清货款，联系电话 13812345678。';
+const GREETINGS = `${'早上好'.repeat(40)}\n`;
 
 describe('files of the case', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
@@ -23,12 +24,11 @@ describe('files of the case', () => {
   const button = (name: string | RegExp) => page.getByRole('button', { name });
   const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
 
-  async function ask(question: string): Promise<string> {
+  async function ask(question: string): Promise<void> {
     await page.getByLabel('问题').fill(question);
     await page.keyboard.press('Enter');
-    await turn(question).getByText(LAST_WORDS).waitFor();
-    return heard(question);
   }
+  const answers = (question: string, words: string) => turn(question).getByText(words).waitFor();
 
   /** All that the model was sent for the answer. */
   function heard(question: string): string {
@@ -71,48 +71,59 @@ describe('files of the case', () => {
       '合同.pdf': pdf([CLAUSE]),
       '付款.xlsx': xlsx([{ name: '付款', rows: [['一期', 100.5, CLAUSE]] }]),
       '汇报.pptx': pptx([['争议焦点', CLAUSE]]),
+      // With so little text, the cloud is asked to read it.
+      '附件.pdf': pdf(['见原件']),
     };
-    await openFolder('远山案', { ...documents, '聊天记录.txt': `${'早上好\n'.repeat(220_000)}最后一行` });
+    await openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });
     for (const name of Object.keys(documents)) {
       await button(new RegExp(name)).click();
       await button('附到对话').click();
       await button('返回').click();
     }
-    const text = await ask('货款何时付清？');
-    for (const words of ['一期 | 100.5', '## Slide 1\n争议焦点']) assert.ok(text.includes(words), words);
+    await ask('货款何时付清？');
+    await answers('货款何时付清？', LAST_WORDS);
+    const text = heard('货款何时付清？');
+    for (const words of ['一期 | 100.5', '## Slide 1\n争议焦点', '《附件.pdf》云端识别全文'])
+      assert.ok(text.includes(words), words);
     assert.equal(text.match(/三十日内付清货款，联系电话 \[已脱敏:手机号\]/g)?.length, 4);
   });
 
   test('a file that the question only names is found and read, a long one to its last line', async () => {
-    assert.match(await ask('《合同.pdf》怎么约定付款？'), /验收合格后三十日内付清货款/);
-    assert.match(await ask('《聊天记录.txt》最后说了什么？'), /最后一行/);
+    await ask('《合同.pdf》怎么约定付款？');
+    await answers('怎么约定付款', '联系电话 [已脱敏:手机号]');
+    await ask('《聊天记录.txt》最后说了什么？');
+    await answers('最后说了什么', '一共 5 段。最后写的是：');
+    await answers('最后说了什么', '最后一行');
+
+    await button(/聊天记录/).click();
+    await button('只附开头').click();
+    await button('返回').click();
+    await ask('聊天从哪一天开始？');
+    await answers('聊天从哪一天开始', LAST_WORDS);
+    assert.match(heard('聊天从哪一天开始？'), /name="聊天记录\.txt".* truncated=true.*\n.+\n早上好/);
   });
 
   test('the agent stays in the case in which it was asked', async () => {
     const { options } = backend.models;
     options.paceMs = 300;
-    const question = '再看《付款.xlsx》';
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
+    await ask('再看《付款.xlsx》');
     await button('停止').waitFor();
     await openFolder('另一案', { '无关.txt': '' });
     options.paceMs = 0;
     await page.getByLabel('工作空间').selectOption({ label: '远山案' });
     await button('货款何时付清').click();
-    await turn(question).getByText(LAST_WORDS).waitFor();
-    assert.match(heard(question), /一期 \| 100\.5/);
+    await answers('再看《付款.xlsx》', '一期 | 100.5');
   });
 
   test('without leave to read files the user is asked, and the text stays here all the same', async () => {
     await page.getByLabel('可读文件').uncheck();
     const question = '《汇报.pptx》讲了什么？';
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
+    await ask(question);
     for (const reason of ['按名称搜索工作空间文件', '读取一个本地工作空间文件']) {
       await page.getByText(reason).waitFor();
       await button('允许').first().click();
     }
-    await turn(question).getByText('本轮有 1 处正文未获授权').waitFor();
+    await answers(question, '本轮有 1 处正文未获授权');
     assert.doesNotMatch(heard(question), /争议焦点/);
   });
 });

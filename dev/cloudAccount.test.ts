@@ -80,8 +80,11 @@ describe('the cloud account', () => {
     writeFileSync(path.join(folder, '证据目录.txt'), '一、合同');
     const page = await untilWeb((text) => text.includes('证据目录.txt'));
     assert.doesNotMatch(page, /付款记录.txt/);
+    const deleted = lawyer.button(/付款记录.txt/).getByText('网页端已删除');
+    await deleted.waitFor();
     writeFileSync(path.join(folder, '付款记录.txt'), '甲方付款 200 元');
     await untilWeb((text) => text.includes('付款记录.txt'));
+    await deleted.waitFor({ state: 'detached' });
   });
 
   test('an instruction from the web is carried out here, and its answer stands there once', async () => {
@@ -94,12 +97,19 @@ describe('the cloud account', () => {
 
   test('a conversation that is deleted on the web begins anew there', async () => {
     await lawyer.button('违约金怎么算？').click();
-    for (const question of ['第一个后续', '第二个后续']) {
-      if (question === '第一个后续') await submit('违约金', /conversations\/[^/]+\/delete$/);
+    await submit('违约金', /conversations\/[^/]+\/delete$/);
+    for (const question of ['第一个后续', '第二个后续', '第三个后续']) {
       await lawyer.ask(question);
       await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+      if (question !== '第二个后续') continue;
+      await untilWeb((text) => text.includes(question));
+      // The deletion is old news by then, from wherever it comes again.
+      await lawyer.button('设置').click();
+      await lawyer.button('立即同步').click();
+      await lawyer.page.keyboard.press('Escape');
     }
-    const page = await untilWeb((text) => text.includes('第二个后续'));
+    const page = await untilWeb((text) => text.includes('第三个后续'));
     assert.doesNotMatch(page, /怎样举证/);
+    assert.equal(page.split('<h3>违约金').length, 2);
   });
 });

@@ -4,12 +4,9 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { docx, pdf } from '../host/common/testDocuments.ts';
+import { putInCloudAgent } from '../host/dsh/ipcBridge/services/testServices.ts';
 import { createTestBridge, SESSION } from '../host/dsh/ipcBridge/testBridge.ts';
-import {
-  type DelegatedTaskOutcome,
-  registerSharedCloudAgentToolService,
-  resetSharedToolServices,
-} from '../host/dsh/tools/toolServices.ts';
+import { type DelegatedTaskOutcome, resetSharedToolServices } from '../host/dsh/tools/toolServices.ts';
 import { openTestWorkspace } from '../host/localWorkspace/testStore.ts';
 import { ACCOUNTS, tokenOf } from './cloud/accounts.ts';
 import { startBackend } from './cloud/backend.ts';
@@ -24,8 +21,7 @@ async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts']
   const backend = await startBackend();
   t.after(() => backend.close());
   const outcomes = new Map([['task1', { answerText, artifacts }]]);
-  registerSharedCloudAgentToolService({
-    handleCloudDelegate: () => assert.fail(),
+  putInCloudAgent({
     findTaskOutcome: (_, taskId) => outcomes.get(taskId) ?? null,
     activeTaskCount: () => 0,
   });

@@ -20,7 +20,7 @@ describe('work that is handed on', () => {
 
   async function chooseReview(): Promise<void> {
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
-    await lawyer.page.getByLabel('交给云端专业能力').selectOption('合同审核');
+    await lawyer.page.getByLabel('专业能力').selectOption('合同审核');
     await lawyer.page.keyboard.press('Escape');
   }
   async function attachContract(): Promise<void> {

@@ -1,7 +1,7 @@
 // A turn: the conversation goes to the model, the tools that it asks for run, and their results go back to it
 // until it answers without asking for more.
 import { randomUUID } from 'node:crypto';
-import type { EngineTool } from '../../dsh-tools/types.ts';
+import type { EngineTool, PendingToolCall } from '../../dsh-tools/types.ts';
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
 import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
@@ -81,7 +81,7 @@ async function runSteps(
         toolCalls: answer.toolCalls,
       },
     });
-    for (const call of answer.toolCalls) await runTool(session, call, tools, deps, signal);
+    await Promise.all(answer.toolCalls.map((call) => runTool(session, call, tools, deps, signal)));
     session.record('step/end', { turn, step });
     if (answer.toolCalls.length === 0) return;
   }
@@ -173,9 +173,11 @@ async function runTool(
   try {
     const tool = tools.find(({ name }) => name === request.name);
     if (!tool) throw new Error(`unknown tool ${request.name}`);
-    await requirePermission(session, tool.name, callId, deps, signal);
+    const args = JSON.parse(request.arguments || '{}');
+    const reason = args.path ? `涉及《${args.path}》` : `${tool.name} 需要用户确认`;
     const context = { sessionId: session.id, callId, signal };
-    result = await tool.execute(JSON.parse(request.arguments || '{}'), context);
+    await requirePermission(session, { ...context, toolName: tool.name, reason }, deps);
+    result = await tool.execute(args, context);
   } catch (error) {
     signal.throwIfAborted();
     result = (error as Error).message;
@@ -191,19 +193,18 @@ async function runTool(
 
 async function requirePermission(
   session: Session,
-  toolName: string,
-  callId: string,
+  call: PendingToolCall,
   { profile, requests }: AgentLoopDeps,
-  signal: AbortSignal,
 ): Promise<void> {
+  const { toolName, callId, reason, signal } = call;
   let ask = WRITING_TOOLS.includes(toolName) && session.preset === 'read-only';
   for (const plugin of profile.plugins) {
-    const verdict = await plugin.beforeToolCall?.({ sessionId: session.id, callId, signal, toolName });
+    const verdict = await plugin.beforeToolCall?.(call);
     if (verdict?.decision === 'deny') throw new Error(verdict.reason);
     if (verdict?.decision === 'ask') ask = true;
   }
   if (!ask) return;
-  const request = { toolName, callId, reason: `${toolName} 需要用户确认` };
+  const request = { toolName, callId, reason };
   const answer = await requests.ask('approval/request', session.id, request, signal);
   if (answer !== 'allowed-once') throw new Error('the user rejected this call');
 }

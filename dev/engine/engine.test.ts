@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { SidecarFollowHandlers } from '../../host/dsh/sidecarClient/sidecarStreams.ts';
@@ -84,6 +84,13 @@ test('a session is followed while it answers, dropped, and followed again', asyn
   assert.deepEqual(order, ['assistant/attempt', 'assistant/message', 'step/end', 'turn/end']);
   assert.deepEqual(second.events().at(-1)?.data.reason, { kind: 'completed' });
   assert.equal(model.received[0].authorization, 'Bearer key-1');
+});
+
+test('a session stays within its folder, whatever its id', async (t) => {
+  const { client, home } = await readyEngine(t);
+  for (const sessionId of ['../../outside', '..', 'dshs_1/../../../outside'])
+    await assert.rejects(client.sessionCreate({ sessionId }), { name: 'SidecarRpcError' });
+  assert.equal(existsSync(path.join(home, 'outside')), false);
 });
 
 test('a stream that the engine closes at once is refused', async (t) => {

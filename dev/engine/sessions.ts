@@ -41,6 +41,9 @@ export function createSessionStore(home: string) {
   const root = path.join(home, 'sessions');
   const sessions = new Map<string, Session>();
 
+  /** The session's folder has its id as its name. */
+  const isBareName = (id: string) => path.basename(id) === id && !['', '.', '..'].includes(id);
+
   const logFile = (id: string) => {
     const bucket = existsSync(root)
       ? readdirSync(root).find((name) => existsSync(path.join(root, name, id)))
@@ -49,6 +52,7 @@ export function createSessionStore(home: string) {
   };
 
   const open = (id: string, cwd: string): Session => {
+    if (!isBareName(id)) throw new Error('the session id is no bare name');
     const file = logFile(id);
     const append = (text: string) => {
       mkdirSync(path.dirname(file), { recursive: true });
@@ -97,7 +101,7 @@ export function createSessionStore(home: string) {
       return session;
     },
     find(id: string): Session | undefined {
-      return sessions.get(id) ?? (existsSync(logFile(id)) ? this.adopt(id) : undefined);
+      return sessions.get(id) ?? (isBareName(id) && existsSync(logFile(id)) ? this.adopt(id) : undefined);
     },
   };
 }

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { realClock } from '../../host/common/clock.ts';
+import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createBoundedLogger } from '../../host/dsh/boundedLog.ts';
 import { realFs } from '../../host/dsh/engineProfile/engineFiles.ts';
 import { registerSharedPreExecuteDecisionSource } from '../../host/dsh/permissionBroker/index.ts';
@@ -19,7 +20,17 @@ import { LAUNCH_FAULTS_ENV } from './faults.ts';
 import { ENGINE_ROOT } from './harness.ts';
 
 const TOOLS_ROOT = path.join(ENGINE_ROOT, '../../dsh-tools');
+const TOOLS = ['workspace-tools', 'permission-broker-guard'];
 const TOKEN = 'mgw_secret-credential-0001';
+
+/** The engine starts with tools only, so they are built here whatever has been built before. */
+const builtTools = temporaryFolder({ after });
+before(async () => {
+  const { buildToolPackages } = await import(path.join(TOOLS_ROOT, 'build.mjs'));
+  await buildToolPackages(builtTools);
+  for (const file of TOOLS.map((name) => path.join(name, 'package.json')))
+    cpSync(path.join(TOOLS_ROOT, file), path.join(builtTools, file));
+});
 
 /** A manager over the stand-in engine, with its log, its states and every process it ever started. */
 function supervise(t: { after(clean: () => unknown): void }, { faults = (): string => '' } = {}) {
@@ -36,7 +47,7 @@ function supervise(t: { after(clean: () => unknown): void }, { faults = (): stri
   };
   const redactor = createRedactor();
   const logger = createBoundedLogger({ redact: (text) => redactor.redact(text) });
-  const tool = (name: string) => ({ enabled: true, sourceDir: path.join(TOOLS_ROOT, name) });
+  const tool = (name: string) => ({ enabled: true, sourceDir: path.join(builtTools, name) });
   const manager = new SidecarManager({
     config: {
       profileName: 'test',

@@ -5,7 +5,8 @@ import { ApprovalCards } from './cards/approvalCards.tsx';
 import { noteAgentNews, waitsForUser } from './cards/openCards.ts';
 import { QuestionCards } from './cards/questionCards.tsx';
 import { CloudStates } from './cloud/cloudStates.tsx';
-import { copyTurn, noteMissedDeletions } from './cloud/copiedTurns.ts';
+import { isDeletedOnWeb } from './cloud/copiedFiles.ts';
+import { copyTurn, noteMissedCopies, noteMissedDeletions } from './cloud/copiedTurns.ts';
 import { MessagesFromWeb } from './cloud/messagesFromWeb.tsx';
 import { SharingSwitch } from './cloud/sharingSwitch.tsx';
 import { pullMessages } from './cloud/webMessages.ts';
@@ -23,6 +24,7 @@ import { CapabilityChoice, ChosenCapability } from './delegation/capabilityChoic
 import { followedConversation } from './desk.ts';
 import { lookForFiles, noteFileNews } from './files/agentFiles.ts';
 import { AnswerFiles } from './files/answerFiles.tsx';
+import type { CaseFile } from './files/caseFiles.ts';
 import { FilesTab } from './files/filesTab.tsx';
 import { openDocument } from './files/openDocument.ts';
 import type { MenuItem } from './frame/menu.tsx';
@@ -45,7 +47,7 @@ export const conversationMenu: readonly MenuItem<ConversationEntry>[] = [
   { label: '导出为 PDF', run: (entry) => exportConversation(entry, 'pdf') },
   { label: '永久删除', run: offerDeletion },
 ];
-export const conversationMarks: readonly Mark[] = [
+export const conversationMarks: readonly Mark<ConversationEntry>[] = [
   { label: '等您处理', mood: 'bad', isShown: ({ id }) => waitsForUser(id) },
   { label: '正在回答', mood: 'busy', isShown: ({ id }) => followedConversation(id)?.isAnswering.value },
   { label: '来自网页端', mood: 'good', isShown: ({ isFromWeb }) => isFromWeb },
@@ -72,6 +74,11 @@ export const questionMenu: readonly MenuItem<Conversation>[] = [
 /** With the attached files: what was chosen for the question, to be taken back. */
 export const questionChips: readonly ComponentType[] = [ChosenCapability, ChosenKnowledgeBases];
 
+/** In the file list, beside a name. */
+export const fileMarks: readonly Mark<CaseFile>[] = [
+  { label: '网页端已删除，改动后会再次同步', mood: 'off', isShown: isDeletedOnWeb },
+];
+
 /** At the right. */
 export const tabs: readonly Tab[] = [
   { id: 'files', label: '文件', component: FilesTab, isWide: () => openDocument.value !== null },
@@ -86,10 +93,10 @@ export const settingsSections: readonly SettingsSection[] = [
   { label: '更新', rows: [Updates] },
 ];
 
-interface Mark {
+interface Mark<Subject> {
   readonly label: string;
-  readonly mood: 'good' | 'busy' | 'bad';
-  isShown(conversation: ConversationEntry): boolean | undefined;
+  readonly mood: 'good' | 'busy' | 'bad' | 'off';
+  isShown(subject: Subject): boolean | undefined;
 }
 
 interface StepDetails {
@@ -120,6 +127,7 @@ occasions.agentNews.hear(noteSubAgents);
 occasions.conversationOpened.hear(lookForFiles);
 occasions.conversationDeleted.hear(purgeCopies);
 occasions.workspaceChanged.hear(readKnowledgeBases);
+occasions.workspaceChanged.hear(noteMissedCopies);
 occasions.workspaceChanged.hear(noteMissedDeletions);
 occasions.workspaceChanged.hear(copyMissedTurns);
 occasions.conversationOpened.hear(pullMessages);

@@ -117,7 +117,7 @@ export class WorkspaceFileMirrorStore {
   }
 
   getMapping({ ownerScope, localWorkspaceId, localFileId }: FileRequest): FileMirrorMapping | null {
-    const [mapping] = this.#mappings(`${OF_FILE}`, hashIdentity(ownerScope), localWorkspaceId, localFileId);
+    const [mapping] = this.#mappings(OF_FILE, hashIdentity(ownerScope), localWorkspaceId, localFileId);
     return mapping ?? null;
   }
 

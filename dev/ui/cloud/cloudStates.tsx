@@ -17,7 +17,11 @@ interface Outbox extends Loop {
 }
 
 interface Inbox extends Loop {
-  readonly targets: readonly { readonly lastError: string; readonly stopped: boolean }[];
+  readonly targets: readonly {
+    readonly lastError: string;
+    readonly stopped: boolean;
+    readonly shared: boolean;
+  }[];
 }
 
 interface Device {
@@ -26,14 +30,17 @@ interface Device {
 }
 
 const FAILED = ['conflicted', 'exhausted', 'terminal_error'] as const;
+/** By the beginning of the code that the host has noted. */
 const REASONS: Readonly<Record<string, string>> = {
   CONVERSATION_GONE_TWICE: '网页端的对话已不存在',
   WORKSPACE_DELETED: '网页端的工作空间已删除',
   ROW_UNREADABLE: '本机的记录打不开',
-  HTTP_400: '云端不接受这条内容',
-  HTTP_422: '云端不接受这条内容',
+  HTTP_: '云端不接受这条内容',
+  RECEIPT_: '云端不接受这个结果',
+  content_conflict: '网页端已有不同的内容',
 };
-const OTHER_REASON = '云端暂时没有接受';
+const OTHER_REASON = '多次发送没有成功';
+const REFUSED = '登录已失效，请重新登录';
 
 export function CloudStates() {
   return (
@@ -55,22 +62,36 @@ async function outboxState(): Promise<State> {
   if (!available) return NOT_THERE;
   const failed = FAILED.reduce((sum, status) => sum + counts[status], 0);
   const last = terminalRows.find(({ send_status }) => (FAILED as readonly string[]).includes(send_status));
-  const reason = last && (REASONS[last.last_error_code ?? ''] ?? OTHER_REASON);
   const text = [
     `已送达 ${counts.synced}`,
     counts.pending > 0 && `等待 ${counts.pending}`,
-    failed > 0 && `失败 ${failed}（${reason}）`,
+    failed > 0 && `失败 ${failed}${last ? `（${reasonOf(last.last_error_code ?? '')}）` : ''}`,
+    state === 'paused_auth' && REFUSED,
   ];
-  return { text: text.filter(Boolean).join('，'), mood: moodOf(state, counts.pending > 0) };
+  return {
+    text: text.filter(Boolean).join('，'),
+    mood: failed > 0 ? 'off' : moodOf(state, counts.pending > 0),
+  };
+}
+
+function reasonOf(code: string): string {
+  const known = Object.keys(REASONS).find((beginning) => code.startsWith(beginning));
+  return known ? REASONS[known]! : OTHER_REASON;
 }
 
 async function inboxState(): Promise<State> {
   const { available, state, targets } = await askWorkspace<Inbox>('mirrorInboxStatus');
   if (!available) return NOT_THERE;
-  if (targets.length === 0) return { text: '没有同步的对话', mood: 'off' };
-  const troubled = targets.filter(({ lastError, stopped }) => lastError && !stopped).length;
-  const text = `${targets.length} 个对话${troubled > 0 ? `，其中 ${troubled} 个暂时读不到` : ''}`;
-  return { text, mood: moodOf(state, troubled > 0) };
+  const followed = targets.filter(({ shared, stopped }) => shared && !stopped);
+  if (followed.length === 0) return { text: '没有同步的对话', mood: 'off' };
+  // A message that can't be kept is left out, and the conversation goes on.
+  const troubled = followed.filter(({ lastError }) => lastError && lastError !== 'EVENTS_SKIPPED').length;
+  const text = [
+    `${followed.length} 个对话`,
+    troubled > 0 && `其中 ${troubled} 个暂时读不到`,
+    state === 'paused_auth' && REFUSED,
+  ];
+  return { text: text.filter(Boolean).join('，'), mood: moodOf(state, troubled > 0) };
 }
 
 async function deviceState(): Promise<State> {

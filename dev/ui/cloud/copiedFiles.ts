@@ -1,11 +1,11 @@
-// Keeps copies of a shared workspace's files in the cloud. The host's ledger knows which file has which copy, and what it
+// Keeps copies of shared workspaces' files in the cloud. The host's ledger knows which file has which copy, and what it
 // held when it was sent.
 import { effect, signal } from '@preact/signals';
 import { askBackend } from '../account/account.ts';
 import { desk } from '../desk.ts';
-import { type CaseFile, type CaseFiles, MAX_LISTED } from '../files/caseFiles.ts';
+import { type CaseFile, type CaseFiles, caseFilesOf, MAX_LISTED } from '../files/caseFiles.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
-import type { Workspace } from '../workspace/workspaces.ts';
+import { findShared } from './sharedWorkspaces.ts';
 
 interface Copy {
   readonly localFileId: string;
@@ -26,89 +26,156 @@ interface Ledger {
 
 const UPLOAD_LIMIT_MS = 10 * 60_000;
 const RETRY_AFTER_MS = 60_000;
+/** A file that the cloud never takes is sent again and again, but less and less often. */
+const MAX_RETRY_AFTER_MS = 30 * 60_000;
 
-/** Files, by their ids, whose copies were deleted on the web. */
-const withoutCopy = signal<ReadonlySet<string>>(new Set());
-let isWanted = false;
+/** The files, by the ids of their workspaces, whose copies were deleted on the web. */
+const withoutCopy = signal<Readonly<Record<string, ReadonlySet<string>>>>({});
+/** Workspaces to look through. */
+const wanted = new Set<string>();
 let isRunning = false;
 let retry = 0;
+let retryAfterMs = RETRY_AFTER_MS;
 
-export const isDeletedOnWeb = ({ id }: CaseFile): boolean => withoutCopy.value.has(id);
+export function isDeletedOnWeb({ id, workspace_id }: CaseFile): boolean {
+  return withoutCopy.value[workspace_id]?.has(id) === true;
+}
+
+// Any change of the desk is a welcome occasion to see what was deleted on the web.
+effect(() => {
+  const { files, workspaces } = desk.value;
+  const { active } = workspaces;
+  if (active && files?.listed.value.length) queueMicrotask(() => copyFiles(active.id));
+});
+hollarvineDesktop.onArtifactsWritten((news) => {
+  const { localWorkspaceId } = news as { readonly localWorkspaceId: string };
+  const { files, workspaces } = desk.value;
+  if (workspaces.active?.id !== localWorkspaceId) void copyFiles(localWorkspaceId);
+  else files?.rescan().catch(() => {});
+});
 
 /** Sends what is new or has changed. Called again meanwhile, it looks once more. */
-export async function copyFiles(): Promise<void> {
-  isWanted = true;
+async function copyFiles(workspaceId: string): Promise<void> {
+  wanted.add(workspaceId);
   if (isRunning) return;
   isRunning = true;
+  const failed: string[] = [];
+  for (const id of wanted) {
+    wanted.delete(id);
+    await bringUpToDate(id).catch(() => failed.push(id));
+  }
+  isRunning = false;
   clearTimeout(retry);
-  try {
-    while (isWanted) {
-      isWanted = false;
-      const { files, workspaces } = desk.value;
-      if (files && workspaces.active?.shared) await bringUpToDate(workspaces.active, files);
-    }
-  } catch {
-    retry = setTimeout(copyFiles, RETRY_AFTER_MS);
-  } finally {
-    isRunning = false;
-  }
+  retryAfterMs = failed.length > 0 ? Math.min(2 * retryAfterMs, MAX_RETRY_AFTER_MS) : RETRY_AFTER_MS;
+  if (failed.length > 0) retry = setTimeout(() => failed.forEach(copyFiles), retryAfterMs);
 }
 
-effect(() => {
-  if (desk.value.files?.listed.value.length) queueMicrotask(copyFiles);
-});
-hollarvineDesktop.onArtifactsWritten(() => void desk.value.files?.rescan());
+interface Copying {
+  readonly workspaceId: string;
+  /** In the cloud. */
+  readonly conversationWorkspaceId: string;
+  readonly files: CaseFiles;
+  /** By the ids of their files, as is the next. */
+  readonly copies: ReadonlyMap<string, Copy>;
+  /** What each file held whose copy was deleted on the web. */
+  readonly deleted: Map<string, string>;
+  readonly onWeb: ReadonlySet<string>;
+}
 
-async function bringUpToDate(workspace: Workspace, files: CaseFiles): Promise<void> {
-  const localWorkspaceId = workspace.id;
-  const conversationWorkspaceId = workspace.conversation_workspace_id;
-  const path = `bank/agents/conversation-workspaces/${conversationWorkspaceId}/files`;
-  const ledger = await askWorkspace<Ledger>('workspaceFileMirrorList', { localWorkspaceId });
-  if (!conversationWorkspaceId || !ledger.available) return;
-  const { files: onWeb } = await askBackend<{ files: readonly { readonly id: string }[] }>(path);
+/** Fails in the end where a file couldn't be sent. */
+async function bringUpToDate(workspaceId: string): Promise<void> {
+  const conversationWorkspaceId = findShared(workspaceId)?.conversation_workspace_id;
+  if (!conversationWorkspaceId) return;
+  const { available, mappings, cloudDeleted } = await readLedger(workspaceId);
+  if (!available) return;
+  const deleted = new Map(cloudDeleted.map((copy) => [copy.localFileId, copy.lastSyncedDigest]));
+  noteDeleted(workspaceId, deleted);
+  const { files: onWeb } = await askBackend<{ files: readonly { readonly id: string }[] }>(
+    pathOf(conversationWorkspaceId),
+  );
+  const files = await filesOf(workspaceId);
   const listed = files.listed.value;
+  // A list that is full, or empty as that of a folder out of reach, doesn't tell which files are gone.
+  const isGone = ({ localFileId }: Copy) => !listed.some(({ id }) => id === localFileId);
+  if (listed.length > 0 && listed.length < MAX_LISTED) await forget(workspaceId, mappings.filter(isGone));
 
-  // A list that is full doesn't tell which files are gone.
-  const gone = ledger.mappings.filter(({ localFileId }) => !listed.some(({ id }) => id === localFileId));
-  if (listed.length < MAX_LISTED && gone.length > 0) {
-    const localFileIds = gone.map(({ localFileId }) => localFileId);
-    await askWorkspace('workspaceFileMirrorRemoveFiles', { localWorkspaceId, localFileIds });
-  }
-
-  const copies = new Map(ledger.mappings.map((copy) => [copy.localFileId, copy]));
-  const deleted = new Map(ledger.cloudDeleted.map((copy) => [copy.localFileId, copy.lastSyncedDigest]));
+  const copying: Copying = {
+    workspaceId,
+    conversationWorkspaceId,
+    files,
+    copies: new Map(mappings.map((copy) => [copy.localFileId, copy])),
+    deleted,
+    onWeb: new Set(onWeb.map(({ id }) => id)),
+  };
+  let failure: unknown = null;
   for (const file of listed) {
-    const recordOf = { localWorkspaceId, conversationWorkspaceId, localFileId: file.id, area: file.area };
-    const record = { ...recordOf, fileName: copyNameOf(file) };
-    const copy = copies.get(file.id);
-    if (copy && !deleted.has(file.id) && !onWeb.some(({ id }) => id === copy.workspaceFileId)) {
-      const { workspaceFileId: cloudWorkspaceFileId, syncedDigest: lastSyncedDigest } = copy;
-      const lost = { ...record, cloudWorkspaceFileId, lastSyncedDigest };
-      await askWorkspace('workspaceFileMirrorRecordCloudDeleted', lost);
-      deleted.set(file.id, lastSyncedDigest);
-    }
-    const sent = deleted.get(file.id) ?? copy?.syncedDigest;
-    if (sent === file.content_hash) continue;
-    // A file that is gone may have had this name.
-    if (!copy)
-      await askWorkspace('workspaceFileMirrorRemoveFilesByName', { localWorkspaceId, keys: [record] });
-    const { id } = await upload(path, file, files);
-    const synced = { ...record, workspaceFileId: id, syncedDigest: file.content_hash };
-    await askWorkspace('workspaceFileMirrorUpsert', synced);
-    if (deleted.delete(file.id))
-      await askWorkspace('workspaceFileMirrorClearCloudDeleted', {
-        localWorkspaceId,
-        localFileIds: [file.id],
-      });
+    // All of them may take a while, in which the user thinks better of it.
+    if (!findShared(workspaceId)) return;
+    await copyFile(copying, file).catch((error) => {
+      failure = error;
+    });
   }
-  withoutCopy.value = new Set(deleted.keys());
+  noteDeleted(workspaceId, deleted);
+  if (failure) throw failure;
 }
 
-async function upload(path: string, file: CaseFile, files: CaseFiles): Promise<{ readonly id: string }> {
-  const { bytes } = await files.read(file.id);
+function noteDeleted(workspaceId: string, deleted: ReadonlyMap<string, string>): void {
+  withoutCopy.value = { ...withoutCopy.value, [workspaceId]: new Set(deleted.keys()) };
+}
+
+async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
+  const { workspaceId: localWorkspaceId, conversationWorkspaceId, copies, deleted, onWeb } = copying;
+  const localFileId = file.id;
+  const fileName = copyNameOf(file);
+  const record = { localWorkspaceId, conversationWorkspaceId, localFileId, area: file.area, fileName };
+  const copy = copies.get(localFileId);
+  if (copy && !deleted.has(localFileId) && !onWeb.has(copy.workspaceFileId)) {
+    const { workspaceFileId: cloudWorkspaceFileId, syncedDigest: lastSyncedDigest } = copy;
+    const lost = { ...record, cloudWorkspaceFileId, lastSyncedDigest };
+    await askWorkspace('workspaceFileMirrorRecordCloudDeleted', lost);
+    deleted.set(localFileId, lastSyncedDigest);
+  }
+  if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash) return;
+  // A file that is gone may have had this name.
+  if (!copy) await askWorkspace('workspaceFileMirrorRemoveFilesByName', { localWorkspaceId, keys: [record] });
+  const { bytes } = await copying.files.read(localFileId);
   const form = new FormData();
-  form.append('file', new File([bytes], copyNameOf(file)));
-  return askBackend(path, form, UPLOAD_LIMIT_MS);
+  form.append('file', new File([bytes], fileName));
+  const path = pathOf(conversationWorkspaceId);
+  const { id } = await askBackend<{ readonly id: string }>(path, form, UPLOAD_LIMIT_MS);
+  const synced = { ...record, workspaceFileId: id, syncedDigest: file.content_hash };
+  await askWorkspace('workspaceFileMirrorUpsert', synced);
+  if (deleted.delete(localFileId))
+    await askWorkspace('workspaceFileMirrorClearCloudDeleted', {
+      localWorkspaceId,
+      localFileIds: [localFileId],
+    });
+}
+
+/** For a workspace that is taken off the list. */
+export async function forgetFileCopies(workspaceId: string): Promise<void> {
+  await forget(workspaceId, (await readLedger(workspaceId)).mappings);
+}
+
+async function forget(localWorkspaceId: string, copies: readonly Copy[]): Promise<void> {
+  const localFileIds = copies.map(({ localFileId }) => localFileId);
+  if (localFileIds.length > 0)
+    await askWorkspace('workspaceFileMirrorRemoveFiles', { localWorkspaceId, localFileIds });
+}
+
+const readLedger = (localWorkspaceId: string) =>
+  askWorkspace<Ledger>('workspaceFileMirrorList', { localWorkspaceId });
+
+const pathOf = (conversationWorkspaceId: string) =>
+  `bank/agents/conversation-workspaces/${conversationWorkspaceId}/files`;
+
+/** Of the open workspace, its list is at hand. */
+async function filesOf(workspaceId: string): Promise<CaseFiles> {
+  const { files, workspaces } = desk.value;
+  if (files && workspaces.active?.id === workspaceId) return files;
+  const others = caseFilesOf(workspaceId);
+  await others.rescan();
+  return others;
 }
 
 /** A cloud workspace has no folders. */

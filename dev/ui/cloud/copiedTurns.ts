@@ -7,7 +7,7 @@ import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
-import { isShared } from './sharing.ts';
+import { findShared } from './sharedWorkspaces.ts';
 import { followCopy, forgetCopy } from './webMessages.ts';
 
 /** What the page reads of the host's news about the copy of a conversation. */
@@ -15,6 +15,8 @@ interface CopyNews {
   readonly dshcConversationId: string;
   readonly localWorkspaceId: string;
   readonly serverConversationId: string;
+  /** The copy whose place a new one takes; empty for the first. */
+  readonly previousServerConversationId?: string;
 }
 
 interface DeletionMark {
@@ -24,34 +26,41 @@ interface DeletionMark {
   readonly cloudDeletedThroughTurnSeq: number | null;
 }
 
-// The host sends as soon as somebody has signed in, which may be before the page has opened the workspace.
-hollarvineDesktop.onMirrorConversationRecreated(hearing(noteCopy));
-hollarvineDesktop.onMirrorConversationDeleted(hearing(noteDeletion));
-hollarvineDesktop.onMirrorInboxDeleted(hearing(noteDeletion));
+/** Copies that were made for somebody who had signed out by then. They wait for him. */
+const MISSED_COPIES = 'missed-copies';
 
-function hearing(hear: (news: CopyNews) => Promise<void>) {
-  return (news: unknown) => void hear(news as CopyNews).catch(notifyFailure);
-}
+// The host sends as soon as somebody has signed in, which may be before the page has opened the workspace.
+hollarvineDesktop.onMirrorConversationRecreated((news) => {
+  noteCopy(news as CopyNews).catch(notifyFailure);
+});
+for (const hear of [hollarvineDesktop.onMirrorConversationDeleted, hollarvineDesktop.onMirrorInboxDeleted])
+  hear((news) => noteDeletion(news as CopyNews).catch(notifyFailure));
 
 export async function copyTurn({ conversation, turn }: TurnNews): Promise<void> {
-  const { conversations, id, turns } = conversation;
-  const place = turns.findIndex(({ turnId }) => turnId === turn.turnId);
-  if (id && isShared(conversations.workspaceId)) await enqueueTurn(conversations, id, turn, place + 1);
+  const { conversations, id } = conversation;
+  if (id && findShared(conversations.workspaceId))
+    await enqueueTurn(conversations, id, turn, placeOf(conversation, turn));
 }
 
-/** Nothing happens where the host has it already. */
+/** Counted from 1. */
+export function placeOf({ turns }: TurnNews['conversation'], { turnId }: ShownTurn): number {
+  return turns.findIndex((turn) => turn.turnId === turnId) + 1;
+}
+
+/** Nothing happens where the host has this version, or a newer one. */
 export async function enqueueTurn(
   conversations: Conversations,
   conversationId: string,
   { turnId, text, view, taskId }: ShownTurn,
   turnSeq: number,
+  resultVersion = 1,
 ): Promise<void> {
   if (view?.status !== 'completed') return;
   const entry = conversations.find(conversationId);
   await askWorkspace('mirrorOutboxEnqueue', {
     turnId,
     taskId,
-    resultVersion: 1,
+    resultVersion,
     statusKind: 'completed',
     localWorkspaceId: conversations.workspaceId,
     dshcConversationId: conversationId,
@@ -64,41 +73,69 @@ export async function enqueueTurn(
   });
 }
 
+async function noteDeletion({ localWorkspaceId }: CopyNews): Promise<void> {
+  const conversations = await conversationsIn(localWorkspaceId);
+  if (conversations) await noteDeletions(conversations);
+}
+
 /** Deletions of copies that the page hasn't heard of, since it didn't run. */
-export async function noteMissedDeletions(): Promise<void> {
-  const { conversations } = desk.value;
+export const noteMissedDeletions = (): Promise<void> => noteDeletions(desk.value.conversations);
+
+/**
+ * The host's marks tell which copies are gone. The news of one may come twice, and late: by then the conversation may
+ * have another copy, which stays.
+ */
+async function noteDeletions(conversations: Conversations): Promise<void> {
   const { marks } = await askWorkspace<{ marks: readonly DeletionMark[] }>('mirrorOutboxDeletionMarksRead');
   for (const mark of marks) {
     const entry = conversations.find(mark.dshcConversationId);
     const isNoted =
       mark.cloudDeletedThroughTurnSeq !== null && entry?.cloudId !== mark.cloudMirrorConversationId;
-    if (entry && mark.cloudDeletedAtMs !== null && !isNoted) await markDeletion(conversations, entry.id);
+    if (entry && mark.cloudDeletedAtMs !== null && !isNoted) await completeMark(conversations, mark);
   }
 }
 
-async function noteCopy(news: CopyNews): Promise<void> {
-  const conversations = await conversationsIn(news.localWorkspaceId);
-  await conversations?.change(news.dshcConversationId, { cloudId: news.serverConversationId });
-  if (conversations) await followCopy(conversations, news.dshcConversationId);
-}
-
-async function noteDeletion({ localWorkspaceId, dshcConversationId }: CopyNews): Promise<void> {
-  const conversations = await conversationsIn(localWorkspaceId);
-  if (conversations) await markDeletion(conversations, dshcConversationId);
-}
-
 /** What had been answered by now doesn't come back. Later answers begin a new copy. */
-async function markDeletion(conversations: Conversations, id: string): Promise<void> {
+async function completeMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
+  const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId } = mark;
   const turns = followedConversation(id)?.turns ?? (await conversations.readTurns(id));
   const isAnswered = ({ view }: ShownTurn) => view !== null && view.status !== 'streaming';
-  const mark = { dshcConversationId: id, cloudDeletedThroughTurnSeq: turns.findLastIndex(isAnswered) + 1 };
-  await askWorkspace('mirrorOutboxDeletionMarksWrite', { marks: [mark] });
+  const completed = {
+    dshcConversationId: id,
+    cloudDeletedThroughTurnSeq: turns.findLastIndex(isAnswered) + 1,
+  };
+  await askWorkspace('mirrorOutboxDeletionMarksWrite', { marks: [completed] });
+  await askWorkspace('mirrorInboxUntrack', { serverConversationId });
   await conversations.change(id, { cloudId: undefined });
   forgetCopy(id);
 }
 
+async function noteCopy(news: CopyNews): Promise<void> {
+  const { localWorkspaceId, dshcConversationId: id, serverConversationId: cloudId } = news;
+  const conversations = await conversationsIn(localWorkspaceId);
+  if (!conversations) {
+    localStorage.setItem(MISSED_COPIES, JSON.stringify([...missedCopies(), news]));
+    return;
+  }
+  const known = conversations.find(id)?.cloudId ?? '';
+  if (known === news.previousServerConversationId) await conversations.change(id, { cloudId });
+  await followCopy(conversations, id);
+}
+
+function missedCopies(): readonly CopyNews[] {
+  return JSON.parse(localStorage.getItem(MISSED_COPIES) ?? '[]');
+}
+
+/** Those of other users go back to where they wait. */
+export async function noteMissedCopies(): Promise<void> {
+  const missed = missedCopies();
+  localStorage.removeItem(MISSED_COPIES);
+  for (const news of missed) await noteCopy(news);
+}
+
+/** Null for a workspace of somebody who has signed out meanwhile. */
 async function conversationsIn(workspaceId: string): Promise<Conversations | null> {
-  const workspaces = await askWorkspace<readonly Workspace[]>('listWorkspaces');
+  const workspaces = await askWorkspace<readonly Workspace[]>('listWorkspaces').catch(() => []);
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   return workspace ? openConversations(workspace) : null;
 }

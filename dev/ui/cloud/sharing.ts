@@ -1,21 +1,26 @@
 // Which workspaces the user shares with his cloud account. Nothing of the others leaves this computer.
-import { openConversations } from '../conversation/conversations.ts';
-import { desk } from '../desk.ts';
+import { type Conversations, openConversations } from '../conversation/conversations.ts';
+import { desk, followedConversation } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
 import { readWorkspaces, type Workspace } from '../workspace/workspaces.ts';
-import { copyFiles } from './copiedFiles.ts';
+import { forgetFileCopies } from './copiedFiles.ts';
 import { followCopy } from './webMessages.ts';
 
-export function isShared(workspaceId: string): boolean {
-  return desk.value.workspaces.all.some(({ id, shared }) => id === workspaceId && shared);
-}
-
 export async function setShared(workspace: Workspace, shared: boolean): Promise<void> {
+  const conversations = await openConversations(workspace);
+  if (shared) await keepEarlierTurns(conversations);
   await askWorkspace('setWorkspaceShared', { workspaceId: workspace.id, shared });
   desk.value = { ...desk.value, workspaces: await readWorkspaces() };
-  const conversations = await openConversations(workspace);
   for (const { id } of conversations.entries.value) await followCopy(conversations, id);
-  void copyFiles();
+}
+
+/** What was answered before stays here, also where the conversation has a copy already. */
+async function keepEarlierTurns(conversations: Conversations): Promise<void> {
+  for (const { id, cloudId, isFromWeb } of conversations.entries.value) {
+    if (!cloudId && !isFromWeb) continue;
+    const turns = followedConversation(id)?.turns ?? (await conversations.readTurns(id));
+    await conversations.change(id, { keptTurns: turns.length });
+  }
 }
 
 /** For a workspace that is taken off the list. What is in the cloud stays there. */
@@ -24,12 +29,17 @@ export async function endSharing(workspace: Workspace): Promise<void> {
   if (shared) await setShared(workspace, false);
   await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId });
   await askWorkspace('mirrorInboxUntrackBatch', { localWorkspaceId });
-  if (!conversationWorkspaceId) return;
+  const unlinked = conversationWorkspaceId ? unlink(conversationWorkspaceId) : Promise.resolve(true);
+  // One that wasn't shared is mostly unknown in the cloud, and then nobody has to wait for the network.
+  if (shared && !(await unlinked)) throw new Error('连不上云端，还没有移除；请联网后再试');
+  await forgetFileCopies(localWorkspaceId);
+}
+
+/** False where the cloud wasn't reached. */
+async function unlink(conversationWorkspaceId: string): Promise<boolean> {
   const request = { conversationWorkspaceId };
-  const { ok, reason } = await askWorkspace<{ ok: boolean; reason?: string }>(
-    'unlinkWorkspaceDevice',
-    request,
-  );
+  const answer = askWorkspace<{ ok: boolean; reason?: string }>('unlinkWorkspaceDevice', request);
+  const { ok, reason } = await answer.catch(() => ({ ok: false, reason: '' }));
   // In a conflict another computer has taken the workspace over.
-  if (!ok && shared && reason !== 'conflict') throw new Error('连不上云端，还没有移除；请联网后再试');
+  return ok || reason === 'conflict';
 }

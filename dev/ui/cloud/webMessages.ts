@@ -6,6 +6,7 @@ import type { Conversations } from '../conversation/conversations.ts';
 import { desk } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
+import { findShared } from './sharedWorkspaces.ts';
 
 export interface CloudMessage {
   readonly messageId: string;
@@ -21,23 +22,49 @@ const OWN_TURN = 'dsh-mirror-';
 /** By the conversation's id, its own turns included. */
 const messages = signal<Readonly<Record<string, readonly CloudMessage[]>>>({});
 
-hollarvineDesktop.onMirrorInboxUpdated((news) => {
-  const { conversation } = desk.value;
-  const { dshcConversationId } = news as { readonly dshcConversationId: string };
-  if (dshcConversationId === conversation.id) readMessages(conversation).catch(notifyFailure);
+/** What the page reads of the host's news: they come with each part of a conversation. */
+interface InboxNews {
+  readonly dshcConversationId: string;
+  readonly absorbed: number;
+  readonly hasMore: boolean;
+}
+
+/** After so long without news the host has stopped, also where more is left. */
+const QUIET_AFTER_MS = 1000;
+const unfinished = new Set<string>();
+let quiet = 0;
+
+hollarvineDesktop.onMirrorInboxUpdated((given) => {
+  const { dshcConversationId: id, absorbed, hasMore } = given as InboxNews;
+  if (hasMore && absorbed > 0) unfinished.add(id);
+  else unfinished.delete(id);
+  clearTimeout(quiet);
+  if (unfinished.size > 0) quiet = setTimeout(() => goOn().catch(notifyFailure), QUIET_AFTER_MS);
+  // Reading takes all messages each time, so a long conversation is read when it is whole.
+  if (!hasMore) readOpenMessages(id).catch(notifyFailure);
 });
+
+async function goOn(): Promise<void> {
+  for (const id of unfinished) await readOpenMessages(id);
+  await askWorkspace('mirrorInboxPull', {});
+}
+
+async function readOpenMessages(id: string): Promise<void> {
+  const { conversation } = desk.value;
+  if (id === conversation.id) await readMessages(conversation);
+}
 
 /** Has the host look for news of the copy from now on, as long as its workspace is shared. */
 export async function followCopy({ workspaceId, find }: Conversations, id: string): Promise<void> {
   const serverConversationId = find(id)?.cloudId;
   if (!serverConversationId) return;
-  const workspace = desk.value.workspaces.all.find((known) => known.id === workspaceId);
+  const workspace = findShared(workspaceId);
   await askWorkspace('mirrorInboxTrack', {
     serverConversationId,
     dshcConversationId: id,
     serverWorkspaceId: workspace?.conversation_workspace_id,
     localWorkspaceId: workspaceId,
-    shared: workspace?.shared ?? false,
+    shared: workspace !== undefined,
   });
 }
 
@@ -56,8 +83,12 @@ async function readMessages({ id, conversations }: Conversation): Promise<void> 
   if (!id || !serverConversationId) return;
   const request = { serverConversationId };
   const { events } = await askWorkspace<{ events: readonly CloudMessage[] }>('mirrorInboxEvents', request);
-  const inOrder = events.toSorted((one, other) => one.createdAt.localeCompare(other.createdAt));
-  messages.value = { ...messages.value, [id]: inOrder };
+  messages.value = { ...messages.value, [id]: events.toSorted(byTime) };
+}
+
+/** Thousands of them: comparing by the rules of a language would take a while. */
+function byTime({ createdAt: one }: CloudMessage, { createdAt: other }: CloudMessage): number {
+  return Number(one > other) - Number(one < other);
 }
 
 export function forgetCopy(id: string): void {
@@ -70,11 +101,15 @@ const placed = computed(() => {
   const { id, turns } = desk.value.conversation;
   const places = new Map<string | null, CloudMessage[]>();
   const all = messages.value[id ?? ''] ?? [];
-  const known = new Set(all.length > 0 ? turns.map(({ turnId }) => turnId) : []);
+  if (all.length === 0) return places;
+  const known = new Set(turns.map(({ turnId }) => turnId));
+  /** Instructions from the web that are asked here: until their copies are there, only the words tell. */
+  const instructions = turns.filter(({ taskId }) => taskId).map(({ text }) => text.trim());
   let place = turns[0]?.turnId ?? null;
   for (const message of all) {
     const ownTurn = message.requestId.startsWith(OWN_TURN) ? message.requestId.slice(OWN_TURN.length) : null;
     if (ownTurn !== null && known.has(ownTurn)) place = ownTurn;
+    else if (message.role === 'user' && instructions.includes(message.content.trim())) continue;
     else if (places.has(place)) places.get(place)!.push(message);
     else places.set(place, [message]);
   }

@@ -6,11 +6,12 @@ import { provideModelAccess, user } from '../account/account.ts';
 import type { ShownTurn } from '../conversation/conversation.ts';
 import { attachedFile } from '../conversation/draft.ts';
 import { desk, openAside } from '../desk.ts';
+import { wordsForTurnFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
-import { enqueueTurn } from './copiedTurns.ts';
-import { isShared } from './sharing.ts';
+import { enqueueTurn, placeOf } from './copiedTurns.ts';
+import { findShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
 
 /** What the page reads of the host's notice. */
@@ -35,12 +36,10 @@ const LOOK_AGAIN_MS = 500;
 hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task as Task));
 
 async function carryOut(task: Task): Promise<void> {
-  try {
-    await opened();
-    if (!(await ask(task))) report(task.task_id, { status: 'not-here' });
-  } catch (error) {
-    reportFailure(task.task_id, (error as Error).message);
-  }
+  await opened();
+  // Where the question can't be asked here, the host has a way of its own.
+  const isAsked = await ask(task).catch(() => false);
+  if (!isAsked) await report(task.task_id, { status: 'not-here' });
 }
 
 /** False for a task that another workspace has to do, or whose files aren't here. */
@@ -60,7 +59,7 @@ async function ask(task: Task): Promise<boolean> {
   const id = conversation.id!;
   // The answer may be there before the question counts as asked, and has to find its way back by then.
   await conversations.note(id, text);
-  await conversations.change(id, { cloudId: task.conversation_id, isFromWeb: true });
+  await conversations.change(id, { cloudId: task.conversation_id, isFromWeb: known?.isFromWeb ?? !known });
   await followCopy(conversations, id);
   await askWorkspace('mirrorOutboxWatchConversation', {
     dshcConversationId: id,
@@ -79,10 +78,12 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
   const { id, conversations } = conversation;
   if (!taskId || !view || !id) return;
   if (view.status !== 'completed') {
-    reportFailure(taskId, view.failureMessage ?? view.phaseSummary);
+    const isCancelled = view.status === 'cancelled';
+    const error_message = isCancelled ? view.phaseSummary : wordsForTurnFailure(view.failureMessage);
+    await report(taskId, { status: 'local-failed', error_message });
     return;
   }
-  const isCopied = isShared(conversations.workspaceId);
+  const isCopied = findShared(conversations.workspaceId) !== undefined;
   let messageId = '';
   for (let waited = 0; isCopied && !messageId && waited < COPIED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
@@ -97,7 +98,10 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
     name: displayName,
   }));
   const answer = messageId ? { assistant_message_id: messageId } : { assistant_message: view.answerText };
-  report(taskId, { status: 'local-done', ...answer, artifacts });
+  const isTaken = await report(taskId, { status: 'local-done', ...answer, artifacts });
+  // After a restart nobody waits for the text any more. Only a newer version takes the place of a cancelled copy.
+  if (!isTaken && !messageId && isCopied)
+    await enqueueTurn(conversations, id, turn, placeOf(conversation, turn), 2);
 }
 
 /** Answers that were there when the application ended, and hadn't been handed over. */
@@ -107,13 +111,15 @@ export async function copyMissedTurns(): Promise<void> {
     'mirrorOutboxListWatchedConversations',
   );
   for (const { dshcConversationId: id } of watched.conversations) {
-    if (!conversations.find(id) || !isShared(conversations.workspaceId)) continue;
+    const entry = conversations.find(id);
+    if (!entry || !findShared(conversations.workspaceId)) continue;
     const turns = await conversations.readTurns(id);
     // Its end is told once the engine is asked, and then it is copied like any other.
     if (turns.some(isUnfinished)) openAside(id).catch(notifyFailure);
     const copied = new Set((await copiesOf(id)).map(({ turnId }) => turnId));
     for (const [index, turn] of turns.entries())
-      if (!copied.has(turn.turnId ?? '')) await enqueueTurn(conversations, id, turn, index + 1);
+      if (index >= (entry.keptTurns ?? 0) && !copied.has(turn.turnId ?? ''))
+        await enqueueTurn(conversations, id, turn, index + 1);
   }
 }
 
@@ -130,13 +136,13 @@ async function copyOf(conversationId: string, turnId: string | null): Promise<st
   return copies.find((copy) => copy.turnId === turnId)?.assistantMessageId ?? '';
 }
 
-function reportFailure(taskId: string, error_message: string): void {
-  report(taskId, { status: 'local-failed', error_message });
-}
-
-/** One that comes too late changes nothing. */
-function report(task_id: string, receipt: object): void {
-  hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt }).catch(() => {});
+/** False where the task has ended without it. */
+async function report(task_id: string, receipt: object): Promise<boolean> {
+  const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
+  return answer.then(
+    (given) => (given as { readonly accepted: boolean }).accepted,
+    () => false,
+  );
 }
 
 /** Settles once the signed-in user's workspace is open. */

@@ -26,7 +26,11 @@ const TURN_END = /^turn\.(completed|failed|cancelled)$/;
 
 /** The prompt of a question, without its session. */
 export type PromptOf = (question: Draft) => object;
-export type AttachedFile = Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'>;
+export interface AttachedFile
+  extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'> {
+  /** So many bytes of the text go along, and no more. Otherwise the agent reads a long one by itself. */
+  readonly truncationLimit?: number;
+}
 
 /** A file that the host couldn't send, and why. */
 interface DroppedFile {
@@ -180,6 +184,7 @@ export class Conversation {
       ...(question.subAgents ?? []),
       ...added.map(({ callId, subSessionId }) => ({ callId, subSessionId })),
     ];
+    this.#show();
     this.#keep();
   }
 

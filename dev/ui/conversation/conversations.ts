@@ -13,6 +13,8 @@ export interface ConversationEntry {
   readonly cloudId?: string;
   /** Begun with an instruction that was written there. */
   readonly isFromWeb?: boolean;
+  /** So many of its first turns were there when the workspace was shared, and aren't copied afterwards. */
+  readonly keptTurns?: number;
 }
 
 const TITLE_LENGTH = 24;

@@ -47,6 +47,7 @@ export async function sendDraft(conversation: Conversation): Promise<void> {
 }
 
 /** What is kept of a file with its question. */
-export function attachedFile({ id, workspace_id, name, area, content_hash }: AttachedFile): AttachedFile {
-  return { id, workspace_id, name, area, content_hash };
+export function attachedFile(file: AttachedFile): AttachedFile {
+  const { id, workspace_id, name, area, content_hash, truncationLimit } = file;
+  return { id, workspace_id, name, area, content_hash, truncationLimit };
 }

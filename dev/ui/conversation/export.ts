@@ -2,7 +2,8 @@
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
 import { desk, followedConversation } from '../desk.ts';
-import { askAgent } from '../host.ts';
+import { askAgent, hollarvineDesktop } from '../host.ts';
+import { notify } from '../notices.ts';
 import type { ConversationEntry } from './conversations.ts';
 
 interface ExportedDocument {
@@ -10,6 +11,11 @@ interface ExportedDocument {
   readonly mediaType: string;
   readonly contentB64: string;
 }
+
+hollarvineDesktop.onDownloadSaved((saved) => {
+  const { filename, state } = saved as { readonly filename: string; readonly state?: 'interrupted' };
+  notify(state ? `《${filename}》没有存好，请再试一次` : `《${filename}》已存好`);
+});
 
 export async function exportConversation(
   { id, title }: ConversationEntry,

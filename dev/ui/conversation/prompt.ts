@@ -1,5 +1,5 @@
 // What the host is sent for a question.
-import type { DshPromptLocalToolIntent } from '../../../host/dsh/bridgeContract/promptGuards.ts';
+import type { DshPromptDesensitizationSettings } from '../../../host/dsh/bridgeContract/promptGuards.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
 import type { AttachedFile } from './conversation.ts';
@@ -9,14 +9,15 @@ import type { Draft } from './draft.ts';
 export interface PromptChoices {
   /** Professional work that is to be done in the cloud. */
   readonly capabilityId?: string;
-  readonly localToolIntent?: DshPromptLocalToolIntent;
+  /** Files that are to be masked on this computer, and how. */
+  readonly masking?: DshPromptDesensitizationSettings;
   /** The agent may search these and no others. */
   readonly knowledgeBases?: readonly KnowledgeBase[];
 }
 
 /** Put together when the user sends it, which may be long before the engine is ready for it. */
 export function promptOf({ text, files, choices = {} }: Draft) {
-  const { knowledgeBases = [], capabilityId, ...others } = choices;
+  const { knowledgeBases = [], capabilityId, masking } = choices;
   return {
     text: text + linesFor(knowledgeBases),
     resourceRefs: files.map(referenceTo),
@@ -27,7 +28,7 @@ export function promptOf({ text, files, choices = {} }: Draft) {
     ...(capabilityId && {
       delegation: { capabilityId, question: text, attachmentRefs: attachmentsOf(files) },
     }),
-    ...others,
+    ...(masking && { localToolIntent: { toolId: 'file_desensitization', desensitization: masking } }),
   };
 }
 
@@ -46,7 +47,7 @@ function linesFor(knowledgeBases: readonly KnowledgeBase[]): string {
 }
 
 /** The host refuses a file that has changed since it was attached. */
-function referenceTo({ workspace_id, id, name, content_hash: version }: AttachedFile) {
+function referenceTo({ workspace_id, id, name, content_hash: version, truncationLimit }: AttachedFile) {
   return {
     uri: `local://${workspace_id}/${id}`,
     kind: 'workspace-file',
@@ -54,5 +55,6 @@ function referenceTo({ workspace_id, id, name, content_hash: version }: Attached
     displayName: name,
     version,
     permissions: ['read'],
+    ...(truncationLimit && { truncationLimit }),
   };
 }

@@ -56,7 +56,7 @@ export function waitingFilesOf({ turnId, view, agentFiles = [] }: ShownTurn): re
   if (view?.status === 'streaming') return [];
   const isSaved = ({ candidateId }: WaitingFile) =>
     agentFiles.some(({ artifactId }) => artifactId === candidateId);
-  return waiting.value.filter((file) => file.turnId === turnId && !isSaved(file));
+  return waiting.value.filter((file) => turnOf(file) === turnId && !isSaved(file));
 }
 
 function turnOf({ turnId }: WaitingFile): string {

@@ -11,6 +11,8 @@ export interface CaseFile {
   readonly relative_path: string;
   readonly version: string;
   readonly content_hash: string;
+  /** In bytes. */
+  readonly size: number;
   readonly area: 'my_file' | 'output_file' | 'session_attachment';
   readonly updated_at: string;
   readonly capability: {

@@ -1,5 +1,6 @@
 // One file in the place of the list.
 import { useEffect, useState } from 'preact/hooks';
+import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { whenOf } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
 import { commandName, isCommand } from '../keys.ts';
@@ -48,7 +49,10 @@ export function DocumentView({ document }: DocumentProps) {
       </div>
       <Versions document={document} />
       <footer>
-        <Action run={document.attach}>附到对话</Action>
+        <Action run={() => document.attach()}>附到对话</Action>
+        {value.kind === 'text' && file.size > WORKSPACE_FILE_MAX_BYTES && (
+          <Action run={document.attachBeginning}>只附开头</Action>
+        )}
         <Action run={document.saveCopy}>导出副本</Action>
         <Action run={document.remove}>删除</Action>
       </footer>

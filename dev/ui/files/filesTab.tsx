@@ -5,6 +5,7 @@ import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { commandName } from '../keys.ts';
+import { fileMarks } from '../places.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { DocumentView } from './documentView.tsx';
 import { openDocument, openFile, searchBox } from './openDocument.ts';
@@ -70,6 +71,13 @@ function FileRow({ file }: { readonly file: CaseFile }) {
         <b>{file.name}</b>
         <time>{whenOf(file.updated_at)}</time>
         <small>{file.summary}</small>
+        {fileMarks
+          .filter(({ isShown }) => isShown(file))
+          .map(({ label, mood }) => (
+            <span key={label} data-mood={mood}>
+              {label}
+            </span>
+          ))}
       </Action>
     </li>
   );

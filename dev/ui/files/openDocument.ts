@@ -1,6 +1,7 @@
 // The open file: read, changed, brought back to an earlier version. It takes the place of the list of files.
 import { signal } from '@preact/signals';
 import { createRef } from 'preact';
+import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
@@ -81,6 +82,11 @@ async function readDocument(file: CaseFile, files: CaseFiles) {
     versions.value = await files.listVersions(id);
   }
 
+  async function attach(truncationLimit?: number): Promise<void> {
+    await save();
+    attachFile({ ...(files.listed.value.find((listed) => listed.id === id) ?? file), truncationLimit });
+  }
+
   return {
     file,
     content,
@@ -93,10 +99,8 @@ async function readDocument(file: CaseFile, files: CaseFiles) {
       if (content.value.kind === 'text' && content.value.text.canChange) notify('已保存，原来的版本也留着');
     },
 
-    async attach(): Promise<void> {
-      await save();
-      attachFile(files.listed.value.find((listed) => listed.id === id) ?? file);
-    },
+    attach,
+    attachBeginning: () => attach(WORKSPACE_FILE_MAX_BYTES),
 
     async saveCopy(): Promise<void> {
       if (await files.saveCopy(id)) notify('副本已存好');

@@ -10,12 +10,14 @@ export const SPAWNING_TOOL = 'spawn_agent';
 /** So long the host may take to begin a session. */
 const BEGINS_WITHIN_MS = 500;
 
-/** At the end of the call, too, for one that took longer. */
+/** At the end of the call, too, for one that began later. */
 export function noteSubAgents({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { type, toolId } of news.events)
-    if (toolId === SPAWNING_TOOL && (type === 'tool.started' || type === 'tool.completed'))
-      setTimeout(() => keepRuns(conversation).catch(notifyFailure), BEGINS_WITHIN_MS);
+  const keep = () => keepRuns(conversation).catch(notifyFailure);
+  const isTold = (told: string) =>
+    news.events.some(({ type, toolId }) => toolId === SPAWNING_TOOL && type === told);
+  if (isTold('tool.started')) setTimeout(keep, BEGINS_WITHIN_MS);
+  if (isTold('tool.completed')) void keep();
 }
 
 async function keepRuns(conversation: Conversation): Promise<void> {

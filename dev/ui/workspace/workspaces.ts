@@ -45,11 +45,16 @@ export const activateWorkspace = (workspaceId: string) => askWorkspace('setActiv
 export function watchWorkspace(workspaceId: string, onChange: () => void, signal: AbortSignal): void {
   const place = { workspaceId, relativePath: '' };
   askWorkspace('treeWatch', place).catch(() => {});
-  const stopListening = hollarvineDesktop.onLocalWorkspaceTreeChanged((changed) => {
+  const noteChange = (changed: unknown) => {
     if ((changed as typeof place).workspaceId === workspaceId) onChange();
-  });
+  };
+  const listeners = [
+    hollarvineDesktop.onLocalWorkspaceTreeChanged(noteChange),
+    // The folder's own news wait until it is quiet.
+    hollarvineDesktop.onDshFileWritten(noteChange),
+  ];
   signal.addEventListener('abort', () => {
-    stopListening();
+    for (const stopListening of listeners) stopListening();
     askWorkspace('treeUnwatch', place).catch(() => {});
   });
 }

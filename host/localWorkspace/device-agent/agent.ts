@@ -332,9 +332,12 @@ export class LocalDeviceAgent {
   async #claimAndExecute(errand: Errand): Promise<void> {
     if (!this.#session) return;
     await this.#reports.flush(errand);
+    // That may have taken a while, and the session with it.
+    const session = this.#session as DeviceSession | null;
+    if (!session) return;
     const data = await errand.post('/local-workspace-tasks/claim', {
       device_id: this.ensureDeviceId(),
-      session_id: this.#session?.id,
+      session_id: session.id,
       limit: 1,
     });
     for (const task of readTasks(data)) await executeTask(this.#execution(), errand, task);

@@ -1,10 +1,6 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { test } from 'node:test';
 import { docx, type Parts, pdf, pptx, xlsx, zip } from '../../../common/testDocuments.ts';
-import { temporaryFolder } from '../../../common/testFolder.ts';
-import { createDocumentExtraction } from './documentText.ts';
 import { createTestExtraction } from './testExtraction.ts';
 
 /** As a browser prints it: the file tells which character each sign is, and takes some for radicals. */
@@ -140,9 +136,9 @@ test('a file that gives no text says why, and a small one that unpacks to much i
 });
 
 test('a document that takes all memory ends its own thread, not the application', async (t) => {
-  const officeThread = path.join(temporaryFolder(t), 'greedy.cjs');
-  writeFileSync(officeThread, 'const held = []; for (;;) held.push(new Array(4_000_000).fill(0.5));');
-  const { extractDocumentText } = createDocumentExtraction({ appPath: () => '', officeThread });
-  const input = { bytes: docx([]), extension: 'docx', byteBudget: 1, maxPages: 1 };
-  assert.deepEqual(await extractDocumentText(input), { ok: false, reason: 'corrupt' });
+  const { extract } = createTestExtraction(t, { officeMemoryMb: 100 });
+  assert.deepEqual(await extract('docx', docx([{ xml: '<w:p/>'.repeat(300_000) }])), {
+    ok: false,
+    reason: 'corrupt',
+  });
 });

@@ -16,21 +16,17 @@ const PDF_MAGIC = [0x25, 0x50, 0x44, 0x46];
 /** Old Office files, and new ones that are sealed with a password. */
 const OLE2_COMPOUND_MAGIC = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 
-/** What reads an Office file may take this much before its thread is ended. */
-const OFFICE_THREAD_MEMORY_MB = 1536;
-
 export interface DocumentExtractionDeps {
   /** The folder of the application's package.json. */
   appPath(): string;
   /** The script that runs `officeThread`. */
   readonly officeThread: string;
+  /** The thread may take this much before it is ended. */
+  readonly officeMemoryMb?: number;
 }
 
-export function createDocumentExtraction({
-  appPath,
-  officeThread,
-}: DocumentExtractionDeps): DocumentExtraction {
-  const engine = createPdfEngine(appPath);
+export function createDocumentExtraction(deps: DocumentExtractionDeps): DocumentExtraction {
+  const engine = createPdfEngine(deps.appPath);
   return {
     async extractDocumentText(given) {
       const input: DocumentTextExtractionInput = {
@@ -53,7 +49,7 @@ export function createDocumentExtraction({
           return { ok: false, reason: 'unsupported-type' };
       }
       if (!hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER)) return MISMATCH;
-      return readInThread(officeThread, extension, input);
+      return readInThread(deps, extension, input);
     },
   };
 }
@@ -65,14 +61,14 @@ const hasMagicPrefix = (bytes: Uint8Array, prefix: readonly number[]): boolean =
   prefix.every((byte, index) => bytes[index] === byte);
 
 async function readInThread(
-  script: string,
+  { officeThread, officeMemoryMb = 1536 }: DocumentExtractionDeps,
   format: OfficeFormat,
   { bytes, byteBudget, maxPages }: OfficeDocument,
 ): Promise<DocumentTextExtraction> {
   try {
-    const thread = new Worker(script, {
+    const thread = new Worker(officeThread, {
       workerData: { format, bytes, byteBudget, maxPages },
-      resourceLimits: { maxOldGenerationSizeMb: OFFICE_THREAD_MEMORY_MB },
+      resourceLimits: { maxOldGenerationSizeMb: officeMemoryMb },
     });
     return await new Promise((resolve) => {
       thread.once('message', resolve);

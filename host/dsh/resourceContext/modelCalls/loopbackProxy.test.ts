@@ -255,7 +255,10 @@ test('a tool call reaches its service, whose answer is written as it is', async 
   registerSharedWorkspaceToolService({ handleWorkspaceRead: echo });
   registerSharedDocumentReadingService({ handleDocumentReading: echo });
   registerSharedCaseSearchService({ handleCaseSearch: echo });
-  registerSharedKbSearchService({ handleKbSearch: () => Promise.reject(new Error('fault')) });
+  registerSharedKbSearchService({
+    handleKbSearch: () => Promise.reject(new Error('fault')),
+    clearTurnTerminal() {},
+  });
   const post = (route: string, options: RequestOptions = { headers: BEARER }) =>
     send(`${url}/morvelin/tools/${route}`, options, '{"问":1}');
 

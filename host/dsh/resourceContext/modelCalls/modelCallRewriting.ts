@@ -19,6 +19,7 @@ const CONSUMER = 'dsh-resource-proxy';
 const FAMILY_NAMES = Object.keys(MARKER_TOKENS) as MarkerFamilyName[];
 
 type Message = Record<string, unknown>;
+type ModelCall = Readonly<Record<string, unknown>> & { readonly messages: readonly unknown[] };
 export type FamilySwitches = Readonly<Partial<Record<MarkerFamilyName, boolean>>>;
 
 /** The new body, or null when the call goes on as it came. Throws when redaction fails: then nothing may go. */
@@ -30,7 +31,7 @@ export function mutateChatCompletionsBody(
   const text = body.toString();
   const call = parseCall(text);
   if (call === null) return null;
-  const withMessages = (messages: unknown[]) => Buffer.from(JSON.stringify({ ...call, messages }));
+  const withMessages = (messages: readonly unknown[]) => bytesOf({ ...call, messages });
 
   const title = sanitizeTitleGenerationMessages(call.messages);
   if (title !== null) return title.changed ? withMessages(title.messages) : null;
@@ -55,10 +56,31 @@ export function mutateChatCompletionsBody(
   return hasToolMarkers ? withMessages(messages) : null;
 }
 
-function parseCall(text: string): (Record<string, unknown> & { readonly messages: unknown[] }) | null {
+function parseCall(text: string): ModelCall | null {
   const call = parseJson(text);
   if (!isRecord(call) || !Array.isArray(call.messages) || call.messages.length === 0) return null;
   return { ...call, messages: call.messages };
+}
+
+/** Each message by itself: as one text, a long conversation takes much longer to become bytes. */
+function bytesOf(call: ModelCall): Buffer {
+  const pieces: Buffer[] = [];
+  const write = (text: string) => pieces.push(Buffer.from(text));
+  for (const [name, value] of Object.entries(call)) {
+    write(`${pieces.length === 0 ? '{' : ','}${JSON.stringify(name)}:`);
+    if (name !== 'messages') {
+      write(JSON.stringify(value));
+      continue;
+    }
+    write('[');
+    for (const [index, message] of call.messages.entries()) {
+      if (index > 0) write(',');
+      write(JSON.stringify(message));
+    }
+    write(']');
+  }
+  write('}');
+  return Buffer.concat(pieces);
 }
 
 function hasRole(message: unknown, role: string): message is Message {

@@ -1,0 +1,125 @@
+// What it costs to show a conversation: opening a long one and streaming an answer, from the engine's message to what
+// the page is sent, and reading the thinking of finished turns again, each against parsing the same JSON.
+import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
+import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
+import { openFollowStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
+import { sanitizeDshThinkingText } from '../src/services/dsh/messageProjection.ts';
+import { type Comparison, compare, fastestInTurn, report, timed } from './compare.ts';
+
+const OPENED_TURNS = 160;
+const PIECES = 5000;
+
+await measureShowing(
+  { work: `opening a conversation of ${OPENED_TURNS} turns`, beside: 'parsing it', limit: 8 },
+  [snapshotOf(recordedTurns(OPENED_TURNS))],
+);
+await measureShowing(
+  { work: `streaming an answer of ${PIECES} pieces`, beside: 'parsing them', limit: 8 },
+  streamedAnswer(),
+);
+await measureThinking();
+
+/** The messages arrive at the host as texts, one after the other. */
+async function measureShowing(comparison: Comparison, messages: readonly object[]): Promise<void> {
+  const texts = messages.map((message) => JSON.stringify(message));
+  const parse = timed(() => texts.map((text) => JSON.parse(text)));
+  const [time, parsing] = await fastestInTurn(() => timeToPage(texts), parse);
+  report(comparison, time, parsing);
+}
+
+/** Everything from a message to the page happens in the call that takes it. */
+async function timeToPage(texts: readonly string[]): Promise<number> {
+  const opened = Promise.withResolvers<string>();
+  let take = (_text: string) => {};
+  const socket = {
+    send: (text: string) => opened.resolve(JSON.parse(text).streamId),
+    onText(listener: typeof take) {
+      take = listener;
+    },
+    onClose() {},
+    onError() {},
+    close() {},
+  };
+  const link = { cookie: '', baseUrl: '', wsFactory: async () => socket, logger: { warn() {} } };
+  const { subscribe, ends } = createTestBridge({
+    client: { followSession: (sessionId, handlers) => openFollowStream(link, sessionId, handlers) },
+  });
+  await subscribe();
+  const streamId = await opened.promise;
+  const frames = texts.map((text) => `{"streamId":"${streamId}","type":"item","value":${text}}`);
+  const time = await timed(() => frames.forEach(take))();
+  if (ends().length === 0) throw new Error('The page was not shown the end of a turn.');
+  return time;
+}
+
+async function measureThinking(): Promise<void> {
+  const turns = 450;
+  const lines = recordedTurns(turns).map((event) => JSON.stringify(event));
+  const records = lines.map((line) => JSON.parse(line));
+  await compare(
+    { work: `finding the thinking of ${turns} turns again`, beside: 'parsing them', limit: 4 },
+    () => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records }),
+    () => lines.map((line) => JSON.parse(line)),
+  );
+  const letters = 'a'.repeat(64_000);
+  await compare(
+    { work: 'making a thought of 64,000 letters safe to show', beside: 'half of it', limit: 3 },
+    () => sanitizeDshThinkingText(letters),
+    () => sanitizeDshThinkingText(letters.slice(32_000)),
+  );
+}
+
+function snapshotOf(events: readonly object[]): object {
+  return { type: 'snapshot', cursor: events.length, records: events.map((event) => ({ event })) };
+}
+
+function streamedAnswer(): object[] {
+  const time = 1_700_000_000_000;
+  const texts = Array.from({ length: PIECES }, (_, index) => `第${index}段，`);
+  const event = (seq: number, type: string, data: object) => ({
+    type: 'event',
+    event: { type, seq, time, data },
+  });
+  return [
+    snapshotOf([]),
+    event(0, 'turn/start', { turn: 1 }),
+    ...texts.map((text, index) => ({
+      type: 'assistant-stream',
+      frame: { type: 'chunk', time, chunk: { type: 'text-delta', text }, attemptId: 'a1', id: `f${index}` },
+    })),
+    event(1, 'assistant/message', { content: [{ type: 'text', text: texts.join('') }] }),
+    event(2, 'turn/end', { reason: { kind: 'stop' } }),
+  ];
+}
+
+/** What the engine keeps of turns in six steps that think, answer and search. */
+function recordedTurns(count: number): object[] {
+  const events: object[] = [];
+  const add = (type: string, data: object) => {
+    const seq = events.length;
+    events.push({ type, seq, time: 1_700_000_000_000 + seq * 500, data });
+  };
+  for (let turn = 1; turn <= count; turn += 1) {
+    add('turn/start', { turn });
+    add('user/message', { id: `message-${turn}`, source: { kind: 'user' } });
+    for (let step = 1; step <= 6; step += 1) {
+      const place = { turn, step };
+      const callId = `call-${turn}-${step}`;
+      add('step/start', place);
+      add('request/header', { ...place, model: 'hollarvine-default' });
+      const texts = ['先看', '违约', '责任', '条款。'];
+      const stream = [
+        { type: 'reasoning-chunks', time0: 1_700_000_000_000 + events.length * 500, texts },
+        { type: 'text-chunks', texts },
+        { type: 'chunk', chunk: { type: 'finish', reason: { kind: 'stop' } } },
+      ];
+      add('assistant/attempt', { ...place, stream });
+      add('assistant/message', { ...place, content: [{ type: 'text', text: texts.join('') }] });
+      add('tool/call', { callId, toolId: 'legal_retrieval', arguments: { query: '违约金 过高 调整' } });
+      add('tool/result', { callId, isError: false });
+      add('step/end', place);
+    }
+    add('turn/end', { reason: { kind: 'stop' } });
+  }
+  return events;
+}
