@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, test } from 'node:test';
+import { programPathOf } from './quit.ts';
 import { type RecordedRun, settled, startRecorded } from './recordingShell.ts';
 
 beforeEach((t) => {
@@ -178,6 +179,12 @@ test('a start while the application quits is made up for once it has ended', asy
   await settled();
   const seen = host.calls.filter((call) => /^(hide|show|relaunch|exit)/.test(call));
   assert.deepEqual(seen, ['hide', 'relaunch /apps/new.AppImage', 'exit 0']);
+});
+
+test('an AppImage names itself, not the folder that goes with its process', () => {
+  const env = { APPIMAGE: '/apps/new.AppImage', APPDIR: '/tmp/.mount_new' };
+  assert.equal(programPathOf({ env, execPath: '/tmp/.mount_new/hollarvine' }), '/apps/new.AppImage');
+  assert.equal(programPathOf({ env, execPath: '/usr/bin/hollarvine' }), '/usr/bin/hollarvine');
 });
 
 test('a ready step that failed is reported, and the next start ends the process', async () => {

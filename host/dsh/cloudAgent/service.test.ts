@@ -217,6 +217,14 @@ test('after a stream that broke off, the rest is read before the answer counts a
   followed[1]!.onEvent?.({ id: 't:4', type: 'completed', data: {} });
   assert.equal((await answered).status, 'completed');
 
+  const early = startService();
+  early.cloud.status = done;
+  const whole = early.call();
+  await early.clock.advance(0);
+  early.followed[0]!.onDone?.();
+  await early.tell(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
+  assert.match(early.injection(await whole), /第一条有风险，应修改。/, 'a preview is no more than that');
+
   const silent = startService();
   silent.cloud.status = { ...done, answerPreview: '第一条有风险，应修改。第二' };
   const cut = silent.call();

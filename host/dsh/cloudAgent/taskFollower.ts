@@ -175,19 +175,16 @@ class TaskFollower {
       this.#after(pollIntervalMs, () => void this.#poll());
       return;
     }
+    // The stream broke off, and the preview needn't be the whole of what was written since.
     const { status } = task;
-    if (this.#answerText === '') {
-      this.#takeResult(task);
-      this.#settle(status);
-      return;
-    }
-    // The stream broke off in the middle of the answer, and the preview needn't be the whole either.
+    this.#stopTimers();
     const giveUp = () => {
       if (this.#isSettled) return;
+      const wasCutOff = this.#answerText !== '';
       this.#takeResult(task);
       const preview = task.answerPreview ?? '';
-      if (preview.length > this.#answerText.length) this.#answerText = preview;
-      this.#settle(status === 'completed' ? 'partial' : status);
+      if (wasCutOff && preview.length > this.#answerText.length) this.#answerText = preview;
+      this.#settle(wasCutOff && status === 'completed' ? 'partial' : status);
     };
     this.#after(REST_TIMEOUT_MS, giveUp);
     this.#openStream(giveUp);
@@ -201,10 +198,14 @@ class TaskFollower {
     for (const artifact of task.artifacts) this.#takeArtifact(artifact);
   }
 
+  #stopTimers(): void {
+    for (const timer of this.#timers) this.#following.clock.clearTimeout(timer);
+  }
+
   #settle(status: CloudDelegateTerminalStatus, timedOut = false): void {
     if (this.#isSettled) return;
     this.#isSettled = true;
-    for (const timer of this.#timers) this.#following.clock.clearTimeout(timer);
+    this.#stopTimers();
     this.#stream?.close();
     this.#resolve({
       status,

@@ -20,6 +20,7 @@ import { endSubscription } from './following/subscriptions.ts';
 import type { MakeBridgeParts } from './parts.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
 import { createGateInputs } from './turns/gateInputs.ts';
+import { createShownCitations } from './turns/shownCitations.ts';
 import { createHangWatch } from './turns/hangWatchdog.ts';
 
 export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts = () => ({})): Bridge {
@@ -46,6 +47,7 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
     purgedSessions: new Set(),
     delegatedConversations: createDelegatedConversations(deps),
     gateInputs: createGateInputs(),
+    shownCitations: createShownCitations(),
     engineWatch: createEngineWatch(),
     hangWatch: createHangWatch(deps, clock),
   };

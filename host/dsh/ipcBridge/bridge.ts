@@ -21,6 +21,7 @@ import type { ArtifactSlot } from './services/artifactService.ts';
 import type { GateInputs } from './turns/gateInputs.ts';
 import type { HangWatch } from './turns/hangWatchdog.ts';
 import { SessionTurns } from './turns/sessionTurns.ts';
+import type { ShownCitations } from './turns/shownCitations.ts';
 
 export interface Bridge {
   readonly deps: DshIpcBridgeDeps;
@@ -44,6 +45,7 @@ export interface Bridge {
   readonly purgedSessions: Set<string>;
   readonly delegatedConversations: CloudDelegateConversationRegistry | null;
   readonly gateInputs: GateInputs;
+  readonly shownCitations: ShownCitations;
   readonly engineWatch: EngineWatch;
   readonly hangWatch: HangWatch;
 }

@@ -109,6 +109,8 @@ test('what was cancelled with a lost connection is asked again when the engine r
   channel.noteReady('engine1');
   assert.equal(ask('e1'), id);
   assert.deepEqual(cards[2], cards[0]);
+  // The page has put the card away, so nobody will answer again.
+  assert.deepEqual(answers, ['e1 allowed-once']);
   assert.equal(await decide(id, 'allow-once'), 'answered');
   assert.equal(ask('e1'), id);
   assert.equal(cards.length, 3);

@@ -190,8 +190,8 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       const request = desk.find(approvalId);
       const wasSettled = desk.isSettled(approvalId);
       const isAllowed = decision === 'allow-once';
-      const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', () => {
-        if (isAllowed && grant && request) remember(grant, request);
+      const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', (answered) => {
+        if (isAllowed && grant) remember(grant, answered);
       });
       const kind = request ? (request.eventId === null ? 'local' : 'waterfall') : wasSettled && 'terminal';
       logger?.info(

@@ -84,6 +84,13 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
     }
   }
 
+  /** Gives how many grants the session had. */
+  function clearSession(sessionId: string): number {
+    const count = ofSessions.get(sessionId)?.size ?? 0;
+    ofSessions.delete(sessionId);
+    return count;
+  }
+
   return {
     check(source: GrantCapabilitySource): GrantCheckResult {
       const { sessionId = '' } = source;
@@ -116,11 +123,8 @@ export function createApprovalGrants(deps: ApprovalGrantsDeps = {}) {
       return stored !== null;
     },
 
-    /** Gives how many grants the session had. */
-    clearSession(sessionId: string): number {
-      const count = ofSessions.get(sessionId)?.size ?? 0;
-      ofSessions.delete(sessionId);
-      return count;
-    },
+    clearSession,
+    clearAllSessions: (): number =>
+      [...ofSessions.keys()].reduce((sum, sessionId) => sum + clearSession(sessionId), 0),
   };
 }

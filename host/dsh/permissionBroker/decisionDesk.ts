@@ -64,6 +64,8 @@ interface Held<Request> {
   timer: TimerHandle | null;
   /** The answer that is on its way to the engine. */
   sending: { readonly answer: string; readonly outcome: Promise<AnswerOutcome> } | null;
+  /** Gives the answer that the user gave while the connection was lost. */
+  answerLate?: () => void;
 }
 
 interface Settlement<Request> {
@@ -113,17 +115,27 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return this.#pending.get(id)?.request;
   }
 
+  /** As `find`, and what was cancelled only because the connection was lost. */
+  findUnanswered(id: string): Request | undefined {
+    return this.find(id) ?? this.#settled.get(id)?.mayReturn?.request;
+  }
+
   isSettled(id: string): boolean {
     return this.#settled.has(id);
   }
 
-  /** Gives the request as it lies there now: one that returns does so as it was, because the pages know it. */
+  /**
+   * Gives the request as it lies there now: one that returns does so as it was, because the pages know it. They may have
+   * put it away with the user's answer, so that is the one that the engine gets.
+   */
   place(request: Request): Request {
     const { id } = request;
     const held = this.#settled.get(id)?.mayReturn ?? { request, timer: null, sending: null };
     this.#settled.delete(id);
     this.#pending.set(id, held);
     if (held.sending === null) this.#startTimer(held);
+    held.answerLate?.();
+    held.answerLate = undefined;
     return held.request;
   }
 
@@ -139,12 +151,14 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /** The user's answer. `onAnswered` runs once it counts, before a tool of the host hears of it. */
-  async answer(id: string, value: Answer, onAnswered?: () => void): Promise<AnswerOutcome> {
+  async answer(id: string, value: Answer, onAnswered?: (request: Request) => void): Promise<AnswerOutcome> {
     const answer = JSON.stringify(value);
     const held = this.#pending.get(id);
     if (held === undefined) {
       const settlement = this.#settled.get(id);
       if (settlement === undefined) return { status: 'not-found' };
+      if (settlement.mayReturn)
+        settlement.mayReturn.answerLate ??= () => void this.answer(id, value, onAnswered);
       return { status: settlement.answer === answer ? 'duplicate' : 'settled' };
     }
     if (held.sending !== null)
@@ -155,7 +169,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
       return held.sending.outcome;
     }
     this.#settle(held, { answer, mayReturn: null });
-    onAnswered?.();
+    onAnswered?.(held.request);
     held.request.tell?.(value);
     return { status: 'answered' };
   }
@@ -165,7 +179,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     held: Held<Request>,
     eventId: string,
     value: Answer,
-    onAnswered?: () => void,
+    onAnswered?: (request: Request) => void,
   ): Promise<AnswerOutcome> {
     this.#stopTimer(held);
     const clientId = this.#clientId as string;
@@ -179,7 +193,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
       return SEND_FAILED;
     }
     this.#settle(held, { answer: JSON.stringify(value), mayReturn: null });
-    onAnswered?.();
+    onAnswered?.(held.request);
     return { status: 'answered' };
   }
 

@@ -115,6 +115,7 @@ test('a consent for a session holds there and for its sub-agents, but never for 
   assert.deepEqual([grants.clearSession('s1'), grants.clearSession('s1')], [4, 0]);
   assert.equal(decide('bash'), 'ask tool:bash');
   assert.equal(decide('bash', { sessionId: 's10' }), 'session-grant tool:bash');
+  assert.equal(grants.clearAllSessions(), 1);
 });
 
 test('a consent for a workspace is stored for the one in which the session works, and for its owner', (t) => {

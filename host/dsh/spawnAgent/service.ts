@@ -134,8 +134,8 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     windows.open(task.parentSessionId);
     tasks.set(task.taskId, task);
     const answer = await answerOf(task, client, prompt, allGone);
-    // A call that comes again after everybody had gone begins anew.
-    if (!allGone()) keepLast(answers, answerKey(call), answer, SETTLED_LIMIT);
+    // What was given up because everybody had gone begins anew when the call comes again.
+    if (answer.status === 200 || !allGone()) keepLast(answers, answerKey(call), answer, SETTLED_LIMIT);
     return answer;
   }
 
@@ -149,7 +149,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     const created = await client.sessionCreate().catch(() => null);
     if (!created?.sessionId || task.cancelRequested) {
       tasks.delete(taskId);
-      return refuse(task.cancelRequested ? 'CANCELLED' : 'UNAVAILABLE');
+      return refuse(created?.sessionId ? 'CANCELLED' : 'UNAVAILABLE');
     }
     const { sessionId } = created;
     task.subSessionId = sessionId;

@@ -70,11 +70,13 @@ test('what nobody can be asked is answered with nothing at once', () => {
 });
 
 test('a question that was cancelled with a lost connection is asked again, unless the engine took it back', async () => {
-  const { channel, ask, answer, cards } = startChannel();
+  const { channel, ask, answer, cards, sent } = startChannel();
   const id = ask('e1');
   channel.failClosed('stream-down');
   assert.equal(await answer(id), 'settled');
+  assert.equal(await answer(id, []), 'settled');
   assert.equal(ask('e1'), id);
+  assert.deepEqual(sent, [`e1 ${JSON.stringify(ANSWER)}`]);
   assert.equal(cards.length, 2);
   assert.equal(await answer(id), 'answered');
   ask('e2');

@@ -113,9 +113,9 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
       desk.reproject(sessionId, ({ id: questionId, questions }) => project({ questionId, questions })),
 
     async answer({ questionId, answers }: QuestionAnswer): Promise<QuestionAnswerOutcome> {
-      const question = desk.find(questionId);
+      const question = desk.findUnanswered(questionId);
       if (question && !validateQuestionAnswers(question.questions, answers))
-        return { status: 'invalid-answers' };
+        return { status: desk.isSettled(questionId) ? 'settled' : 'invalid-answers' };
       const { status, ...reason } = await desk.answer(questionId, { answers });
       return { status: status === 'duplicate' ? 'settled' : status, ...reason };
     },

@@ -12,6 +12,7 @@ import { type Bridge, turnsOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { showSavedFiles } from '../services/artifacts.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
+import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { restoreThinking } from './restoredThinking.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
@@ -66,6 +67,7 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
   }
   turnsOf(bridge, sessionId).noteSign();
   restoreThinking(bridge, subscription, snapshot);
+  showCitationsAgain(bridge, subscription);
 }
 
 function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {

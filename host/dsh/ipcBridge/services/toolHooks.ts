@@ -5,7 +5,8 @@ import {
   type ApprovalWorkspaceContext,
   notifyLocalWorkspaceArtifactsWritten,
 } from '../../../localWorkspace/access.ts';
-import { type Bridge, subscriptionsOf, tierOf, workspaceOf } from '../bridge.ts';
+import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
+import { showOnPages } from '../turns/shownCitations.ts';
 import type { BridgeHooks, ToolAssembly, WrittenFile } from './toolAssembly.ts';
 
 const FILE_WRITTEN_CHANNEL = 'morvelin:dsh-file-written';
@@ -68,6 +69,6 @@ function showCitations(
       taskId: start === 0 ? taskId : `${taskId}-from-${start + 1}`,
       citations: citations.slice(start, start + MAX_CITATIONS_PER_EVENT),
     };
-    for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateCitations(part);
+    showOnPages(bridge, sessionId, part);
   }
 }

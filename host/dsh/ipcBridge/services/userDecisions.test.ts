@@ -5,8 +5,12 @@ import {
   getSharedPreExecuteDecisionSource,
   resetSharedPreExecuteDecisionSource,
 } from '../../permissionBroker/index.ts';
-import type { SidecarEventsHandlers } from '../../sidecarClient/sidecarStreams.ts';
-import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import type { SidecarEventsHandlers, SidecarFollowHandlers } from '../../sidecarClient/sidecarStreams.ts';
+import {
+  getSharedCloudAgentToolService,
+  getSharedSpawnAgentToolService,
+  resetSharedToolServices,
+} from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { putInSubAgents } from './testServices.ts';
@@ -26,6 +30,8 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
   const commands: string[] = [];
   const notices: string[] = [];
   const refusals: Error[] = [];
+  /** Hears the session of a background assistant. */
+  const subAgent: { handlers?: SidecarFollowHandlers } = {};
   const post = async ({ eventId, value }: { eventId: string; value: unknown }) =>
     void answers.push(`${eventId} ${JSON.stringify(value)}`);
   const bridge = createTestBridge({
@@ -37,6 +43,12 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
         if (refusal) throw refusal;
         streams.push(handlers as Required<SidecarEventsHandlers>);
         handlers.onReady?.('engine1');
+        return { close() {} };
+      },
+      sessionCreate: async () => ({ sessionId: 'sub' }),
+      async followSession(sessionId, handlers) {
+        if (sessionId === SESSION) return bridge.session.follow(handlers);
+        subAgent.handlers = handlers;
         return { close() {} };
       },
       postEventResult: post,
@@ -63,6 +75,7 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
     answers,
     commands,
     notices,
+    subAgent,
     cards,
     askFor(toolName: string, eventId = 'e1', agentId = SESSION) {
       streams.at(-1)?.onApprovalWaterfall({ eventId, agentId, request: { toolName } });
@@ -213,6 +226,25 @@ test('a consent for the workspace holds where the question was asked, for sub-ag
   askFor('bash', 'e2');
   askFor('bash', 'e3', 'other');
   assert.deepEqual([stored, answers], [['ws1'], ['e1 "allowed-once"', 'e2 "allowed-once"']]);
+});
+
+test('a background assistant asks as part of the turn that it works for, until its own work ends', async () => {
+  const { subscribe, prompt, session, clock, request, commands, askFor, cards, decide, subAgent } =
+    await startAsking();
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  const body = JSON.stringify({ sessionId: SESSION, requestId: 'c1', task: '查法条' });
+  const work = getSharedSpawnAgentToolService()?.handleSpawnAgent({ authOk: true, body });
+  await clock.advance(0);
+  await request('dsh.accessMode', { op: 'set', mode: 'full' });
+  await clock.advance(0);
+  assert.deepEqual(commands, [`${SESSION} /permission read-only`, 'sub /permission read-only']);
+  askFor('bash', 'e1', 'sub');
+  assert.equal(cards().length, 1);
+  subAgent.handlers?.onEvent?.({ type: 'turn/end', seq: 1, time: 1, data: { reason: { kind: 'stop' } } });
+  await work;
+  assert.equal(await decide(), 'approval-settled');
 });
 
 test('where the assembly fails, no approval is taken for given, and the cloud agent works', async () => {

@@ -165,7 +165,10 @@ async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalC
         engineOf(bridge, 'permission command transport unavailable').commandsExecute(...command),
     },
     fsToolsAssembled: deps.dshFsToolsAssembled,
-    tierSource: { currentTier: accessMode.current, hasActiveTurn: accessMode.hasActiveTurnSnapshot },
+    tierSource: {
+      currentTier: accessMode.current,
+      hasActiveTurn: (sessionId) => accessMode.hasActiveTurnSnapshot(askingSessionOf(sessionId)),
+    },
     logger,
   });
   assembled.tierApplier = tierApplier;

@@ -88,6 +88,11 @@ const KEEPERS: readonly Keeper[] = [
   { name: 'presented-files', deletion: refuseWaitingFiles },
   { name: 'pleading-drafts', deletion: deleteDrafts },
   {
+    name: 'shown-citations',
+    turnEnd: ({ shownCitations }, sessionId) => shownCitations.clearRunning(sessionId),
+    sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clear(sessionId),
+  },
+  {
     name: 'citation-gate-state',
     turnEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),
     sessionEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),

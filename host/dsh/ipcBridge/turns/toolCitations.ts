@@ -5,6 +5,7 @@ import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repair
 import { isRecord } from '../../../../src/services/dsh/text.ts';
 import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import { showOnPages } from './shownCitations.ts';
 
 export function noteGateCitationsWithSpawnBridge(
   bridge: Bridge,
@@ -27,7 +28,11 @@ export function noteGateCitationsWithSpawnBridge(
     return;
   }
   // It would shift the numbers of the next answer's sources.
-  if (!isRepair) subAgents?.notePanelCitations(sessionId, citations);
-  for (const { pipeline } of subscriptionsOf(bridge, sessionId))
-    pipeline.applyCloudDelegateCitations({ taskId: callId, citations });
+  const part = { taskId: callId, citations };
+  if (isRepair) {
+    for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateCitations(part);
+    return;
+  }
+  subAgents?.notePanelCitations(sessionId, citations);
+  showOnPages(bridge, sessionId, part);
 }

@@ -120,6 +120,7 @@ function settleTurn(
       turnKey: turnId,
       terminal: isCompleted && withheld === null ? 'completed' : 'failed',
     });
+  bridge.shownCitations.noteEnd(sessionId, turnId);
   clearSessionState(bridge, 'turnEnd', sessionId, { endedAt });
   return end;
 }
