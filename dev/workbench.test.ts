@@ -54,6 +54,7 @@ describe('the workbench', () => {
     await ask('违约金过高，法律规定怎么调整？');
     await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
     await shows(turn('违约金过高'), '一、先确认事实');
+    options.paceMs = 2000;
     await button('停止').click();
     await shows(turn('违约金过高'), '已取消');
     assert.equal(await turn('违约金过高').getByText(LAST_WORDS).count(), 0);
@@ -73,6 +74,7 @@ describe('the workbench', () => {
     options.paceMs = 60;
     await ask('时效怎么算？');
     await shows(turn('时效怎么算'), '一、先确认事实');
+    options.paceMs = 2000;
     await fetch(`${engineAddress()}/faults`, { method: 'POST', body: 'die' }).catch(() => {});
     await shows(turn('时效怎么算'), INTERRUPTED);
 
@@ -146,7 +148,7 @@ describe('the workbench', () => {
     options.paceMs = 60;
     await ask('先说管辖');
     await shows(turn('先说管辖'), '一、先确认事实');
-    options.paceMs = 500;
+    options.paceMs = 2000;
     await attach('证言');
     await attach('现场');
     await ask('再看证言');
@@ -174,6 +176,7 @@ describe('the workbench', () => {
     const dialogs = () => application.run(({ desk }) => desk.dialogs.length);
     const before = await dialogs();
     await button('导入').dblclick();
+    while ((await dialogs()) === before) await page.evaluate('desktop.getVersion()');
     assert.equal(await dialogs(), before + 1);
   });
 

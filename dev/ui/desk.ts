@@ -3,7 +3,7 @@ import { effect, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
 import { Conversation } from './conversation/conversation.ts';
 import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
-import { changeDraft, draft, questionBox } from './conversation/draft.ts';
+import { openDraft, questionBox } from './conversation/draft.ts';
 import { promptOf } from './conversation/prompt.ts';
 import { purgeSession } from './conversation/purge.ts';
 import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
@@ -76,15 +76,21 @@ export async function openWorkspace(): Promise<void> {
   leaveWorkspace.abort();
   leaveWorkspace = new AbortController();
   const { signal } = leaveWorkspace;
-  const workspaces = await readWorkspaces();
+  const workspaces = await readWorkspaces().catch(
+    ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
+  );
   const { active } = workspaces;
-  const conversations = await openConversations(active);
+  // Without what was kept, one can still ask.
+  const conversations = await openConversations(active).catch((error) => {
+    notifyFailure(error);
+    return conversationsOf(null);
+  });
   if (signal.aborted) return;
   const files = active && caseFilesOf(active.id);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
   left.value = [...left.value, conversation];
-  changeDraft({ files: [] });
+  openDraft(desk.value.conversation).catch(notifyFailure);
   occasions.workspaceChanged.tell(active).catch(notifyFailure);
   if (!files) return;
   watchWorkspace(active.id, () => files.rescan().catch(notifyFailure), signal);
@@ -99,8 +105,7 @@ export async function openConversation(id: string | null): Promise<void> {
   if (next !== conversation) {
     desk.value = { ...desk.value, conversation: next };
     left.value = [...left.value.filter((other) => other !== next), conversation];
-    // Files dropped into a conversation belong to that alone.
-    changeDraft({ files: draft.value.files.filter(({ area }) => area !== 'session_attachment') });
+    openDraft(next).catch(notifyFailure);
   }
   focusWhenDrawn(questionBox);
   if (id) occasions.conversationOpened.tell(next).catch(notifyFailure);

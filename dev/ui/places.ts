@@ -11,6 +11,7 @@ import { MessagesFromWeb } from './cloud/messagesFromWeb.tsx';
 import { SharingSwitch } from './cloud/sharingSwitch.tsx';
 import { pullMessages } from './cloud/webMessages.ts';
 import { answerTask, copyMissedTurns } from './cloud/webTasks.ts';
+import { AgentSwitchedOff } from './conversation/agentSwitchedOff.tsx';
 import { AnswerNotices } from './conversation/answerNotices.tsx';
 import type { Conversation } from './conversation/conversation.ts';
 import type { ConversationEntry } from './conversation/conversations.ts';
@@ -64,6 +65,7 @@ export const underAnswer: readonly ComponentType<TurnProps>[] = [
   MessagesFromWeb,
 ];
 export const agentCards: readonly ComponentType<{ conversation: Conversation }>[] = [
+  AgentSwitchedOff,
   ApprovalCards,
   QuestionCards,
 ];

@@ -8,8 +8,12 @@ export interface User {
   readonly name: string;
 }
 
+/** Until the sign-out. A stand-in account has no secret. */
+interface SignedIn extends User {
+  readonly token: string;
+}
+
 const REMEMBERED_USER = 'signed-in-user';
-/** At the start the window stays empty so long. */
 const BACKEND_LIMIT_MS = 8000;
 
 /** Undefined until it is known whether the user of the last run can be signed in again. */
@@ -24,17 +28,21 @@ export async function listUsers(): Promise<User[]> {
 }
 
 export async function signIn(userId: string): Promise<User> {
-  const account = await askBackend<User & { token: string }>('sign-in', { userId });
-  token = account.token;
-  await askWorkspace('setIdentityToken', token);
-  localStorage.setItem(REMEMBERED_USER, userId);
-  return account;
+  const account = await askBackend<SignedIn>('sign-in', { userId });
+  localStorage.setItem(REMEMBERED_USER, JSON.stringify(account));
+  return takeUp(account);
 }
 
-/** The user of the last run, signed in again; null when there is none. */
+/** The user of the last run, also without a network; null when there is none. */
 export async function signInAgain(): Promise<User | null> {
-  const userId = localStorage.getItem(REMEMBERED_USER);
-  return userId ? signIn(userId) : null;
+  const remembered = localStorage.getItem(REMEMBERED_USER);
+  return remembered ? takeUp(JSON.parse(remembered)) : null;
+}
+
+async function takeUp(account: SignedIn): Promise<User> {
+  token = account.token;
+  await askWorkspace('setIdentityToken', token);
+  return account;
 }
 
 /** What the page holds of the user goes with its document. */
@@ -44,13 +52,18 @@ export async function signOut(): Promise<void> {
   location.reload();
 }
 
-/** Asked for once; a failed request is made again by the next who needs it. */
+/** For each question anew, as the host may have had to start the agent again; it answers from what it holds. */
 export function provideModelAccess(): Promise<unknown> {
-  modelAccess ??= askAgent('bootstrapGatewaySession', { voktToken: token }).catch((error) => {
+  modelAccess ??= askAgent('bootstrapGatewaySession', { voktToken: token }).finally(() => {
     modelAccess = null;
-    throw error;
   });
   return modelAccess;
+}
+
+/** True where the account's policy has switched the agent off. */
+export async function isAgentSwitchedOff(): Promise<boolean> {
+  const { killSwitch } = await askAgent<{ killSwitch: boolean }>('getRuntimePolicy', { voktToken: token });
+  return killSwitch;
 }
 
 /** In the user's name, once he has signed in. */

@@ -17,7 +17,9 @@ const NEAR_END_PX = 80;
 export function Chat() {
   const { conversation, files } = desk.value;
   const stopOnEscape = ({ key }: KeyboardEvent) => {
-    if (key === 'Escape' && conversation.isAnswering.value) void attempt(() => conversation.stop());
+    // With a menu open, the key closes that.
+    if (key !== 'Escape' || document.querySelector(':popover-open')) return;
+    if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };
   const attachTo = async (dropped: readonly File[]) => {
     const sessionId = await conversation.session();

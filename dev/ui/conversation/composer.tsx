@@ -1,5 +1,4 @@
 // Where questions are written, with the files that go with them and what the agent may do.
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
@@ -40,7 +39,6 @@ export function Composer({ conversation }: { readonly conversation: Conversation
         ref={questionBox}
         aria-label="问题"
         placeholder="写下问题，按 Enter 发送，Shift+Enter 换行"
-        maxLength={DSH_BRIDGE_LIMITS.maxTextLength}
         rows={1}
         value={text}
         onInput={({ currentTarget }) => changeDraft({ text: currentTarget.value })}

@@ -110,7 +110,7 @@ export class Conversation {
     this.#show();
     const kept = [...this.#questions];
     await this.session();
-    setTimeout(() => this.#giveUp(kept), TOLD_WITHIN_MS);
+    this.#giveUpOnceIdle(kept);
   }
 
   /** The engine's session, followed. It waits for an engine that is still starting. */
@@ -129,7 +129,8 @@ export class Conversation {
     this.#show();
     try {
       const sessionId = await this.#readyFor(question);
-      this.#keep();
+      // The engine's record doesn't have it as it was asked.
+      await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
       const sent = { sessionId, ...prompt };
       const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', sent);
       if (answer) notify(wordsForDropped(answer.droppedFiles));
@@ -289,6 +290,15 @@ export class Conversation {
       open.find(({ isWaiting }) => isWaiting) ??
       open[0];
     if (question) Object.assign(question, { turnId, isWaiting: false });
+  }
+
+  /** While the engine answers, others may wait there for their turn. */
+  #giveUpOnceIdle(questions: readonly Question[], wasIdle = false): void {
+    setTimeout(() => {
+      const isIdle = this.#projection.streamingTurnId() === null;
+      if (isIdle && wasIdle) this.#giveUp(questions);
+      else if (!this.#isClosed) this.#giveUpOnceIdle(questions, isIdle);
+    }, TOLD_WITHIN_MS / 2);
   }
 
   #giveUp(questions: readonly Question[]): void {

@@ -5,6 +5,7 @@ import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
 import { askCache, askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import type { ShownTurn } from './conversation.ts';
+import type { Draft } from './draft.ts';
 
 export interface ConversationEntry {
   readonly id: string;
@@ -18,6 +19,8 @@ export interface ConversationEntry {
 }
 
 const TITLE_LENGTH = 24;
+/** The cache takes 5 MB of a conversation, and a character takes up to 3 bytes. */
+const KEPT_ANSWERS_LENGTH = 1_000_000;
 
 export type Conversations = ReturnType<typeof conversationsOf>;
 
@@ -46,12 +49,15 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
   const read = async <Value>(cacheKind: string, cacheKey: string): Promise<readonly Value[]> =>
     (conversationWorkspaceId && (await askCache<readonly Value[]>('read', placeOf(cacheKind, cacheKey)))) ||
     [];
-  const write = async (cacheKind: string, cacheKey: string, payload: readonly unknown[]): Promise<void> => {
-    if (conversationWorkspaceId) await askCache('write', { ...placeOf(cacheKind, cacheKey), payload });
-  };
+  /** Null removes what is kept. */
+  const keep = oneAtATime(async (cacheKind, cacheKey, payload: readonly unknown[] | null) => {
+    if (conversationWorkspaceId === null) return;
+    const place = placeOf(cacheKind, cacheKey);
+    await (payload ? askCache('write', { ...place, payload }) : askCache('delete', place));
+  });
   const keepEntries = (next: readonly ConversationEntry[]) => {
     entries.value = next;
-    return write('history', 'conversations', next);
+    return keep('history', 'conversations', next);
   };
 
   const find = (id: string | null) => entries.value.find((entry) => entry.id === id);
@@ -76,12 +82,62 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
         await keepEntries(entries.value.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
     },
     async remove(id: string): Promise<void> {
-      if (conversationWorkspaceId) await askCache('delete', placeOf('messages', id));
+      await keep('messages', id, null);
+      await keep('files', draftKey(id), null);
       await keepEntries(entries.value.filter((entry) => entry.id !== id));
     },
     /** As they were last seen. */
     readTurns: (id: string) => read<ShownTurn>('messages', id),
-    keepTurns: (id: string, turns: readonly ShownTurn[]) => write('messages', id, turns),
+    /** Of long answers only the newest: the engine has them all. */
+    keepTurns: (id: string, turns: readonly ShownTurn[]) => keep('messages', id, withNewestAnswers(turns)),
+    async readDraft(id: string | null): Promise<Draft | undefined> {
+      const [draft] = await read<Draft>('files', draftKey(id));
+      return draft;
+    },
+    /** Null for one that was sent. */
+    keepDraft: (id: string | null, draft: Draft | null) => keep('files', draftKey(id), draft && [draft]),
+  };
+}
+
+/** A new conversation has no id yet. */
+const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
+
+function withNewestAnswers(turns: readonly ShownTurn[]): readonly ShownTurn[] {
+  let left = KEPT_ANSWERS_LENGTH;
+  return turns
+    .toReversed()
+    .map((turn) => {
+      const { view } = turn;
+      left -= (view?.answerText.length ?? 0) + (view?.thinkingText?.length ?? 0);
+      return view && left < 0 ? { ...turn, view: { ...view, answerText: '', thinkingText: '' } } : turn;
+    })
+    .reverse();
+}
+
+/**
+ * While a document is being written, the next one for its place waits; of several only the last is written. Everybody
+ * learns when his own, or a later one, is there.
+ */
+function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
+  const waiting = new Map<string, { payload: Payload; written: Promise<void> }>();
+  const last = new Map<string, Promise<void>>();
+  return (kind: string, key: string, payload: Payload): Promise<void> => {
+    const place = `${kind}/${key}`;
+    const next = waiting.get(place);
+    if (next) {
+      next.payload = payload;
+      return next.written;
+    }
+    const job = { payload, written: Promise.resolve() };
+    job.written = (last.get(place) ?? Promise.resolve())
+      .catch(() => {})
+      .then(() => {
+        waiting.delete(place);
+        return write(kind, key, job.payload);
+      });
+    waiting.set(place, job);
+    last.set(place, job.written);
+    return job.written;
   };
 }
 

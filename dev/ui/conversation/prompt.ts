@@ -16,17 +16,21 @@ export interface PromptChoices {
 }
 
 /** Put together when the user sends it, which may be long before the engine is ready for it. */
-export function promptOf({ text, files, choices = {} }: Draft) {
+export function promptOf({ text: question, files, choices = {} }: Draft) {
   const { knowledgeBases = [], capabilityId, masking } = choices;
+  const text = question + linesFor(knowledgeBases);
+  const { maxTextLength } = DSH_BRIDGE_LIMITS;
+  if (text.length > maxTextLength)
+    throw new Error(`问题最多 ${maxTextLength} 字。长的材料请存成文件，附在问题上`);
   return {
-    text: text + linesFor(knowledgeBases),
+    text,
     resourceRefs: files.map(referenceTo),
     // Only for the runtime of this name are the sources of an answer checked, and searches allowed.
     selectedRuntime: 'dsh_agent',
     // Also when empty: without it, those of the question before stay open to the agent.
     mountedKnowledgeBaseIds: knowledgeBases.map(({ id }) => id),
     ...(capabilityId && {
-      delegation: { capabilityId, question: text, attachmentRefs: attachmentsOf(files) },
+      delegation: { capabilityId, question, attachmentRefs: attachmentsOf(files) },
     }),
     ...(masking && { localToolIntent: { toolId: 'file_desensitization', desensitization: masking } }),
   };

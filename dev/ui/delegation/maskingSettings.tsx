@@ -1,8 +1,19 @@
-import { DSH_DESENSITIZATION_OUTPUT_FORMATS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  DSH_BRIDGE_LIMITS,
+  DSH_DESENSITIZATION_OUTPUT_FORMATS,
+} from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { changeDraft, draft } from '../conversation/draft.ts';
 import type { PromptChoices } from '../conversation/prompt.ts';
+import { notify } from '../notices.ts';
 
 type Masking = NonNullable<PromptChoices['masking']>;
+
+const {
+  maxDesensitizationExtraTerms: MAX_WORDS,
+  maxDesensitizationExtraTermLength: MAX_WORD_LENGTH,
+  maxDesensitizationSupplementaryLength: MAX_WISH_LENGTH,
+  maxDesensitizationOutputStemLength: MAX_NAME_LENGTH,
+} = DSH_BRIDGE_LIMITS;
 
 /** How the attached files are masked; there while 文件脱敏 is chosen. */
 export function MaskingSettings() {
@@ -16,7 +27,7 @@ export function MaskingSettings() {
     changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) } });
   };
   return (
-    <fieldset>
+    <fieldset onKeyDown={finishOnEnter}>
       <legend>脱敏设置</legend>
       <label>
         遮盖字符
@@ -39,7 +50,7 @@ export function MaskingSettings() {
       <label>
         补充要求
         <input
-          maxLength={500}
+          maxLength={MAX_WISH_LENGTH}
           value={masking.supplementary}
           onChange={({ currentTarget }) => change({ supplementary: currentTarget.value.trim() })}
         />
@@ -47,12 +58,13 @@ export function MaskingSettings() {
       <label>
         副本名称
         <input
-          maxLength={120}
+          maxLength={MAX_NAME_LENGTH}
           placeholder="只有一份文件时"
           value={masking.outputStem}
-          onChange={({ currentTarget }) =>
-            change({ outputStem: currentTarget.value.replace(/[/\\]/g, ' ').trim() })
-          }
+          onChange={({ currentTarget }) => {
+            currentTarget.value = nameOf(currentTarget.value);
+            change({ outputStem: currentTarget.value });
+          }}
         />
       </label>
       <label>
@@ -73,7 +85,24 @@ export function MaskingSettings() {
   );
 }
 
-/** As many as the host takes, none longer than it takes. */
+/** The question box around the settings would send the question. */
+function finishOnEnter(event: KeyboardEvent): void {
+  if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return;
+  event.preventDefault();
+  if (!event.isComposing) event.target.blur();
+}
+
+/** Nobody may believe that a word is masked which the host doesn't take. */
 function wordsOf(text: string): string[] {
-  return [...new Set(text.split(/[\s，、,]+/))].filter((word) => word && word.length <= 64).slice(0, 50);
+  const words = [...new Set(text.split(/[\s，、,]+/))].filter(Boolean);
+  const taken = words.filter((word) => word.length <= MAX_WORD_LENGTH).slice(0, MAX_WORDS);
+  if (taken.length < words.length)
+    notify(`最多遮盖 ${MAX_WORDS} 个词，每个词最多 ${MAX_WORD_LENGTH} 字，其余的没有加上`);
+  return taken;
+}
+
+/** Without what would make a path of it. */
+function nameOf(text: string): string {
+  const name = text.replace(/[/\\]/g, ' ').trim();
+  return /^\.+$/.test(name) ? '' : name;
 }

@@ -3,10 +3,22 @@ import { useEffect, useState } from 'preact/hooks';
 import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
 import { isForUser } from '../failures.ts';
 import { desktop } from '../host.ts';
+import { notify } from '../notices.ts';
 
 const CHECK = ['检查更新', desktop.updates.check] as const;
 const DOWNLOAD = ['下载', desktop.updates.download] as const;
 const INSTALL = ['安装更新', desktop.updates.install] as const;
+
+/** Told once, wherever the user is. */
+let announced = '';
+desktop.updates.onState((next) => {
+  const { status, availableVersion } = next as DesktopUpdaterState;
+  const news = `${status} ${availableVersion}`;
+  if (news === announced || (status !== 'available' && status !== 'downloaded')) return;
+  announced = news;
+  const [label, run] = status === 'available' ? DOWNLOAD : INSTALL;
+  notify(describe(next as DesktopUpdaterState), label, run);
+});
 
 export function Updates() {
   const [state, setState] = useState<DesktopUpdaterState | null>(null);

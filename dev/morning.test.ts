@@ -1,0 +1,68 @@
+// A lawyer's morning, clicked through: work that outlasts other conversations, a restart and a missing network. Needs
+// `npm run build` first.
+import assert from 'node:assert/strict';
+import { after, before, describe, test } from 'node:test';
+import { ClickedPage } from './clickedPage.ts';
+
+const LAST_WORDS = '再决定发函、协商还是起诉。';
+
+describe('a morning', () => {
+  let lawyer: ClickedPage;
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    await lawyer.openFolder('远山案', { '采购合同.txt': '货到付款', '证言.txt': '货已收到' });
+  });
+  after(() => lawyer.close());
+
+  const questionBox = () => lawyer.page.getByLabel('问题');
+
+  test('what is being written is there again after a restart, each question with its conversation', async () => {
+    await lawyer.page.getByLabel('查找文件').fill('采购');
+    await lawyer.button(/采购合同/).click();
+    const editor = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
+    await editor.fill('货到七日内付款');
+    await lawyer.button('附到对话').click();
+    await lawyer.button('不附上 采购合同.txt').waitFor();
+
+    lawyer.backend.models.options.paceMs = 60;
+    await lawyer.ask('付款期限写清楚了吗？');
+    await lawyer.turn('付款期限').getByText('一、先确认事实').waitFor();
+    await lawyer.ask('违约责任呢？');
+    await lawyer.button('新对话').click();
+    await questionBox().fill('还没写完的新问题');
+    await lawyer.button('付款期限写清楚了吗？').click();
+    // The second question still waits at the engine for its turn.
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    assert.equal(await lawyer.turn('违约责任').getByText('本轮回答中断').count(), 0);
+    lawyer.backend.models.options.paceMs = 0;
+    await lawyer.turn('违约责任').getByText(LAST_WORDS).waitFor();
+    await questionBox().fill('接着问');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+
+    await lawyer.application.run(({ app }) => app.quit());
+    await lawyer.application.exited;
+    await lawyer.start();
+    await lawyer.page.waitForFunction(
+      'document.querySelector("[aria-label=问题]")?.value === "还没写完的新问题"',
+    );
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await lawyer.page.waitForFunction('document.querySelector("[aria-label=问题]")?.value === "接着问"');
+    await lawyer.turn('付款期限').getByText('《采购合同.txt》', { exact: true }).waitFor();
+  });
+
+  test('a question that is too long is there again, with a word on what to do', async () => {
+    const long = '长'.repeat(20_001);
+    await questionBox().fill(long);
+    await lawyer.page.keyboard.press('Enter');
+    await lawyer.page.getByText('长的材料请存成文件').waitFor();
+    assert.equal(await questionBox().inputValue(), long);
+  });
+
+  test('without a network the files are there, and only the agent waits', async () => {
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.backend.close();
+    await lawyer.start();
+    await lawyer.button(/证言/).click();
+    await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
+  });
+});
