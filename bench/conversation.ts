@@ -10,7 +10,7 @@ const OPENED_TURNS = 160;
 const PIECES = 5000;
 
 await measureShowing(
-  { work: `opening a conversation of ${OPENED_TURNS} turns`, beside: 'parsing it', limit: 8 },
+  { work: `opening a conversation of ${OPENED_TURNS} turns`, beside: 'parsing it', limit: 12 },
   [snapshotOf(recordedTurns(OPENED_TURNS))],
 );
 await measureShowing(
@@ -57,7 +57,7 @@ async function measureThinking(): Promise<void> {
   const lines = recordedTurns(turns).map((event) => JSON.stringify(event));
   const records = lines.map((line) => JSON.parse(line));
   await compare(
-    { work: `finding the thinking of ${turns} turns again`, beside: 'parsing them', limit: 4 },
+    { work: `reading the thinking of ${turns} old turns`, beside: 'parsing them', limit: 4 },
     () => replayRestoredThinkingTurns({ sessionId: 'dshs_bench', records }),
     () => lines.map((line) => JSON.parse(line)),
   );

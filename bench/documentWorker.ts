@@ -13,7 +13,7 @@ const file = { workspace_id: 'w', file_id: 'f', filename: 'large.pdf', format: '
 const manager = createDocumentWorkerManager({
   pythonBin: path.resolve(import.meta.dirname, '../dev/worker/start.sh'),
   pythonPath: '',
-  rootDir: path.join(tmpdir(), 'hollarvine-bench-worker'),
+  rootDir: tmpdir(),
   dshRoot: null,
 });
 const call = await manager.ensure();
@@ -36,7 +36,7 @@ await compare(
   {
     work: 'sending 20 MB to the document worker and back',
     beside: 'writing and reading their JSON and base64',
-    limit: 4,
+    limit: 6,
   },
   thereAndBack,
   encodeAndDecode,

@@ -83,7 +83,7 @@ async function measureSearch(): Promise<void> {
   const query = database.prepare(BARE_SEARCH);
   const token = hmacToken(deriveIndexKey(openDataKey(baseDir, testKeyProtector)), '违约金');
   await compare(
-    { work: 'search for a word of 1,000 files', beside: 'a bare query', limit: 2.5 },
+    { work: 'search for a word that 1,000 files hold', beside: 'a bare query', limit: 2.5 },
     () => store.findFiles({ ...workspace, query: '违约金' }),
     () => query.all(token, workspace.workspaceId),
   );

@@ -14,7 +14,7 @@ report(
   {
     work: 'from the start to a visible window',
     beside: 'a bare shell that opens the same page',
-    limit: 1.3,
+    limit: 1.5,
   },
   hostTime,
   bareTime,

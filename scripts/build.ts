@@ -31,7 +31,7 @@ async function buildHost(): Promise<void> {
     entryPoints: {
       main: 'host/main.ts',
       preload: 'host/preload.ts',
-      officeThread: 'host/dsh/resourceContext/fileText/officeThread.ts',
+      officeProcess: 'host/dsh/resourceContext/fileText/officeProcess.ts',
     },
     outdir: 'build/host',
     outExtension: { '.js': '.cjs' },

@@ -42,7 +42,8 @@ function runWithProjectNode(args) {
   const search = [path.join(ROOT, 'node_modules/.bin'), process.env.PATH].join(path.delimiter);
   const child = spawn(PROJECT_NODE, args, {
     cwd: ROOT,
-    env: { ...process.env, PATH: search },
+    // What one run has compiled, the next one starts with.
+    env: { NODE_COMPILE_CACHE: path.join(ROOT, 'node_modules/.cache/node'), ...process.env, PATH: search },
     // The channel carries nothing. When this process is killed, its end tells the other one.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
