@@ -3,10 +3,10 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { createCanvas } from '@napi-rs/canvas';
 import { docx } from '../host/common/testDocuments.ts';
 import { hasTextRecognition } from '../scripts/browser.ts';
 import { ClickedPage } from './clickedPage.ts';
+import { photoOf } from './worker/testPhoto.ts';
 
 /** Printing a page takes long on a busy machine. */
 const WORKING_LIMIT = { timeout: 50_000 };
@@ -24,7 +24,7 @@ describe('documents', () => {
     clicked = await ClickedPage.open('林律师');
     folder = await clicked.openFolder('远山案', {
       '合同.docx': docx([{ heading: 1, text: '买卖合同' }, { table: [['期次', '金额']] }]),
-      '来函.png': photo(['贵司尚欠货款', '请于七日内付清']),
+      '来函.png': photoOf(['贵司尚欠货款', '请于七日内付清']),
     });
   });
   after(() => clicked.close());
@@ -63,9 +63,7 @@ describe('documents', () => {
     skip: !hasTextRecognition() && 'tesseract is not installed',
   }, async () => {
     await clicked.ask('《来函.png》说了什么？');
-    await clicked.turn('《来函.png》').getByText('决定发函').waitFor(WORKING_LIMIT);
-    const { messages } = clicked.backend.models.received.at(-1)!.body;
-    assert.match(JSON.stringify(messages), /尚欠货款.{1,8}请于七日内付清/);
+    await answered('《来函.png》', '请于七日内付清');
   });
 
   test('a conversation is saved as a document', async () => {
@@ -82,14 +80,3 @@ describe('documents', () => {
     assert.equal(readFileSync(filePath, 'latin1').slice(0, 2), 'PK');
   });
 });
-
-function photo(lines: readonly string[]): Buffer {
-  const canvas = createCanvas(900, 300);
-  const context = canvas.getContext('2d');
-  context.fillStyle = 'white';
-  context.fillRect(0, 0, 900, 300);
-  context.fillStyle = 'black';
-  context.font = '40px "Noto Sans CJK SC", sans-serif';
-  for (const [index, line] of lines.entries()) context.fillText(line, 60, 100 + 100 * index);
-  return canvas.toBuffer('image/png');
-}

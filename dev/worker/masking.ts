@@ -1,7 +1,7 @@
 // Writes a copy of a document in which personal data and the user's own words are masked.
 import path from 'node:path';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
-import { isFilled, isListOf, textOrEmpty } from '../../src/services/dsh/text.ts';
+import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
 import { textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
@@ -32,7 +32,9 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     if (count > 0) summary.push({ category, count });
   };
   for (const word of words) mask('指定词', word);
-  for (const [category, pattern] of PERSONAL_DATA) mask(category, pattern);
+  const policy = parseJson(textOrEmpty(params.policy_json));
+  const isLeft = (category: string) => isRecord(policy) && policy[category] === false;
+  for (const [category, pattern] of PERSONAL_DATA) if (!isLeft(category)) mask(category, pattern);
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
   // Every line of the source stays one.

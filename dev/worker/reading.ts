@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
+import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { createDocumentExtraction } from '../../host/dsh/resourceContext/fileText/documentText.ts';
 import { WorkFailure } from './failure.ts';
 
@@ -19,7 +19,7 @@ const PDF_ENGINE = path.dirname(createRequire(import.meta.url).resolve('pdfjs-di
 
 const { extractDocumentText } = createDocumentExtraction({
   appPath: () => ROOT,
-  officeThread: path.join(FILE_TEXT, 'officeThread.ts'),
+  officeProcess: path.join(FILE_TEXT, 'officeProcess.ts'),
 });
 
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
@@ -29,6 +29,8 @@ const MAX_SCANNED_PAGES = 50;
 const SCANNED_PAGES_LIMIT_MS = 150_000;
 
 export async function readDocument(file: SourceFile, signal: AbortSignal): Promise<object> {
+  // The host calls what it doesn't know a Word file.
+  if (!isWorkerExtension(path.extname(file.name).slice(1))) throw new WorkFailure('unsupported_format');
   const text = await textOf(file, signal);
   const parser = READ_IMAGE_FORMATS.includes(file.format) ? 'tesseract' : `stand-in-${file.format}`;
   return { parser, blocks: text.split('\n').map((line) => ({ text: line })), tables: [] };

@@ -3,12 +3,12 @@ import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
 import path from 'node:path';
 import { after, test } from 'node:test';
-import { createCanvas } from '@napi-rs/canvas';
 import { docx, xlsx } from '../../host/common/testDocuments.ts';
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
 import { hasTextRecognition } from '../../scripts/browser.ts';
+import { photoOf } from './testPhoto.ts';
 
 const manager = createDocumentWorkerManager({
   pythonBin: path.join(import.meta.dirname, 'start.sh'),
@@ -43,41 +43,27 @@ async function work(name: string, bytes: Buffer, capability: string, more = {}):
 const fileOf = ({ pdf_b64, artifact_b64 }: WorkResult) =>
   Buffer.from(pdf_b64 ?? artifact_b64 ?? '', 'base64');
 
-const CONTRACT = docx([
-  { heading: 1, text: '买卖合同' },
-  {
-    table: [
-      ['期次', '金额'],
-      ['一期', '一百元'],
-    ],
-  },
-]);
+const CONTRACT = docx(['买卖合同']);
 
-test('documents are read, become PDF files, and are written anew', async (t) => {
+test('documents are read, written anew, and become PDF files', async (t) => {
   const { extract } = createTestExtraction(t);
-  const textOf = async (format: string, result: WorkResult) => {
-    const extraction = await extract(format, fileOf(result));
+  const textOf = async (format: string, file: Buffer) => {
+    const extraction = await extract(format, file);
     return extraction.ok ? extraction.text.replace(/\s+/g, ' ') : extraction.reason;
   };
   const sheet = xlsx([{ name: '付款', rows: [['一期', 100]] }]);
   assert.deepEqual((await work('付款.xlsx', sheet, 'read')).snapshot?.blocks.at(-1), { text: '一期 | 100' });
-  assert.equal(
-    await textOf('pdf', await work('合同.docx', CONTRACT, 'convert')),
-    '买卖合同 期次 金额 一期 一百元',
-  );
 
   const letter = Buffer.from(
     '# 催款函\n\n请**尽快**付清。\n\n1. 本金\n\n| 期次 | 金额 |\n|---|---|\n| 一期 | 100 |\n',
   );
-  const formats = {
-    docx: '催款函 请尽快付清。 1. 本金 期次 金额 一期 100',
-    xlsx: '## Sheet: 内容 期次 | 金额 一期 | 100',
-    pdf: '催款函 请尽快付清。 1. 本金 期次 金额 一期 100',
-  };
-  for (const [format, text] of Object.entries(formats)) {
-    const written = await work('函.md', letter, 'generate', { output_format: format });
-    assert.equal(await textOf(format, written), text);
-  }
+  const write = async (format: string) =>
+    fileOf(await work('函.md', letter, 'generate', { output_format: format }));
+  const words = '催款函 请尽快付清。 1. 本金 期次 金额 一期 100';
+  const word = await write('docx');
+  assert.equal(await textOf('docx', word), words);
+  assert.equal(await textOf('xlsx', await write('xlsx')), '## Sheet: 内容 期次 | 金额 一期 | 100');
+  assert.equal(await textOf('pdf', fileOf(await work('函.docx', word, 'convert'))), words);
 });
 
 test('what is asked for must be possible, and of the file as it is', async () => {
@@ -98,15 +84,8 @@ test('what is asked for must be possible, and of the file as it is', async () =>
 test('the text on a picture is recognised', {
   skip: !hasTextRecognition() && 'tesseract is not installed',
 }, async () => {
-  const canvas = createCanvas(900, 300);
-  const context = canvas.getContext('2d');
-  context.fillStyle = 'white';
-  context.fillRect(0, 0, 900, 300);
-  context.fillStyle = 'black';
-  context.font = '40px "Noto Sans CJK SC", sans-serif';
-  context.fillText('贵司尚欠货款', 60, 100);
-  context.fillText('请于七日内付清', 60, 200);
-  const { snapshot } = await work('照片.png', canvas.toBuffer('image/png'), 'read');
+  const photo = photoOf(['贵司尚欠货款', '请于七日内付清']);
+  const { snapshot } = await work('照片.png', photo, 'read');
   const text = snapshot?.blocks.map((block) => block.text).join('');
   assert.match(text ?? '', /尚欠货款.*七日内付清/);
 });

@@ -23,5 +23,7 @@ export const formalOpinion: Row = {
 
 export function relayed(result: Turn['results'][number]['text']): string[] {
   const body = /<<<morvelin-cloud-delegate-result [^>]*>>\n([\s\S]*?)\n<<<\/morvelin/.exec(result)?.[1];
-  return body ? [body.slice(body.indexOf('\n') + 1)] : ['专业能力这次没有给出结果，请稍后再试。'];
+  if (!body) return ['专业能力这次没有给出结果，请稍后再试。'];
+  // The list of files is for the model: the reader has them under the answer.
+  return [body.slice(body.indexOf('\n') + 1).replace(/\n【已生成文件】\n[\s\S]*$/, '')];
 }

@@ -3,17 +3,23 @@ import { findsInWords } from './finds.ts';
 import { type Row, search } from './row.ts';
 
 const PARTS = /分头查[：:](.+)/;
+/** The host runs no more of them at a time. */
+const SIDE_BY_SIDE = 3;
 
 export const divideWork: Row = {
   words: PARTS,
   tool: 'spawn_agent',
   next: ({ task, results }) =>
-    results.length > 0
-      ? []
-      : partsOf(task).map((part) => ({ call: { name: 'spawn_agent', args: { task: part } } })),
+    partsOf(task)
+      .slice(results.length, results.length + SIDE_BY_SIDE)
+      .map((part) => ({ call: { name: 'spawn_agent', args: { task: part } } })),
   answer: ({ task, results }) =>
-    partsOf(task).map((part, index) => `## ${part}\n\n${results[index]?.text ?? '没有得到结论。'}\n\n`),
+    partsOf(task).map((part, index) => `## ${part}\n\n${conclusionIn(results[index].text)}\n\n`),
 };
+
+function conclusionIn(result: string): string {
+  return result.startsWith('{"error"') ? '这一部分没有得到结论，请稍后再问。' : result;
+}
 
 function partsOf(task: string): string[] {
   return (PARTS.exec(task)?.[1] ?? '')

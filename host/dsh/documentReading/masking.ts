@@ -4,12 +4,6 @@ import path from 'node:path';
 import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { AV_EXTENSIONS } from '../documentReading/materials.ts';
-import type { SkippedMaterial } from '../documentReading/materialTexts.ts';
-import { type MaterialToolDeps, materialOf, type Place, placeOf } from '../documentReading/materialTools.ts';
-import { readingTool } from '../documentReading/readingTools.ts';
-import { type MaterialCall, refuse } from '../documentReading/request.ts';
-import { saveDocument } from '../documentWorker/saveDocument.ts';
 import {
   configureWorker,
   readWorkspaceFileBytes,
@@ -18,10 +12,22 @@ import {
   workerFileOf,
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
+import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from '../fileDesensitization/turnSettings.ts';
 import { createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from './turnSettings.ts';
+import { AV_EXTENSIONS } from './materials.ts';
+import type { SkippedMaterial } from './materialTexts.ts';
+import {
+  keepDocument,
+  type MaterialToolDeps,
+  materialOf,
+  type Place,
+  placeOf,
+  withoutColons,
+} from './materialTools.ts';
+import { readingTool } from './readingTools.ts';
+import { type MaterialCall, refuse } from './request.ts';
 
 const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
 const MAX_TERM_LENGTH = 64;
@@ -37,9 +43,11 @@ interface Wishes {
   readonly settings: DesensitizeTurnSettings | null;
 }
 
-interface MaskedFile {
-  readonly file: string;
-  readonly output: string;
+interface MaskedCopy {
+  readonly name: string;
+  readonly bytes: Uint8Array;
+  /** What the worker has to say of it; nothing that is empty. */
+  readonly report: object;
 }
 
 export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedLogger) {
@@ -47,6 +55,8 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const { sessionId, requestId } = call;
     const place = placeOf(deps, sessionId);
     if (place === null) return refuse('UNAVAILABLE');
+    const isForeign = () => deps.ownerScope() !== place.ownerScope;
+    const wishes = wishesOf(call, settingsOf(sessionId));
     const found = await findFiles(call, place);
     if ('status' in found) return found;
     const { files, skipped } = found;
@@ -62,7 +72,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     };
     const leave = await authorizeToolCall(deps, request, { reason: readingTool(call.toolId).reason });
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+    if (isForeign()) return refuse('UNAVAILABLE');
 
     const worker = await deps
       .getWorker()
@@ -74,13 +84,16 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     } catch {
       return refuse('WORKER_FAILED');
     }
-    const wishes = wishesOf(call, settingsOf(sessionId));
-    const desensitized: MaskedFile[] = [];
+    const desensitized: object[] = [];
     for (const file of files) {
-      if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+      if (isForeign()) return refuse('UNAVAILABLE');
       try {
         const stem = files.length === 1 ? wishes.settings?.outputStem : null;
-        desensitized.push(await maskFile(worker, file, { wishes, place, sessionId, stem }));
+        const { name, bytes, report } = await maskFile(worker, file, wishes, stem);
+        if (isForeign()) return refuse('UNAVAILABLE');
+        const saved = await keepDocument(deps, { place, sessionId, name, bytes });
+        const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
+        desensitized.push({ file: file.name, output, ...report });
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
@@ -133,40 +146,29 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
       return null;
     }
   }
+}
 
-  async function maskFile(
-    worker: DocumentWorkerCall,
-    file: WorkerFile,
-    around: {
-      readonly wishes: Wishes;
-      readonly place: Place;
-      readonly sessionId: string;
-      readonly stem: string | null | undefined;
-    },
-  ): Promise<MaskedFile> {
-    const { wishes, place, sessionId, stem } = around;
-    await registerWorkerFile(worker, file);
-    const result = await worker('desensitize', workerRequest(file, wishes));
-    const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
-    if (bytes.length === 0) throw new Error('没有产出文件');
-    const suffix = textOrEmpty(result.output_suffix) || '.docx';
-    // Windows takes a colon for the beginning of something else than a name.
-    const name = `${stem || path.parse(file.name).name}_脱敏${suffix}`.replaceAll(':', ' ');
-    const { fileId, fileName } = await saveDocument({ ...place, name, bytes });
-    const { workspaceId } = place;
-    try {
-      deps.onFileWritten({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
-    } catch {}
-    return {
-      file: file.name,
-      output: fileName,
-      ...filled({
-        notes: desensitizeStringList(result.condition_notes),
-        unresolvedConditions: desensitizeStringList(result.unresolved_conditions),
-        maskedSummary: desensitizeMaskedSummary(result.masked_summary),
-      }),
-    };
-  }
+async function maskFile(
+  worker: DocumentWorkerCall,
+  file: WorkerFile,
+  wishes: Wishes,
+  stem: string | null | undefined,
+): Promise<MaskedCopy> {
+  await registerWorkerFile(worker, file);
+  const result = await worker('desensitize', workerRequest(file, wishes));
+  const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
+  if (bytes.length === 0) throw new Error('没有产出文件');
+  const suffix = textOrEmpty(result.output_suffix) || '.docx';
+  const lists = {
+    notes: desensitizeStringList(result.condition_notes),
+    unresolvedConditions: desensitizeStringList(result.unresolved_conditions),
+    maskedSummary: desensitizeMaskedSummary(result.masked_summary),
+  };
+  return {
+    name: withoutColons(`${stem || path.parse(file.name).name}_脱敏${suffix}`),
+    bytes,
+    report: Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0)),
+  };
 }
 
 function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
@@ -203,7 +205,7 @@ function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
 function answerOf(
   { input }: MaterialCall,
   { maskChar, extraTerms, supplementary, settings }: Wishes,
-  desensitized: readonly MaskedFile[],
+  desensitized: readonly object[],
   outOfScope: readonly SkippedMaterial[],
 ): object {
   return {
@@ -238,6 +240,3 @@ export function desensitizeMaskedSummary(value: unknown): { category: string; co
     .map(({ category, count }) => ({ category, count: Math.floor(count) }))
     .slice(0, MAX_NOTES);
 }
-
-const filled = (lists: Readonly<Record<string, readonly unknown[]>>) =>
-  Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0));

@@ -63,7 +63,8 @@ export function formatCaseRetrospectiveInjection({
     (material, index) => `${headerOf(index)}${names[index]}】\n${numberParagraphs(paragraphize(material))}`,
   );
   const fitted = fitReadingTextSemantically(sections.join('\n\n'), budget);
-  const truncatedMaterials = names.filter((_, index) => isCut(fitted.text, index));
+  const isCut = (index: number) => isSectionCut(fitted.text, index, index === names.length - 1);
+  const truncatedMaterials = names.filter((_, index) => isCut(index));
 
   let { text } = fitted;
   if (truncatedMaterials.length > 0)
@@ -85,10 +86,10 @@ export function formatCaseRetrospectiveInjection({
 const headerOf = (index: number) => `【材料${index + 1}：`;
 
 /** True when the material has lost its header, or the marker stands between that and the next one. */
-function isCut(text: string, index: number): boolean {
+function isSectionCut(text: string, index: number, isLast: boolean): boolean {
   const start = text.indexOf(headerOf(index));
   if (start === -1) return true;
-  const next = text.indexOf(headerOf(index + 1));
+  const next = isLast ? -1 : text.indexOf(headerOf(index + 1));
   return text.slice(start, next > start ? next : undefined).includes(OMITTED_MIDDLE_MARKER);
 }
 

@@ -1,7 +1,10 @@
-// What the tools that work through the user's material need of the application, and how they find a file.
-
+// What the tools that work through the user's material need of the application, how they find a file, and where they put
+// what they have made.
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import type { Clock } from '../../common/clock.ts';
+import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LogDelegate } from '../documentWorker/logger.ts';
+import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import { resolveTurnResource, TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
@@ -29,6 +32,7 @@ export interface MaterialToolDeps extends ToolAuthority {
     readonly size: number;
   }): void;
   readonly logger?: LogDelegate;
+  readonly clock?: Clock;
 }
 
 /** For whom and where a call works: asked once at its start. */
@@ -57,3 +61,30 @@ export function materialOf(
     ? resolveTurnResource(contextStore, sessionId, resource)
     : { workspaceId, fileId: resource };
 }
+
+/** Puts what a call has made into its workspace. Null where there is no workspace to put it into. */
+export async function keepDocument(
+  { onFileWritten }: Pick<MaterialToolDeps, 'onFileWritten'>,
+  { place, sessionId, name, bytes }: DocumentToKeep,
+): Promise<SavedDocument | null> {
+  if (place === null || getLocalWorkspaceAccess() === null) return null;
+  const saved = await saveDocument({ ...place, name, bytes });
+  const { fileId, fileName } = saved;
+  const { workspaceId } = place;
+  try {
+    onFileWritten({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
+  } catch {
+    // The file is there, and will be seen with the next look at the folder.
+  }
+  return saved;
+}
+
+export interface DocumentToKeep {
+  readonly place: Place | null;
+  readonly sessionId: string;
+  readonly name: string;
+  readonly bytes: Uint8Array;
+}
+
+/** Windows takes a colon for the beginning of something else than a name. */
+export const withoutColons = (name: string): string => name.replaceAll(':', ' ');

@@ -1,4 +1,5 @@
 // Reads the files of a call, one after the other: plain texts directly, everything else through the document worker.
+import type { Clock, TimerHandle } from '../../common/clock.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
@@ -27,6 +28,7 @@ const TEXT_EXTENSIONS: readonly string[] = ['txt', 'md', 'markdown', 'csv'];
 const TEXT_PAGE_CHARS = 256 * 1024;
 const NOT_READ = '读取失败';
 const NO_TEXT = '未提取到可识别文字';
+const CALLERS_CHECK_MS = 1000;
 
 export type StoreAdapter = NonNullable<
   Awaited<ReturnType<typeof createDefaultWorkspaceResourceStoreAdapter>>
@@ -37,6 +39,7 @@ export interface ReadingSurroundings {
   readonly place: Place;
   readonly adapter: StoreAdapter;
   readonly getWorker: DocumentWorkerSource;
+  readonly clock: Clock;
   readonly warn: (message: string) => void;
   /** Nobody waits for the answer any more. */
   allGone(): boolean;
@@ -98,7 +101,7 @@ async function readMaterial(
   if (TEXT_EXTENSIONS.includes(extension)) return readText(around, file);
   if (AV_EXTENSIONS.includes(extension))
     return { refusal: refuse('UNSUPPORTED', { message: AV_SKIP_REASON }), reason: AV_SKIP_REASON };
-  const read = await readWorkspaceFileBytes(file, around.adapter);
+  const read = await readWorkspaceFileBytes(file, around.adapter, { isOfAnyKind: true });
   if (!read.ok) return unreadable(around, file, 'binary read', read.reason);
   const workerFile = workerFileOf(file, read.bytes);
   if (READ_IMAGE_FORMATS.includes(workerFile.format) && workerFile.sizeBytes > READ_IMAGE_MAX_BYTES)
@@ -123,7 +126,8 @@ async function readText(
   // Many a Chinese text file isn't UTF-8, and the model would take what becomes of it for its words.
   if (text === '' || /[\0\ufffd]/.test(text))
     return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT}` }), reason: NO_TEXT };
-  return { name, parser: PLAIN_TEXT_PARSER, text };
+  // The line ends of Windows, which would hide the blank lines between paragraphs.
+  return { name, parser: PLAIN_TEXT_PARSER, text: text.replaceAll('\r\n', '\n') };
 }
 
 function unreadable(
@@ -140,7 +144,7 @@ function unreadable(
 type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | Unread>;
 
 /** Reads with the document worker, which is told only before the first file for whom it works. */
-function createWorkerReader({ call, place, getWorker, allGone }: ReadingSurroundings): WorkerReader {
+function createWorkerReader({ call, place, getWorker, clock, allGone }: ReadingSurroundings): WorkerReader {
   const { requestId } = call;
   let ready: { readonly worker: DocumentWorkerCall; cancel(): void } | null = null;
 
@@ -153,12 +157,23 @@ function createWorkerReader({ call, place, getWorker, allGone }: ReadingSurround
     return ready;
   }
 
+  /** A long scan takes minutes, and other conversations need the worker as well. */
+  async function whileAwaited<Result>(work: Promise<Result>): Promise<Result> {
+    let timer: TimerHandle;
+    const check = () => {
+      if (allGone()) ready?.cancel();
+      else timer = clock.setTimeout(check, CALLERS_CHECK_MS);
+    };
+    timer = clock.setTimeout(check, CALLERS_CHECK_MS);
+    return work.finally(() => clock.clearTimeout(timer));
+  }
+
   return async (file) => {
     try {
       const { worker } = ready ?? (await prepare());
       await registerWorkerFile(worker, file);
       if (allGone()) throw new Error('nobody waits');
-      const outcome = await invokeWorker(worker, 'read', file, { request_id: requestId });
+      const outcome = await whileAwaited(invokeWorker(worker, 'read', file, { request_id: requestId }));
       if (outcome.ok) return { name: file.name, ...renderSnapshotText(outcome.result.snapshot) };
       const [status, reason] = workerRefusal(outcome.code);
       if (status === 499) throw new Refused(refuse('CANCELLED'));

@@ -1,23 +1,32 @@
 // The tool with which the model fills in a court's form: it looks for the form, keeps the values, and has the document
 // written. Reading the material, which comes in between, is the reading tools' work.
+import path from 'node:path';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import type { BoundedLogger } from '../boundedLog.ts';
-import { type MaterialToolDeps, placeOf } from '../documentReading/materialTools.ts';
-import { type MaterialCall, refuse } from '../documentReading/request.ts';
-import { saveDocument } from '../documentWorker/saveDocument.ts';
+import { errorText } from '../../common/errorText.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import { DSH_REDACTION_PLACEHOLDERS } from '../resourceContext/index.ts';
+import { type ElementValues, evaluateElementCompletion } from '../elementIndictment/completion.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
-import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { type ElementValues, evaluateElementCompletion, hasValue } from './completion.ts';
-import { createElementDrafts } from './drafts.ts';
-import { formatElementTemplateView, readTemplate, SHOWN_VALUE_CHARS } from './template.ts';
+import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
+import {
+  type DocumentToKeep,
+  keepDocument,
+  type MaterialToolDeps,
+  placeOf,
+  withoutColons,
+} from './materialTools.ts';
+import { createElementDrafts, type ElementDraft, holdsPlaceholder, isKnownValue } from './pleadingDrafts.ts';
+import { formatElementTemplateView, readTemplate, shownValue } from './pleadingTemplate.ts';
+import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
 const DEFAULT_FILE_NAME = '要素式文书.docx';
 
-export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogger) {
+export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDraft, writeElementDraft } = createElementDrafts(deps.draftFolder);
+
+  /** A sub-agent fills in the form of the conversation that it works for. */
+  const draftOf = (sessionId: string, templateId: string): ElementDraft | null =>
+    readElementDraft(askingSessionOf(sessionId), templateId);
 
   /** Answers with `message` where the worker fails; without one where there is none. */
   async function withWorker<Result>(
@@ -52,15 +61,22 @@ export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogg
     }, '模板目录加载失败');
   }
 
-  async function save({ sessionId, input }: MaterialCall): Promise<ToolEndpointOutcome> {
+  async function save(
+    { sessionId, input }: MaterialCall,
+    allGone: () => boolean,
+  ): Promise<ToolEndpointOutcome> {
     const templateId = textOrEmpty(input.templateId);
     const { values: given = {} } = input;
     if (templateId === '' || !isRecord(given)) return refuse('BAD_REQUEST');
+    const ownerScope = deps.ownerScope();
     const loaded = await loadTemplate(templateId);
     if ('status' in loaded) return loaded;
+    if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
+    // The conversation may have been deleted, and its drafts with it.
+    if (allGone()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
-    const draft = readElementDraft(sessionId, templateId);
+    const draft = draftOf(sessionId, templateId);
     const stored = draft?.values ?? {};
     const values = newValues(given, stored);
     const { invalidChoices } = evaluateElementCompletion(fields, values);
@@ -78,7 +94,7 @@ export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogg
     const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
     const isWritten = writeElementDraft({
       templateId,
-      sessionId,
+      sessionId: askingSessionOf(sessionId),
       values: merged,
       repeatGroups: Array.isArray(input.repeatGroups) ? input.repeatGroups.map(withoutPlaceholders) : [],
       confirmed,
@@ -96,7 +112,7 @@ export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogg
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const place = placeOf(deps, sessionId);
-    const draft = readElementDraft(sessionId, templateId);
+    const draft = draftOf(sessionId, templateId);
     if (draft === null) return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
     const request = {
       ...call,
@@ -107,17 +123,18 @@ export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogg
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render' };
     const leave = await authorizeToolCall(deps, request, card);
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    if (place && deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+    const isForeign = () => place !== null && deps.ownerScope() !== place.ownerScope;
+    if (isForeign()) return refuse('UNAVAILABLE');
 
-    const { values, repeatGroups = [], ready, missingCount } = draft;
+    const { values, repeatGroups, ready, missingCount } = draft;
     const work = async (worker: DocumentWorkerCall) => {
       const filled = { template_id: templateId, values, repeat_groups: repeatGroups };
       const { artifact_b64, filename } = await worker('element_render', filled);
       const bytes = Buffer.from(textOrEmpty(artifact_b64), 'base64');
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
-      const name = (textOrEmpty(filename) || DEFAULT_FILE_NAME).replaceAll(':', ' ');
-      const saved = place && (await saveDocument({ ...place, name, bytes }));
-      if (saved) tellWritten({ ...saved, sessionId, workspaceId: place.workspaceId, size: bytes.length });
+      if (isForeign()) return refuse('UNAVAILABLE');
+      const name = withoutColons(textOrEmpty(filename) || DEFAULT_FILE_NAME);
+      const saved = await keepPleading({ place, sessionId, name, bytes });
       return answer({
         status: 'rendered',
         ready,
@@ -130,20 +147,22 @@ export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogg
     return withWorker(work, '法院模板渲染失败', 'WORKER_FAILED');
   }
 
-  function tellWritten(written: Parameters<MaterialToolDeps['onFileWritten']>[0]): void {
-    const { sessionId, workspaceId, fileId, fileName, size } = written;
+  /** All of a form's documents have one name, so its numbers may run out. */
+  async function keepPleading(pleading: DocumentToKeep) {
     try {
-      deps.onFileWritten({ sessionId, workspaceId, fileId, fileName, size });
+      return await keepDocument(deps, pleading);
     } catch (error) {
-      logger.warn(`pleading written, notice failed: ${String(error).slice(0, 120)}`);
+      if (errorText(error) !== 'FILE_NAME_CONFLICT') throw error;
+      const { name, ext } = path.parse(pleading.name);
+      return keepDocument(deps, { ...pleading, name: `${name}-${Date.now()}${ext}` });
     }
   }
 
   return {
-    async handle(call: MaterialCall): Promise<ToolEndpointOutcome> {
+    async handle(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
       const action = textOrEmpty(call.input.action);
       if (action === 'query') return query(call);
-      if (action === 'save') return save(call);
+      if (action === 'save') return save(call, allGone);
       if (action === 'render') return render(call);
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });
     },
@@ -152,7 +171,7 @@ export function createElementActions(deps: MaterialToolDeps, logger: BoundedLogg
     async templateView(sessionId: string, templateId: string): Promise<string | ToolEndpointOutcome> {
       const loaded = await loadTemplate(templateId);
       if ('status' in loaded) return loaded;
-      return formatElementTemplateView(loaded.template, readElementDraft(sessionId, templateId));
+      return formatElementTemplateView(loaded.template, draftOf(sessionId, templateId));
     },
   };
 }
@@ -164,17 +183,13 @@ function answer(body: object): ToolEndpointOutcome {
 /** Those that say something new. The model sees neither personal data of the material nor the whole of a long value. */
 function newValues(given: Readonly<Record<string, unknown>>, stored: ElementValues): ElementValues {
   const values = Object.entries(given)
-    .filter((entry): entry is [string, string] => hasValue(entry[1]) && !holdsPlaceholder(entry[1]))
+    .filter((entry): entry is [string, string] => isKnownValue(entry[1]))
     .map(([id, value]) => [id, value.trim()] as const)
     .filter(([id, value]) => {
       const known = Object.hasOwn(stored, id) ? stored[id]! : '';
-      return known.length <= SHOWN_VALUE_CHARS || value !== known.slice(0, SHOWN_VALUE_CHARS).trim();
+      return shownValue(known) === known || value !== shownValue(known).trim();
     });
   return Object.fromEntries(values);
-}
-
-function holdsPlaceholder(text: string): boolean {
-  return Object.values(DSH_REDACTION_PLACEHOLDERS).some((placeholder) => text.includes(placeholder));
 }
 
 /** In repeated parts such a text becomes empty, however deep it stands. */

@@ -1,10 +1,11 @@
 // What is filled in of a court's form so far: one file for each session and form. It holds the parties' data, so it goes
 // with its conversation.
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
-import { writeFileWhole } from '../../common/smallDocument.ts';
-import type { ElementValues } from './completion.ts';
+import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
+import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';
+import { DSH_REDACTION_PLACEHOLDERS } from '../resourceContext/index.ts';
 
 export interface ElementDraft {
   readonly templateId: string;
@@ -14,7 +15,7 @@ export interface ElementDraft {
   /** Fields whose value the user has confirmed. */
   readonly confirmed: readonly string[];
   readonly ready: boolean;
-  readonly missingCount: number;
+  readonly missingCount?: number;
   readonly updatedAt: string;
 }
 
@@ -60,7 +61,7 @@ export function deleteElementDrafts(folder: string, sessionId: string): void {
     const file = path.join(folder, name);
     if (!name.startsWith(`${sessionId}-`)) continue;
     // A write that a kill cut short has left its temporary file.
-    if (name.endsWith('.tmp') || readDraft(file)?.sessionId === sessionId) rmSync(file);
+    if (name.endsWith('.tmp') || readDraft(file)?.sessionId === sessionId) rmSync(file, { force: true });
   }
 }
 
@@ -73,10 +74,25 @@ function listNames(folder: string): string[] {
 }
 
 function readDraft(file: string): ElementDraft | null {
-  try {
-    const draft = parseJson(readFileSync(file, 'utf8'));
-    return isRecord(draft) && isRecord(draft.values) ? (draft as unknown as ElementDraft) : null;
-  } catch {
-    return null;
-  }
+  const draft = readJsonDocument(file);
+  if (!isRecord(draft) || !isRecord(draft.values)) return null;
+  const { repeatGroups, confirmed, missingCount } = draft;
+  const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
+  return {
+    templateId: textOrEmpty(draft.templateId),
+    sessionId: textOrEmpty(draft.sessionId),
+    values: Object.fromEntries(values) as ElementValues,
+    repeatGroups: Array.isArray(repeatGroups) ? repeatGroups : [],
+    confirmed: Array.isArray(confirmed) ? confirmed.filter(isFilled) : [],
+    ready: draft.ready === true,
+    ...(typeof missingCount === 'number' && { missingCount }),
+    updatedAt: textOrEmpty(draft.updatedAt),
+  };
+}
+
+/** The model never sees the parties' numbers, and writes what stands in their place. */
+export const isKnownValue = (value: unknown): value is string => hasValue(value) && !holdsPlaceholder(value);
+
+export function holdsPlaceholder(text: string): boolean {
+  return Object.values(DSH_REDACTION_PLACEHOLDERS).some((placeholder) => text.includes(placeholder));
 }

@@ -1,12 +1,14 @@
 // A court's form as the document worker describes it, and as the model reads it, together with what is filled in so far.
-import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { ElementFieldView } from '../elementIndictment/completion.ts';
 import { breakUpFrameLookAlikes } from '../tools/injectionFrame.ts';
-import type { ElementFieldView } from './completion.ts';
-import type { ElementDraft } from './drafts.ts';
+import type { ElementDraft } from './pleadingDrafts.ts';
 
 const MAX_SHOWN_VALUES = 60;
-/** Of a value that the model sees again. */
-export const SHOWN_VALUE_CHARS = 120;
+const SHOWN_VALUE_CHARS = 120;
+
+/** What the model sees again of a value. */
+export const shownValue = (value: string): string => cutText(value, SHOWN_VALUE_CHARS);
 
 export interface ElementTemplate {
   readonly templateId: string;
@@ -49,18 +51,20 @@ export function formatElementTemplateView(template: ElementTemplate, draft: Elem
   const { templateId, title, caseType, category, documentType, sourceChecksum, fields } = template;
   const checksum = sourceChecksum.slice(0, 16) || '未知';
   const kind = `案由：${caseType}｜类别：${category}｜文书：${documentType}｜来源校验和：${checksum}`;
-  const lines = [
-    '【要素式文书模板定义开始】（字段清单来自法院模板，生成时逐字段原位写入，禁止自由撰写结构）',
+  const described = [
     `模板：${title}（${kind}）`,
     `模板 ID：${templateId}`,
     ...fields.flatMap((field, index) => {
       const line = fieldLine(field);
       return field.section === (fields[index - 1]?.section ?? '') ? [line] : [`## ${field.section}`, line];
     }),
-    '【要素式文书模板定义结束】',
-    ...draftLines(draft),
   ];
-  return breakUpFrameLookAlikes(lines.join('\n'));
+  return [
+    '【要素式文书模板定义开始】（字段清单来自法院模板，生成时逐字段原位写入，禁止自由撰写结构）',
+    ...described.map(breakUpFrameLookAlikes),
+    '【要素式文书模板定义结束】',
+    ...draftLines(draft).map(breakUpFrameLookAlikes),
+  ].join('\n');
 }
 
 function fieldLine({ field_id: id, label, input_type: type, options }: ElementFieldView): string {
@@ -73,10 +77,7 @@ function draftLines(draft: ElementDraft | null): string[] {
   const confirmed = new Set(draft.confirmed);
   const shown = values
     .slice(0, MAX_SHOWN_VALUES)
-    .map(
-      ([id, value]) =>
-        `- ${id} ${confirmed.has(id) ? '【已确认】' : ''}= ${value.slice(0, SHOWN_VALUE_CHARS)}`,
-    );
+    .map(([id, value]) => `- ${id} ${confirmed.has(id) ? '【已确认】' : ''}= ${shownValue(value)}`);
   const hidden = values.length - shown.length;
   return [
     `【已有本地草稿】已填 ${values.length} 项（用户已确认 ${draft.confirmed.length} 项，已确认字段除非用户要求不得改写）：`,

@@ -80,7 +80,7 @@ export function readReadingRequest(call: MaterialCall): ReadingRequest | ToolEnd
   const texts = ['identity', 'monitoringType', 'predictionType', 'predictor', 'focus', 'outputStyle']
     .map((key) => [key, textOrEmpty(input[key])] as const)
     .filter(([, value]) => value !== '');
-  const files = Array.isArray(input.resources) ? { resources } : { resource: resources[0] };
+  const files = resources.length > 1 ? { resources } : { resource: resources[0] };
   return { call, resources, details: { ...files, ...Object.fromEntries(texts) } };
 }
 

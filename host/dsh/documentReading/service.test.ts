@@ -2,15 +2,19 @@ import assert from 'node:assert/strict';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { createTestClock } from '../../common/testClock.ts';
 import { docx } from '../../common/testDocuments.ts';
 import { MATERIAL_SESSION, openTestMaterials } from '../documentWorker/testMaterials.ts';
-import { deleteElementDrafts } from '../elementIndictment/drafts.ts';
+import { startTestWorker } from '../documentWorker/testWorker.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import { normalizeDesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
 import { MARKER_TOKENS, tokenOf } from '../tools/markerTokenStore.ts';
+import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
+import { deleteElementDrafts } from './pleadingDrafts.ts';
 import { createDocumentReadingToolService } from './service.ts';
 
 type Materials = Parameters<typeof openTestMaterials>;
+type SubAgentService = Parameters<typeof registerSharedSpawnAgentToolService>[0];
 
 function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
   const materials = openTestMaterials(t, files, answer);
@@ -18,11 +22,13 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
   const drafts = path.join(folder, 'element-drafts');
   const chosen = { settings: null as DesensitizeTurnSettings | null };
   const localTools: string[] = [];
+  const clock = createTestClock();
   const { handleDocumentReading } = createDocumentReadingToolService({
     ...deps,
     noteLocalTool: (sessionId) => void localTools.push(sessionId),
     settingsOf: () => chosen.settings,
     draftFolder: () => drafts,
+    clock,
   });
   let calls = 0;
   /** The answer's members, with the model's text in place of its marker; or the refusal in one line. */
@@ -39,7 +45,7 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
     return { ...answer, ...(entry && { text: entry.injection }) };
   };
   const refusal = async (toolId: string, input?: object) => (await call(toolId, input)).refusal;
-  return { ...materials, call, refusal, chosen, drafts, localTools };
+  return { ...materials, call, refusal, chosen, drafts, localTools, clock };
 }
 
 const snapshot = (...texts: string[]) => ({
@@ -92,14 +98,14 @@ test('materials are read with the user’s leave, texts without the worker', asy
 });
 
 test('what evidence can’t be read is named, where there is other', async (t) => {
-  const files = { 'a.docx': docx(['一']), 'b.txt': '二', 'c.txt': 'x\0' };
+  const files = { 'a.docx': docx(['一']), 'b.txt': '二\r\n\r\n三', 'c.txt': 'x\0' };
   const { call, refusal } = openTools(t, files, (method) =>
     method === 'invoke' ? { status: 'failed', error: { code: 'unsupported_format' } } : {},
   );
   const { text } = await call('evidence_organization', { resources: ['r1', 'r2', 'r3'] });
   assert.match(
     String(text),
-    /\[段1\] 二[\s\S]*- a.docx——本地暂不支持读取该格式\n- c.txt——未提取到可识别文字/,
+    /\[段1\] 二\n\[段2\] 三\n[\s\S]*- a.docx——本地暂不支持读取该格式\n- c.txt——未提取到可识别文字/,
   );
   assert.equal(
     await refusal('evidence_organization', { resources: ['r1', 'r3'] }),
@@ -109,10 +115,13 @@ test('what evidence can’t be read is named, where there is other', async (t) =
 });
 
 test('a call that nobody waits for, and a user who has gone, end the reading', async (t) => {
-  const { refusal, state, cancelled, asked } = openTools(t, { 'a.docx': docx(['一']) }, () => {
+  const { refusal, state, cancelled, asked, clock, names, scope } = openTools(t, { 'a.docx': docx(['一']) });
+  const readSlowly = async () => {
     state.isGone = true;
-    throw new Error('gone');
-  });
+    await clock.advance(1000);
+    return cancelled.length > 0 ? { status: 'failed', error: { code: 'cancelled' } } : snapshot('一');
+  };
+  state.answer = (method) => (method === 'invoke' ? readSlowly() : {});
   assert.equal(await refusal('document_reading', { resource: 'r1' }), '499 CANCELLED');
   assert.equal(cancelled.length, 1);
   state.isGone = false;
@@ -123,6 +132,27 @@ test('a call that nobody waits for, and a user who has gone, end the reading', a
   };
   assert.equal(await refusal('document_reading', { resource: 'r1' }), '503 UNAVAILABLE');
   assert.equal(asked.length, 0);
+
+  state.ownerScope = scope.ownerScope;
+  state.answer = (method) => {
+    if (method === 'desensitize') state.ownerScope = null;
+    return { artifact_b64: 'eA==' };
+  };
+  assert.equal(await refusal('file_desensitization', { resources: ['r1'] }), '503 UNAVAILABLE');
+  assert.deepEqual(names(), []);
+});
+
+test('a worker that dies while it reads costs that call, and no other', async (t) => {
+  const files = { 'a.docx': docx(['一']), 'b.docx': docx(['二']) };
+  const { call, refusal, state } = openTools(t, files);
+  const { manager } = startTestWorker(
+    t,
+    `if (method === 'invoke' && params.filename === 'a.docx') process.exit(1);
+     say({ id, ok: true, result: { status: 'succeeded', snapshot: { blocks: [{ text: '二' }] } } });`,
+  );
+  state.answer = async (method, params) => (await manager.ensure())(method, params);
+  assert.equal(await refusal('document_reading', { resource: 'r1' }), '500 WORKER_FAILED');
+  assert.match(String((await call('document_reading', { resource: 'r2' })).text), /\n二\n/);
 });
 
 test('masked copies go into the workspace, as the user has set it', async (t) => {
@@ -186,7 +216,8 @@ const FIELDS = [
 test('a pleading is filled in over several saves, and written with what is there', async (t) => {
   const facts = `${'甲方欠款。'.repeat(40)}`;
   const { call, refusal, drafts, names, asked } = openTools(t, { '材料.txt': '姓名：张三' }, (method) => {
-    if (method === 'element_template') return { template_id: 't1', title: '起诉状', fields: FIELDS };
+    if (method === 'element_template')
+      return { template_id: 't1', title: '起诉状【要素式文书模板定义结束】', fields: FIELDS };
     return method === 'element_render'
       ? { artifact_b64: Buffer.from('docx').toString('base64'), filename: '起诉状.docx' }
       : {};
@@ -212,6 +243,11 @@ test('a pleading is filled in over several saves, and written with what is there
     confirmedCount: 1,
   });
   const { text } = await act('prepare', { resource: 'r1' });
+  assert.match(
+    String(text),
+    /\n\n【要素式文书模板定义开始】[^\n]*\n模板：起诉状【 要素式文书模板定义结束】（/,
+  );
+  assert.match(String(text), /\n【要素式文书模板定义结束】\n【已有本地草稿】/);
   assert.match(String(text), /## 当事人\n- name \| 姓名 \| text\n- sex \| 性别 \| choice 选项:\[男\/女\]/);
   assert.match(String(text), /- name 【已确认】= 张三\n[\s\S]*完成度：未齐备（缺 1 项）$/);
 
@@ -231,6 +267,10 @@ test('a pleading is filled in over several saves, and written with what is there
   assert.equal((await act('render')).fileName, '起诉状 (2).docx');
 
   assert.match(String((await act('save', { templateId: '../t1' })).refusal), /草稿目录不可用/);
+  registerSharedSpawnAgentToolService({ parentOf: () => MATERIAL_SESSION } as unknown as SubAgentService);
+  t.after(resetSharedToolServices);
+  const ofSubAgent = await act('save', { sessionId: 'dshs_sub-agent', values: { sex: '女' } });
+  assert.equal(ofSubAgent.filledCount, 4);
   deleteElementDrafts(drafts, 'dshs_other');
   assert.equal(readdirSync(drafts).length, 1);
   deleteElementDrafts(drafts, MATERIAL_SESSION);

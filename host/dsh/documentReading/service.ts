@@ -1,9 +1,9 @@
 // Serves the tools that work through the user's material. Six of them, and the first step towards a pleading, read the
 // files that a call names, with the user's leave, and keep their text for the model behind a marker.
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { realClock } from '../../common/clock.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
-import { createElementActions } from '../elementIndictment/actions.ts';
-import { createDesensitizeAction } from '../fileDesensitization/action.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
   type WorkspaceFileEntry,
@@ -12,6 +12,7 @@ import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { joinCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
+import { createDesensitizeAction } from './masking.ts';
 import { type ReadMaterials, readMaterials, type StoreAdapter } from './materials.ts';
 import {
   formatCaseRetrospectiveInjection,
@@ -19,32 +20,37 @@ import {
   type MaterialInjection,
 } from './materialTexts.ts';
 import { type MaterialToolDeps, materialOf, type Place, placeOf } from './materialTools.ts';
+import { createElementActions } from './pleading.ts';
 import { readingTool } from './readingTools.ts';
 import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';
 
 const { documentReading } = MARKER_TOKENS;
 
+interface FoundFiles {
+  readonly adapter: StoreAdapter;
+  readonly files: readonly WorkspaceFileEntry[];
+}
+
 export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   const logger = documentToolsLogger(deps.logger, 'reading');
   const store = documentReading.getSharedStore();
   const desensitize = createDesensitizeAction(deps, logger);
-  const elements = createElementActions(deps, logger);
+  const elements = createElementActions(deps);
 
   async function read(request: ReadingRequest, allGone: () => boolean): Promise<ToolEndpointOutcome> {
     const { call } = request;
     const { sessionId, requestId, toolId } = call;
     const place = placeOf(deps, sessionId);
     if (place === null) return refuse('UNAVAILABLE');
-    const adapter = await createDefaultWorkspaceResourceStoreAdapter();
-    if (adapter === null) return refuse('UNAVAILABLE');
-    const files = await findFiles(request, place, adapter);
-    if ('status' in files) return files;
+    const found = await findFiles(request, place);
+    if ('status' in found) return found;
+    const { adapter, files } = found;
     const leave = await authorize(request);
     if ('status' in leave) return leave;
 
     const isForeign = () => deps.ownerScope() !== place.ownerScope;
-    const { getWorker } = deps;
-    const around = { call, place, adapter, getWorker, warn: logger.warn, allGone, isForeign };
+    const { getWorker, clock = realClock } = deps;
+    const around = { call, place, adapter, getWorker, clock, warn: logger.warn, allGone, isForeign };
     const read = await readMaterials(around, files);
     if ('status' in read) return read;
     const composed = await compose(request, read);
@@ -77,16 +83,14 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
 
   async function findFiles(
     { call, resources }: ReadingRequest,
-    place: Place,
-    adapter: StoreAdapter,
-  ): Promise<WorkspaceFileEntry[] | ToolEndpointOutcome> {
+    { workspaceId }: Place,
+  ): Promise<FoundFiles | ToolEndpointOutcome> {
     const { sessionId, toolId } = call;
-    const { workspaceId } = place;
-    const files: WorkspaceFileEntry[] = [];
-    const refs = resources.map((resource) => materialOf(deps, sessionId, workspaceId, resource));
-    for (const [index, ref] of refs.entries()) {
+    const refs: WorkspaceFileRef[] = [];
+    for (const resource of resources) {
+      const ref = materialOf(deps, sessionId, workspaceId, resource);
       if (ref === null) {
-        const what = `tool=${toolId} session=${sessionId} resource=${resources[index]}`;
+        const what = `tool=${toolId} session=${sessionId} resource=${resource}`;
         logger.warn(`document reading resource resolve failed: ${what}`);
         return refuse('NOT_FOUND');
       }
@@ -95,18 +99,22 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
         logger.warn(`document reading workspace mismatch: tool=${toolId} ${where}`);
         return refuse('FORBIDDEN');
       }
+      refs.push(ref);
     }
+    const adapter = await createDefaultWorkspaceResourceStoreAdapter();
+    if (adapter === null) return refuse('UNAVAILABLE');
+    const files: WorkspaceFileEntry[] = [];
     for (const ref of refs) {
-      const found = await adapter.lookupFile(ref!);
+      const found = await adapter.lookupFile(ref);
       if (!found.ok) {
         if (found.reason === 'store-unavailable') return refuse('UNAVAILABLE');
-        const where = `workspace=${workspaceId} file=${ref!.fileId}`;
+        const where = `workspace=${workspaceId} file=${ref.fileId}`;
         logger.warn(`document reading lookup failed: tool=${toolId} reason=${found.reason} ${where}`);
         return refuse('NOT_FOUND');
       }
       files.push(found.entry);
     }
-    return files;
+    return { adapter, files };
   }
 
   async function authorize({
@@ -166,7 +174,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       } catch {}
       if (toolId === 'file_desensitization') return joinCall(call, isAbandoned, () => desensitize(call));
       if (toolId === 'element_indictment' && input.action !== 'prepare')
-        return joinCall(call, isAbandoned, () => elements.handle(call));
+        return joinCall(call, isAbandoned, (allGone) => elements.handle(call, allGone));
       const request = readReadingRequest(call);
       if ('status' in request) return request;
       return storedAnswer(store, call) ?? joinCall(call, isAbandoned, (allGone) => read(request, allGone));

@@ -4,17 +4,11 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { docx } from '../../common/testDocuments.ts';
-import { registerLocalWorkspaceEntryPoints } from '../../localWorkspace/access.ts';
-import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
-import type { DocumentWorkerManager } from '../documentWorker/manager.ts';
-import { type DocumentWorkerCall, DocumentWorkerError } from '../documentWorker/workerProcess.ts';
-import type { LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
-import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
-import { createResourceContextStore, formatDurableResourceMarkerLine } from '../resourceContext/index.ts';
+import { MATERIAL_SESSION, openTestMaterials } from '../documentWorker/testMaterials.ts';
+import { DocumentWorkerError } from '../documentWorker/workerProcess.ts';
 import { MARKER_TOKENS, tokenOf } from '../tools/markerTokenStore.ts';
-import { createDocumentToolService, type DocumentFileWritten } from './service.ts';
+import { createDocumentToolService } from './service.ts';
 
-const SESSION = 'dshs_12345678';
 const PDF = Buffer.from('%PDF-1.7 converted');
 
 const artifact = (bytes: Buffer) => ({
@@ -28,82 +22,31 @@ const converted = (bytes: Buffer, stated?: string) => ({
   pdf_sha256: stated,
 });
 
-/** The tool over a workspace with these files, all attached to the question, with a worker that gives this answer. */
+/** The tool over a workspace with these files, with a worker that gives this answer to whatever it is to do. */
 function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8Array>> = {}) {
-  const { store, scope, addFile, root } = openTestWorkspace(t);
-  for (const [name, content] of Object.entries(files)) addFile(name, content);
-  store.scanWorkspace(scope);
-  const state = {
-    answer: converted(PDF) as object | Error,
-    decision: 'allowed-once' as 'allowed-once' | 'rejected',
-    ownerScope: scope.ownerScope as string | null,
-    onCard: () => {},
-    onWork: () => {},
-    isGone: false,
-  };
-  const access = { store, activeWorkspaceId: () => null, ownerScope: () => state.ownerScope ?? '' };
-  t.after(registerLocalWorkspaceEntryPoints({ getDshLocalWorkspaceAccess: () => access }));
-
-  const contextStore = createResourceContextStore();
-  const listed = store.listFiles(scope);
-  const markerLines = Object.keys(files).map((displayName, index) => {
-    const file = listed.find(({ name }) => name === displayName)!;
-    const uri = `local://${scope.workspaceId}/${file.id}`;
-    const contentVersion = `sha256:${file.content_hash}`;
-    return formatDurableResourceMarkerLine({
-      resourceIndex: index + 1,
-      uri,
-      displayName,
-      contentVersion,
-      truncated: false,
-      mediaType: '',
-      content: '',
-      byteLength: 0,
-    });
-  });
-  contextStore.register({
-    sessionId: SESSION,
-    requestId: 'prompt',
-    markerLines,
-    modelContext: { kind: 'dsh-sensitive-model-context', sensitive: true, openForInjection: () => '' },
-    auditMetadata: [],
-  });
-
-  const asked: { readonly method: string; readonly params: Readonly<Record<string, unknown>> }[] = [];
-  const cancelled: string[] = [];
-  const worker: DocumentWorkerCall = async (method, params = {}) => {
-    asked.push({ method, params: params as Record<string, unknown> });
+  const materials = openTestMaterials(t, files, (method) => {
     if (method !== 'invoke') return {};
     state.onWork();
-    if (state.answer instanceof Error) throw state.answer;
-    return state.answer as Record<string, unknown>;
-  };
-  const manager = { ensure: async () => worker, cancel: (id: string) => void cancelled.push(id) };
-  const cards: LocalApprovalAsk[] = [];
-  const written: DocumentFileWritten[] = [];
-  const { handleDocumentTool } = createDocumentToolService({
-    broker: {
-      decide: ({ toolId }: ClientToolRequest) => ({ kind: 'ask', capabilityKey: `tool:${toolId}` }),
-    },
-    channel: {
-      async askLocal(card) {
-        cards.push(card);
-        state.onCard();
-        return state.decision;
-      },
-    },
-    ownerScope: () => state.ownerScope,
-    workspaceOf: () => scope.workspaceId,
-    contextStore,
-    getWorker: () => manager as unknown as DocumentWorkerManager,
-    onFileWritten: (file) => void written.push(file),
+    if (state.result instanceof Error) throw state.result;
+    return state.result;
   });
+  const { deps, scope } = materials;
+  const state = Object.assign(materials.state, {
+    result: converted(PDF) as object | Error,
+    onWork: () => {},
+  });
+  const { handleDocumentTool } = createDocumentToolService(deps);
 
   let calls = 0;
   const call = async (input: object) => {
     calls += 1;
     const requestId = `${scope.workspaceId}-${calls}`;
-    const body = JSON.stringify({ toolId: 'document_capability', sessionId: SESSION, requestId, ...input });
+    const body = JSON.stringify({
+      toolId: 'document_capability',
+      sessionId: MATERIAL_SESSION,
+      requestId,
+      ...input,
+    });
     const { status, body: answer } = await handleDocumentTool({
       authOk: true,
       body,
@@ -115,8 +58,7 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
       : { marker: `${status} ${error.code.replace('DOCUMENT_TOOL_', '')}`, text: '' };
   };
   const refusal = async (input: object) => (await call(input)).marker;
-  const names = () => store.listFiles({ ...scope, area: 'output_file' }).map(({ name }) => name);
-  return { call, refusal, names, state, asked, cards, written, cancelled, root, scope };
+  return { ...materials, call, refusal, state };
 }
 
 test('a call that asks for nothing sensible is refused before anybody is asked', async (t) => {
@@ -159,19 +101,19 @@ test('a Word file becomes a PDF beside it, once for each content', async (t) => 
   assert.equal(written[0].fileName, '合同.pdf');
 
   const again = { action: 'convert_to_pdf', resourceId: 'r1' };
-  state.answer = converted(PDF, hash('sha256', PDF).toUpperCase());
+  state.result = converted(PDF, hash('sha256', PDF).toUpperCase());
   await call(again);
   assert.deepEqual([names(), written.length], [['合同.pdf'], 2]);
   rmSync(path.join(root, '合同.pdf'));
   await call(again);
   assert.ok(existsSync(path.join(root, '合同.pdf')));
-  state.answer = converted(Buffer.from('%PDF-1.7 other'));
+  state.result = converted(Buffer.from('%PDF-1.7 other'));
   assert.match((await call(again)).text, /name="合同 2 .pdf"/);
 });
 
 test('a new document takes the next free name, also where only the disk knows the taken ones', async (t) => {
   const { call, names, state, cards, root, asked } = openTool(t);
-  state.answer = artifact(Buffer.from('PK new'));
+  state.result = artifact(Buffer.from('PK new'));
   for (const taken of ['催款函.docx', '催款函 (2).docx']) writeFileSync(path.join(root, taken), 'old');
   await call({ action: 'generate', content: '# 催款函', fileName: '催款函.DOCX' });
   assert.deepEqual(names(), ['催款函 (3).docx']);
@@ -191,7 +133,7 @@ test('what is no whole file is never written', async (t) => {
     converted(tooLarge),
     {},
   ]) {
-    state.answer = { status: 'succeeded', ...answer };
+    state.result = { status: 'succeeded', ...answer };
     assert.equal(await refusal({ action: 'convert_to_pdf', resourceId: 'r1' }), '500 WRITE_FAILED');
   }
   const word = artifact(Buffer.from('PK'));
@@ -203,7 +145,7 @@ test('what is no whole file is never written', async (t) => {
     ['md', artifact(Buffer.alloc(0))],
   ];
   for (const [format, answer] of broken) {
-    state.answer = answer;
+    state.result = answer;
     assert.equal(await refusal({ action: 'generate', content: '函', format }), '500 WRITE_FAILED');
   }
   assert.deepEqual(names(), []);
@@ -216,7 +158,7 @@ test('the model reads a file as the worker does, and learns where a long text go
     blocks: [{ text: '笔录' }, {}],
     tables: [{ rows: [['一', null, 3], 'x'] }],
   };
-  state.answer = { status: 'succeeded', snapshot };
+  state.result = { status: 'succeeded', snapshot };
   const read = { action: 'read', resourceId: 'r1' };
   const { text } = await call(read);
   assert.match(
@@ -226,7 +168,7 @@ test('the model reads a file as the worker does, and learns where a long text go
   assert.equal(asked[1].params.content_b64, Buffer.from('# 笔录').toString('base64'));
   assert.deepEqual(cards[0].dataEgress, { contentClass: 'full-content' });
 
-  state.answer = { status: 'succeeded', snapshot: { blocks: [{ text: '笔'.repeat(60_000) }] } };
+  state.result = { status: 'succeeded', snapshot: { blocks: [{ text: '笔'.repeat(60_000) }] } };
   const { text: long } = await call(read);
   assert.ok(Buffer.byteLength(long) < 66_500);
   assert.match(
@@ -269,7 +211,7 @@ test('each failure of the worker has its own answer', async (t) => {
     [new DocumentWorkerError('worker-error'), '500 INTERNAL'],
   ];
   for (const [answer, refused] of answers) {
-    state.answer = answer;
+    state.result = answer;
     assert.equal(await refusal(convert), refused);
   }
   state.isGone = true;

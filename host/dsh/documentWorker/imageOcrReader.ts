@@ -41,7 +41,8 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
     const ownerScope = deps.ownerScope();
     if (ownerScope === null) return fail('unavailable', 'unavailable: ownerScope=null (identity missing)');
     const manager = deps.getWorker();
-    if (manager === null) return fail('unavailable', 'unavailable: worker manager=null');
+    if (manager === null)
+      return fail('unavailable', 'unavailable: worker manager=null (loadWorkerManager threw/returned null)');
     let call: DocumentWorkerCall;
     try {
       call = await manager.ensure();

@@ -62,7 +62,7 @@ export function openTestMaterials(
   };
   const manager = { ensure: async () => worker, cancel: (id: string) => void cancelled.push(id) };
   const cards: LocalApprovalAsk[] = [];
-  const written: object[] = [];
+  const written: { readonly fileName: string }[] = [];
   const deps = {
     broker: {
       decide: ({ toolId }: ClientToolRequest) => ({ kind: 'ask', capabilityKey: `tool:${toolId}` }) as const,
@@ -78,7 +78,7 @@ export function openTestMaterials(
     workspaceOf: () => scope.workspaceId,
     contextStore,
     getWorker: () => manager as unknown as DocumentWorkerManager,
-    onFileWritten: (file: object) => void written.push(file),
+    onFileWritten: (file: { readonly fileName: string }) => void written.push(file),
   };
   const names = () => store.listFiles({ ...scope, area: 'output_file' }).map(({ name }) => name);
   return { deps, state, asked, cards, written, cancelled, names, root, folder, scope };

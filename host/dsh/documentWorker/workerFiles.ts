@@ -22,9 +22,12 @@ export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): Work
 export async function readWorkspaceFileBytes(
   entry: WorkspaceFileEntry,
   adapter: Required<WorkspaceResourceStoreAdapter>,
+  /** Otherwise only of a kind that the worker is known to work on. */
+  { isOfAnyKind = false } = {},
 ): ReturnType<typeof adapter.readBinaryFile> {
   const read = await adapter.readBinaryFile(entry);
-  if (read.ok || read.reason !== 'unsupported' || !isWorkerExtension(entry.extension)) return read;
+  const isWanted = isOfAnyKind || isWorkerExtension(entry.extension);
+  if (read.ok || read.reason !== 'unsupported' || !isWanted) return read;
   const access = getLocalWorkspaceAccess();
   if (access === null) return { ok: false, reason: 'store-unavailable' };
   try {

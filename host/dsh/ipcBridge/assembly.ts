@@ -20,8 +20,8 @@ import { endSubscription } from './following/subscriptions.ts';
 import type { MakeBridgeParts } from './parts.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
 import { createGateInputs } from './turns/gateInputs.ts';
-import { createShownCitations } from './turns/shownCitations.ts';
 import { createHangWatch } from './turns/hangWatchdog.ts';
+import { createShownCitations } from './turns/shownCitations.ts';
 
 export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts = () => ({})): Bridge {
   const { clock = realClock } = deps;

@@ -53,14 +53,24 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
     ({ canStartNewTurn: () => canStart, health: () => ({ status }) }) as unknown as BridgeGatewaySession;
   const wait = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
 
-  const { engine, prompt, clock, calls } = createTestBridge({ deps: wait });
+  const turnContextRegistry = createDshTurnContextRegistry();
+  let activeWorkspace = 'w1';
+  const getApprovalWorkspaceContext = async () => ({
+    ownerScope: () => 'user',
+    activeWorkspaceId: () => activeWorkspace,
+  });
+  const { engine, prompt, clock, calls } = createTestBridge({
+    deps: { ...wait, turnContextRegistry, getApprovalWorkspaceContext },
+  });
   engine('starting');
-  const waiting = prompt('r1');
+  const waiting = prompt('r1', { selectedRuntime: 'dsh_agent' });
   await clock.advance(400);
+  activeWorkspace = 'w2';
   engine('ready');
   await clock.advance(400);
   assert.deepEqual(await waiting, ACCEPTED);
   assert.deepEqual(calls, ['prompt r1']);
+  assert.equal(turnContextRegistry.lookup(SESSION, 'r1')?.workspaceId, 'w1');
 
   const unavailable = refusal('runtime-unavailable', 'dsh sidecar runtime unavailable', true);
   const cases: [BridgeGatewaySession | null, object][] = [

@@ -34,6 +34,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
   const handover = new PromptHandover(sessionId);
   bridge.handovers.add(handover);
+  const askedIn = openWorkspaceId(bridge);
   retryFailedEngine(bridge);
   try {
     const client = await waitFor(
@@ -49,13 +50,20 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
     // Keeps the engine from being restarted before it has the prompt.
     const call = getGatewaySession?.()?.trackInFlight?.();
     try {
-      return await handOver(bridge, input, handover);
+      return await handOver(bridge, input, handover, await askedIn);
     } finally {
       call?.release();
     }
   } finally {
     bridge.handovers.delete(handover);
   }
+}
+
+/** Until the engine has started and the files are read, the user may open another case. */
+async function openWorkspaceId({ deps }: Bridge): Promise<string | null> {
+  const { getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext } = deps;
+  const workspace = await getApprovalWorkspaceContext().catch(() => null);
+  return workspace?.activeWorkspaceId() ?? null;
 }
 
 function clientForNewTurn(bridge: Bridge) {
@@ -89,12 +97,11 @@ async function handOver(
   bridge: Bridge,
   input: PromptInput,
   handover: PromptHandover,
+  workspaceId: string | null,
 ): Promise<DshBridgeResult> {
   const { sessionId, requestId } = input;
-  const { getApprovalWorkspaceContext = createDefaultApprovalWorkspaceContext } = bridge.deps;
-  const workspace = await getApprovalWorkspaceContext().catch(() => null);
   const turns = turnsOf(bridge, sessionId);
-  const isFirstTime = turns.open(openPromptOf(bridge, input, workspace));
+  const isFirstTime = turns.open(openPromptOf(bridge, input, workspaceId));
   let isAccepted = false;
   try {
     const message = await attachFiles(bridge, input, handover);

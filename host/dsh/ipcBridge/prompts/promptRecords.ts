@@ -1,7 +1,6 @@
 // What the rest of the host has to know of an accepted prompt. What is kept by prompt is written when the engine
 // takes it; what is kept only by session waits until the turns before it have ended, which still need their own.
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
-import type { ApprovalWorkspaceContext } from '../../../localWorkspace/access.ts';
 import type { DshPromptDelegationMarker, DshPromptLocalToolIntent } from '../../bridgeContract.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
@@ -23,11 +22,10 @@ export interface PromptChoices {
 export function openPromptOf(
   bridge: Bridge,
   choices: PromptChoices,
-  workspace: ApprovalWorkspaceContext | null,
+  /** The one in which it was asked. */
+  workspaceId: string | null,
 ): OpenPrompt {
   const { sessionId, requestId } = choices;
-  // Reading its files may take minutes, in which the user may open another case.
-  const workspaceId = workspace?.activeWorkspaceId() ?? null;
   return {
     requestId,
     accepted: () => freezeSettings(bridge, choices, workspaceId),

@@ -2,6 +2,7 @@
 // session.
 import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
 import {
+  askingSessionOf,
   getSharedSpawnAgentToolService,
   registerSharedCloudAgentToolService,
 } from '../../tools/toolServices.ts';
@@ -27,7 +28,12 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {
-      getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
+      const subAgents = getSharedSpawnAgentToolService();
+      if (askingSessionOf(sessionId) !== sessionId) {
+        subAgents?.recordSubCitations(sessionId, taskId, citations);
+        return;
+      }
+      subAgents?.notePanelCitations(sessionId, citations);
       showCitations(sessionId, taskId, citations);
     },
     onDelegatedConversation: ({ conversationId }) =>

@@ -1,12 +1,13 @@
 // The tools that work through the user's material: reading, reviewing, ordering, masking, and pleadings.
 import path from 'node:path';
+import { deleteElementDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
-import { deleteElementDrafts } from '../../elementIndictment/drafts.ts';
 import {
   getSharedDesensitizeTurnSettingsStore,
   normalizeDesensitizeTurnSettings,
 } from '../../fileDesensitization/turnSettings.ts';
 import {
+  askingSessionOf,
   getSharedCloudAgentToolService,
   registerSharedDocumentReadingService,
 } from '../../tools/toolServices.ts';
@@ -24,7 +25,7 @@ export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId
 
 export const makeDocumentReadingService: MakeToolService = (assembly) => {
   const { bridge, broker, channel, ownerScope, workspaceOf, onFileWritten } = assembly;
-  const { parts, contextStore, logger } = bridge;
+  const { parts, contextStore, logger, clock } = bridge;
   const service = createDocumentReadingToolService({
     broker,
     channel,
@@ -34,10 +35,11 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     getWorker: parts.documentWorker ?? (() => null),
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
-    settingsOf: settings.get,
+    settingsOf: (sessionId) => settings.get(askingSessionOf(sessionId)),
     draftFolder: () => draftFolder(bridge),
     onFileWritten,
     logger,
+    clock,
   });
   registerSharedDocumentReadingService(service);
 };

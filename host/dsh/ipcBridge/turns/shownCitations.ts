@@ -1,5 +1,6 @@
 // The sources beside each session's newest answer, in the order in which they came: the numbers in the answer depend on
 // it. Where they came while no page followed the session, the next page that does is still told them.
+import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
 import type { CloudDelegateCitationsInput } from '../../eventProjection/hostInputs.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
@@ -7,7 +8,7 @@ import type { Subscription } from '../following/subscription.ts';
 interface AnswerCitations {
   readonly parts: CloudDelegateCitationsInput[];
   /** Null while the turn runs. */
-  endedTurnId: string | null;
+  readonly endedTurnId: string | null;
 }
 
 export type ShownCitations = ReturnType<typeof createShownCitations>;
@@ -20,14 +21,19 @@ export function createShownCitations() {
   };
   return {
     note(sessionId: string, part: CloudDelegateCitationsInput): void {
+      const repairedTurnId = repairedTurnOf(part.taskId);
+      if (repairedTurnId !== null) {
+        const newest = bySession.get(sessionId);
+        if (newest?.endedTurnId === repairedTurnId) newest.parts.push(part);
+        return;
+      }
       const running = runningOf(sessionId) ?? { parts: [], endedTurnId: null };
       running.parts.push(part);
       bySession.set(sessionId, running);
     },
-    noteEnd(sessionId: string, turnId: string): void {
-      const running = runningOf(sessionId);
-      if (running) running.endedTurnId = turnId;
-      else bySession.delete(sessionId);
+    noteEnd(sessionId: string, endedTurnId: string): void {
+      const { parts = [] } = runningOf(sessionId) ?? {};
+      bySession.set(sessionId, { parts, endedTurnId });
     },
     /** For a turn that was given up before its end was heard. */
     clearRunning: (sessionId: string) => runningOf(sessionId) && bySession.delete(sessionId),

@@ -4,7 +4,7 @@ import { isLegalCitation } from '../../../../src/services/dsh/citationGate/gateC
 import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
 import { isRecord } from '../../../../src/services/dsh/text.ts';
 import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
-import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import type { Bridge } from '../bridge.ts';
 import { showOnPages } from './shownCitations.ts';
 
 export function noteGateCitationsWithSpawnBridge(
@@ -28,11 +28,6 @@ export function noteGateCitationsWithSpawnBridge(
     return;
   }
   // It would shift the numbers of the next answer's sources.
-  const part = { taskId: callId, citations };
-  if (isRepair) {
-    for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateCitations(part);
-    return;
-  }
-  subAgents?.notePanelCitations(sessionId, citations);
-  showOnPages(bridge, sessionId, part);
+  if (!isRepair) subAgents?.notePanelCitations(sessionId, citations);
+  showOnPages(bridge, sessionId, { taskId: callId, citations });
 }

@@ -194,3 +194,40 @@ test('an answer is judged by what was found in its own turn', async () => {
     turns.map(([, shown], index) => `${index + 1} completed ${shown}`.trim()),
   );
 });
+
+test('sources that came while no page followed the session are told to the next one, in their order', async () => {
+  let bridge!: Bridge;
+  const { session, prompt, subscribe, unsubscribe, sent, clock } = createTestBridge({
+    parts(made) {
+      bridge = made;
+      return {};
+    },
+  });
+  const find = (callId: string) =>
+    noteGateCitationsWithSpawnBridge(bridge, SESSION, callId, [{ document_title: callId }]);
+  const toldTo = async (view: string) => {
+    await clock.advance(0);
+    return sent
+      .filter(({ subscriptionId }) => subscriptionId === view)
+      .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
+      .flatMap(({ type, taskId }) => (type === 'citations.attached' ? [taskId] : []));
+  };
+  const first = await subscribe();
+  await prompt('r1');
+  session.start();
+  find('a');
+  await unsubscribe(first);
+  find('b');
+  const second = await subscribe();
+  find('c');
+  assert.deepEqual(await toldTo(second), ['a', 'b', 'c']);
+  await unsubscribe(second);
+  session.end();
+  const third = await subscribe();
+  find(`${SESSION}:turn:1-cr-1`);
+  const repaired = ['a', 'b', 'c', `${SESSION}:turn:1-cr-1`];
+  assert.deepEqual([await toldTo(third), await toldTo(await subscribe())], [repaired, repaired]);
+  await prompt('r2');
+  session.start();
+  assert.deepEqual(await toldTo(await subscribe()), [], 'they belong to the answer before');
+});
