@@ -91,6 +91,7 @@ export async function openWorkspace(): Promise<void> {
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
   left.value = [...left.value, conversation];
   openDraft(desk.value.conversation).catch(notifyFailure);
+  for (const other of left.value) if (other.conversations !== conversations) other.takeBackUnsent();
   occasions.workspaceChanged.tell(active).catch(notifyFailure);
   if (!files) return;
   watchWorkspace(active.id, () => files.rescan().catch(notifyFailure), signal);

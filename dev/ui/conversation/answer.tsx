@@ -5,10 +5,18 @@ export function Answer({ text, turn }: { readonly text: string; readonly turn: S
   return (
     <div class="answer">
       {text.split(/\n{2,}/).map((paragraph, index) => (
-        <p key={index}>
-          <WithSourceNumbers text={paragraph} turn={turn} />
-        </p>
+        <Paragraph key={index} text={paragraph} turn={turn} />
       ))}
     </div>
+  );
+}
+
+function Paragraph({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
+  const [, heading] = /^#{1,6} (.+)$/.exec(text) ?? [];
+  if (heading) return <h3>{heading}</h3>;
+  return (
+    <p>
+      <WithSourceNumbers text={text} turn={turn} />
+    </p>
   );
 }

@@ -69,7 +69,7 @@ export class Conversation {
   readonly #promptOf: PromptOf;
   #questions: Question[] = [];
   /** Questions for an engine that is still starting, each with the way to take it back. */
-  readonly #unsent = new Map<Question, () => void>();
+  readonly #unsent = new Map<Question, (reason?: string) => void>();
   #projection: DshMessageProjection;
   #session: Promise<string> | null = null;
   #stopFollowing = () => {};
@@ -227,6 +227,12 @@ export class Conversation {
     this.#stopFollowing();
   }
 
+  /** For a workspace that is left: what the engine gets later counts for the one that is open then. */
+  takeBackUnsent(): void {
+    for (const takeBack of this.#unsent.values())
+      takeBack('智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里');
+  }
+
   /** Nothing that still arrives is kept. */
   forget(): void {
     this.#isDeleted = true;
@@ -237,7 +243,7 @@ export class Conversation {
   /** Gives the session once it can take the question, unless the user takes that back before. */
   async #readyFor(question: Question): Promise<string> {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
-    this.#unsent.set(question, () => reject(new Error('已取消发送')));
+    this.#unsent.set(question, (reason = '已取消发送') => reject(new Error(reason)));
     try {
       return await Promise.race([takenBack, provideModelAccess().then(() => this.session())]);
     } finally {

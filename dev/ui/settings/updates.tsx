@@ -4,6 +4,7 @@ import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
 import { isForUser } from '../failures.ts';
 import { desktop } from '../host.ts';
 import { notify } from '../notices.ts';
+import { openSettings } from './settings.tsx';
 
 const CHECK = ['检查更新', desktop.updates.check] as const;
 const DOWNLOAD = ['下载', desktop.updates.download] as const;
@@ -16,8 +17,7 @@ desktop.updates.onState((next) => {
   const news = `${status} ${availableVersion}`;
   if (news === announced || (status !== 'available' && status !== 'downloaded')) return;
   announced = news;
-  const [label, run] = status === 'available' ? DOWNLOAD : INSTALL;
-  notify(describe(next as DesktopUpdaterState), label, run);
+  notify(describe(next as DesktopUpdaterState), '查看', openSettings);
 });
 
 export function Updates() {
