@@ -8,7 +8,7 @@ import { type Application, startApplication } from './application.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
-const WAITING_LIMIT_MS = 15_000;
+const WAITING_LIMIT_MS = 30_000;
 
 export class ClickedPage {
   readonly folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));

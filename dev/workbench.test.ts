@@ -1,52 +1,36 @@
 // The page as its users have it before them, clicked through with the whole road behind it: host, engine, model gateway
 // and encrypted store. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, afterEach, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
-import { type Application, startApplication } from './application.ts';
+import { ClickedPage } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
-import { startStandIns } from './standIns.ts';
 
 const INTERRUPTED = '本轮回答中断，可点击重新生成重试';
 const LAST_WORDS = '再决定发函、协商还是起诉。';
 
 describe('the workbench', () => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
-  const userDataDir = path.join(folder, 'user');
-  let application: Application;
+  let clicked: ClickedPage;
+  let folder: string;
   let backend: StandInBackend;
   let page: Page;
 
-  const button = (name: string | RegExp) => page.getByRole('button', { name });
-  /** The question with its answer. */
-  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
+  const button = (name: string | RegExp) => clicked.button(name);
+  const turn = (question: string) => clicked.turn(question);
+  const ask = (question: string) => clicked.ask(question);
   const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
 
-  async function ask(question: string): Promise<void> {
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
-  }
-
   before(async () => {
-    const standIns = await startStandIns();
-    ({ backend } = standIns);
-    application = await startApplication({ userDataDir, env: standIns.settings });
-    ({ page } = application);
-    page.setDefaultTimeout(10_000);
-    await button('以林律师登录').click();
+    clicked = await ClickedPage.open('林律师');
+    ({ folder, backend, page } = clicked);
   });
   // A step that fails leaves the next ones a model of the usual speed.
   afterEach(() => {
     backend.models.options.paceMs = 0;
   });
-  after(async () => {
-    await application[Symbol.asyncDispose]();
-    await backend.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
+  after(() => clicked.close());
 
   test('a question is answered as it is written, stopped, and read again later', async () => {
     const { options } = backend.models;
@@ -75,7 +59,7 @@ describe('the workbench', () => {
     await ask('时效怎么算？');
     await shows(turn('时效怎么算'), '一、先确认事实');
     options.paceMs = 2000;
-    await fetch(`${engineAddress()}/faults`, { method: 'POST', body: 'die' }).catch(() => {});
+    await clicked.engineFault('die');
     await shows(turn('时效怎么算'), INTERRUPTED);
 
     options.paceMs = 0;
@@ -99,12 +83,7 @@ describe('the workbench', () => {
 
   test('documents are brought in, found, changed, brought back, exported and deleted', async () => {
     const files = page.getByRole('complementary', { name: '文件' });
-    const chosen = path.join(folder, '远山案');
-    mkdirSync(chosen);
-    writeFileSync(path.join(chosen, '起诉状.txt'), '请求判令被告支付货款');
-    await answerDialogs({ canceled: false, filePaths: [chosen] });
-    await button('选择另一个文件夹').click();
-    await shows(files, '起诉状.txt');
+    const chosen = await clicked.openFolder('远山案', { '起诉状.txt': '请求判令被告支付货款' });
     writeFileSync(path.join(chosen, '证据目录.md'), '付款凭证三份');
     await shows(files, '证据目录.md');
 
@@ -123,7 +102,7 @@ describe('the workbench', () => {
     assert.equal(await editor.inputValue(), '第一稿\n请于三日内付款');
 
     const copy = path.join(folder, '副本.txt');
-    await answerDialogs({ canceled: false, filePath: copy });
+    await clicked.answerDialog({ canceled: false, filePath: copy });
     await button('导出副本').click();
     await shows(page.locator('body'), '副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '第一稿\r\n请于三日内付款');
@@ -173,7 +152,7 @@ describe('the workbench', () => {
     assert.equal(await editor.inputValue(), '开庭前核对原件');
     await button('返回').click();
 
-    const dialogs = () => application.run(({ desk }) => desk.dialogs.length);
+    const dialogs = () => clicked.application.run(({ desk }) => desk.dialogs.length);
     const before = await dialogs();
     await button('导入').dblclick();
     while ((await dialogs()) === before) await page.evaluate('desktop.getVersion()');
@@ -204,10 +183,10 @@ describe('the workbench', () => {
   test('quitting leaves no engine behind', async () => {
     await ask('你好');
     await shows(turn('你好'), LAST_WORDS);
-    const address = engineAddress();
+    const address = clicked.engineAddress();
     assert.ok((await fetch(address)).status);
-    await application.run(({ app }) => app.quit());
-    assert.equal(await application.exited, 0);
+    await clicked.application.run(({ app }) => app.quit());
+    assert.equal(await clicked.application.exited, 0);
     await assert.rejects(fetch(address));
   });
 
@@ -225,20 +204,6 @@ describe('the workbench', () => {
     assert.ok(call);
     return call.body.messages.map(({ content }) => content).join('\n');
   }
-
-  /** Where the engine that was started last listens. */
-  function engineAddress(): string {
-    const [address] =
-      application
-        .output()
-        .match(/(?<=dsh web: )http:\/\/127\.0\.0\.1:\d+/g)
-        ?.slice(-1) ?? [];
-    assert.ok(address);
-    return address;
-  }
-
-  const answerDialogs = (answer: object) =>
-    application.run(({ desk }, given) => void desk.answers.push(given), answer);
 
   async function drop(place: Locator, files: Record<string, string>): Promise<void> {
     const dataTransfer = await page.evaluateHandle(`((files) => {
