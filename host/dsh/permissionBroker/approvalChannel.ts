@@ -19,7 +19,6 @@ import {
   type DeskRequest,
   type EngineAnswer,
   engineRequestId,
-  type FailClosedReason,
   realDeskClock,
 } from './decisionDesk.ts';
 import { isLocalWriteCapability, type PermissionBroker } from './permissionBroker.ts';
@@ -175,14 +174,8 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   }
 
   return {
-    noteReady: (clientId: string): void => desk.noteReady(clientId),
+    ...desk.upkeep,
     noteWaterfall,
-    noteCancel: (eventId: string): void => desk.noteCancel(eventId),
-    failClosed: (reason: FailClosedReason): void => desk.failClosed(reason),
-    endTurn: (sessionId: string, endedAt?: number): void => desk.endTurn(sessionId, endedAt),
-    pendingCount: (): number => desk.pending.length,
-    hasPending: (sessionId: string): boolean =>
-      desk.pending.some((request) => request.sessionId === sessionId),
     reprojectPending: (sessionId: string, project: (card: Omit<ApprovalCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ card: { sessionId: _, ...card } }) => project(card)),
 

@@ -220,6 +220,19 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     }
   }
 
+  /** What whoever hears the engine, and ends turns, may do with either kind of request. */
+  get upkeep() {
+    return {
+      noteReady: (clientId: string): void => this.noteReady(clientId),
+      noteCancel: (eventId: string): void => this.noteCancel(eventId),
+      failClosed: (reason: FailClosedReason): void => this.failClosed(reason),
+      endTurn: (sessionId: string, endedAt?: number): void => this.endTurn(sessionId, endedAt),
+      pendingCount: (): number => this.pending.length,
+      hasPending: (sessionId: string): boolean =>
+        this.pending.some((request) => request.sessionId === sessionId),
+    };
+  }
+
   /** Hands over what waits in the session, the engine's requests first; gives their number. */
   reproject(sessionId: string, project: (request: Request) => void): number {
     const own = this.pending.filter((request) => request.sessionId === sessionId);

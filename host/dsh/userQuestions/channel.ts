@@ -11,7 +11,6 @@ import {
   type DeskRequest,
   type EngineAnswer,
   engineRequestId,
-  type FailClosedReason,
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
@@ -101,14 +100,8 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   }
 
   return {
-    noteReady: (clientId: string): void => desk.noteReady(clientId),
+    ...desk.upkeep,
     noteWaterfall,
-    noteCancel: (eventId: string): void => desk.noteCancel(eventId),
-    failClosed: (reason: FailClosedReason): void => desk.failClosed(reason),
-    endTurn: (sessionId: string, endedAt?: number): void => desk.endTurn(sessionId, endedAt),
-    pendingCount: (): number => desk.pending.length,
-    hasPending: (sessionId: string): boolean =>
-      desk.pending.some((request) => request.sessionId === sessionId),
     reprojectPending: (sessionId: string, project: (card: Omit<QuestionCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ id: questionId, questions }) => project({ questionId, questions })),
 

@@ -36,3 +36,22 @@ export class SyncDatabase {
     return this.#open;
   }
 }
+
+/** A store whose operations are functions of their own, which get its database first. */
+export abstract class OperationStore {
+  protected readonly database: SyncDatabase;
+
+  constructor(database: SyncDatabase) {
+    this.database = database;
+  }
+
+  close(): void {
+    this.database.close();
+  }
+
+  protected method<Args extends unknown[], Result>(
+    operation: (database: SyncDatabase, ...args: Args) => Result,
+  ): (...args: Args) => Result {
+    return (...args) => operation(this.database, ...args);
+  }
+}

@@ -1,7 +1,7 @@
 // What the loops between a local store and the cloud have in common: a timer and wakes that start sweeps, one sweep at
 // a time, the identity under which they run, and the pauses without one or with one that the cloud refuses.
 
-import type { Clock, TimerHandle } from '../../common/clock.ts';
+import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { SyncIdentity } from '../service/syncParts.ts';
 
@@ -11,6 +11,21 @@ const PAUSE_REASONS: Partial<Record<SyncLoopState, string>> = {
   paused_auth: 'auth_invalid',
   paused_no_identity: 'no_identity',
 };
+
+/** What the loops of tests put in place of the system's clock. */
+export interface ClockOptions {
+  readonly now?: () => number;
+  readonly setTimerImpl?: (callback: () => void, delayMs: number) => TimerHandle;
+  readonly clearTimerImpl?: (handle: TimerHandle) => void;
+}
+
+export function clockOf({ now, setTimerImpl, clearTimerImpl }: ClockOptions): Clock {
+  return {
+    now: now ?? realClock.now,
+    setTimeout: setTimerImpl ?? realClock.setTimeout,
+    clearTimeout: clearTimerImpl ?? realClock.clearTimeout,
+  };
+}
 
 /** A sweep serves the user with whom it began. */
 export interface Sweep {
@@ -36,6 +51,31 @@ export interface SyncLoopOptions<Wish> {
 export type SweepResult =
   | { readonly count: number; readonly skipped?: undefined }
   | { readonly count: 0; readonly skipped: 'stopped' | 'no_identity' | 'auth_paused' };
+
+/** What the host may do with whoever has such a loop. */
+export abstract class LoopOwner<Wish> {
+  protected abstract readonly loop: SyncLoop<Wish>;
+
+  get state(): SyncLoopState {
+    return this.loop.state;
+  }
+
+  start(): void {
+    this.loop.start();
+  }
+
+  stop(): void {
+    this.loop.stop();
+  }
+
+  setIdentity(identity: SyncIdentity): void {
+    this.loop.setIdentity(identity);
+  }
+
+  clearIdentity(): void {
+    this.loop.clearIdentity();
+  }
+}
 
 export class SyncLoop<Wish = never> {
   state: SyncLoopState = 'stopped';

@@ -2,7 +2,7 @@
 // tells the page.
 import { isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
-import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
+import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import {
   type CloudCall,
@@ -11,8 +11,8 @@ import {
   type FetchImpl,
   positiveSetting,
 } from '../cloud-sync/cloud-call.ts';
-import { type Sweep, SyncLoop, type SyncLoopState } from '../cloud-sync/sync-loop.ts';
-import type { FindWorkspace, SyncIdentity } from '../service/syncParts.ts';
+import { type ClockOptions, clockOf, LoopOwner, type Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
+import type { FindWorkspace } from '../service/syncParts.ts';
 import type { MirrorInboxStore } from './inbox-store.ts';
 import { normalizeIncrementEvent, sequenceOf } from './increment-event.ts';
 import { INBOX_RETRY_DELAYS_MS, type InboxTarget } from './targets.ts';
@@ -25,19 +25,16 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** A page of long messages with their sources can be far larger than other answers of the cloud. */
 const MAX_PAGE_BYTES = 384 * 1024 * 1024;
 
-export interface InboxPullerOptions {
+export interface InboxPullerOptions extends ClockOptions {
   readonly store: MirrorInboxStore;
   readonly fetchImpl?: FetchImpl;
   readonly baseUrl?: string;
   readonly log?: (message: string) => void;
   readonly findWorkspace?: FindWorkspace;
-  readonly now?: () => number;
   readonly pullIntervalMs?: number;
   readonly requestTimeoutMs?: number;
   readonly limit?: number;
   readonly maxPagesPerSweep?: number;
-  readonly setTimerImpl?: (callback: () => void, delayMs: number) => TimerHandle;
-  readonly clearTimerImpl?: (handle: TimerHandle) => void;
   readonly onEventsAbsorbed?: (notice: object) => void;
   readonly onConversationDeleted?: (notice: object) => void;
   readonly noteDeletionMark?: (mark: {
@@ -59,26 +56,23 @@ interface IncrementPage {
   readonly mustRebuild: boolean;
 }
 
-export class MirrorInboxPuller {
+export class MirrorInboxPuller extends LoopOwner<PullWish> {
   readonly #options: InboxPullerOptions;
   readonly #store: MirrorInboxStore;
   readonly #clock: Clock;
   readonly #limit: number;
-  readonly #loop: SyncLoop<PullWish>;
+  protected readonly loop: SyncLoop<PullWish>;
   readonly #call: CloudCall;
   readonly #log: (message: string) => void;
   #pulledCount = 0;
 
   constructor(options: InboxPullerOptions) {
+    super();
     this.#options = options;
     this.#store = options.store;
     this.#log = options.log ?? (() => {});
     this.#limit = Math.min(positiveSetting(options.limit, INBOX_PULL_LIMIT), MAX_PULL_LIMIT);
-    this.#clock = {
-      now: options.now ?? realClock.now,
-      setTimeout: options.setTimerImpl ?? realClock.setTimeout,
-      clearTimeout: options.clearTimerImpl ?? realClock.clearTimeout,
-    };
+    this.#clock = clockOf(options);
     this.#call = createCloudCall({
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,
       timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
@@ -86,7 +80,7 @@ export class MirrorInboxPuller {
       fetchImpl: options.fetchImpl,
       maxBytes: MAX_PAGE_BYTES,
     });
-    this.#loop = new SyncLoop({
+    this.loop = new SyncLoop({
       name: 'mirror inbox',
       failureCode: 'INBOX_SWEEP_FAILED',
       intervalMs: positiveSetting(options.pullIntervalMs, DEFAULT_PULL_INTERVAL_MS),
@@ -96,38 +90,18 @@ export class MirrorInboxPuller {
     });
   }
 
-  get state(): SyncLoopState {
-    return this.#loop.state;
-  }
-
-  start(): void {
-    this.#loop.start();
-  }
-
-  stop(): void {
-    this.#loop.stop();
-  }
-
-  setIdentity(identity: SyncIdentity): void {
-    this.#loop.setIdentity(identity);
-  }
-
-  clearIdentity(): void {
-    this.#loop.clearIdentity();
-  }
-
   wake(): void {
-    this.#loop.wake();
+    this.loop.wake();
   }
 
   /** Has this conversation pulled before the others. */
   wakeConversation(serverConversationId: string): void {
     const id = textOrEmpty(serverConversationId).trim();
-    if (id !== '') this.#loop.wake({ prioritizeConversationId: id });
+    if (id !== '') this.loop.wake({ prioritizeConversationId: id });
   }
 
   getStatus() {
-    const { state, pauseReason, lastError, identity } = this.#loop;
+    const { state, pauseReason, lastError, identity } = this.loop;
     const targets = identity
       ? this.#store.listTargets({ ownerScope: identity.ownerScope, includeStopped: true })
       : [];
@@ -135,7 +109,7 @@ export class MirrorInboxPuller {
   }
 
   async sweepOnce(wish: PullWish = {}) {
-    const { count, skipped } = await this.#loop.sweepOnce(wish);
+    const { count, skipped } = await this.loop.sweepOnce(wish);
     return skipped ? { pulled: 0, skipped } : { pulled: count };
   }
 
@@ -173,7 +147,7 @@ export class MirrorInboxPuller {
       if (!target || target.stopped || token === null) break;
       const reply = await this.#call(token, this.#incrementsPath(target));
       // Asked with one user's token, so it says nothing to another.
-      if (this.#loop.identity?.ownerScope !== sweep.ownerScope) break;
+      if (this.loop.identity?.ownerScope !== sweep.ownerScope) break;
       if (!reply.ok) {
         this.#noteFailure(sweep, target, token, reply);
         break;
@@ -240,7 +214,7 @@ export class MirrorInboxPuller {
     const key = { ownerScope: sweep.ownerScope, serverConversationId };
     if (status === 401) {
       const reason = `increments ${status}`;
-      if (this.#loop.pauseForRefusedToken(token, reason))
+      if (this.loop.pauseForRefusedToken(token, reason))
         this.#log(`mirror inbox paused: ${reason} (auth invalid)`);
     } else if (status === 404 && textForm(payload?.error_code).trim() === 'conversation_deleted') {
       this.#handleDeleted(sweep, target);

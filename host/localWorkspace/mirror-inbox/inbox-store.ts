@@ -1,5 +1,5 @@
 // The sealed cache of cloud conversations. This class joins the operations; each is a function of its own beside it.
-import { SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
+import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
 import { absorbBatch, clearAllConversations, listEvents, resetConversation } from './messages.ts';
 import { createSchema } from './schema.ts';
 import {
@@ -13,40 +13,27 @@ import {
   untrackConversations,
 } from './targets.ts';
 
-export class MirrorInboxStore {
-  readonly #database: SyncDatabase;
-
+export class MirrorInboxStore extends OperationStore {
   /** Touches no file; `initialize` does. */
   constructor(options: SyncDatabaseOptions) {
-    this.#database = new SyncDatabase(options, 'mirror-inbox.sqlite', 'mirror inbox store unavailable');
+    super(new SyncDatabase(options, 'mirror-inbox.sqlite', 'mirror inbox store unavailable'));
   }
 
   initialize(): void {
-    this.#database.open(createSchema);
+    this.database.open(createSchema);
   }
 
-  close(): void {
-    this.#database.close();
-  }
+  readonly trackConversation = this.method(trackConversation);
+  readonly untrackConversation = this.method(untrackConversation);
+  readonly untrackConversations = this.method(untrackConversations);
+  readonly getTarget = this.method(getTarget);
+  readonly listTargets = this.method(listTargets);
+  readonly scheduleRetry = this.method(scheduleRetry);
+  readonly noteError = this.method(noteError);
+  readonly stopTarget = this.method(stopTarget);
 
-  /** The operation as a method: the database is given, the rest is the caller's. */
-  #method<Args extends unknown[], Result>(
-    operation: (database: SyncDatabase, ...args: Args) => Result,
-  ): (...args: Args) => Result {
-    return (...args) => operation(this.#database, ...args);
-  }
-
-  readonly trackConversation = this.#method(trackConversation);
-  readonly untrackConversation = this.#method(untrackConversation);
-  readonly untrackConversations = this.#method(untrackConversations);
-  readonly getTarget = this.#method(getTarget);
-  readonly listTargets = this.#method(listTargets);
-  readonly scheduleRetry = this.#method(scheduleRetry);
-  readonly noteError = this.#method(noteError);
-  readonly stopTarget = this.#method(stopTarget);
-
-  readonly absorbBatch = this.#method(absorbBatch);
-  readonly resetConversation = this.#method(resetConversation);
-  readonly clearAllConversations = this.#method(clearAllConversations);
-  readonly listEvents = this.#method(listEvents);
+  readonly absorbBatch = this.method(absorbBatch);
+  readonly resetConversation = this.method(resetConversation);
+  readonly clearAllConversations = this.method(clearAllConversations);
+  readonly listEvents = this.method(listEvents);
 }

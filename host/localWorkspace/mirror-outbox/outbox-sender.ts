@@ -1,11 +1,11 @@
 // Works off the outbox for the signed-in user, the oldest row first. Whatever has to last stands in the store.
 
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
-import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
+import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createCloudCall, type FetchImpl, positiveSetting } from '../cloud-sync/cloud-call.ts';
-import { type Sweep, SyncLoop, type SyncLoopState } from '../cloud-sync/sync-loop.ts';
-import type { FindWorkspace, SyncIdentity } from '../service/syncParts.ts';
+import { type ClockOptions, clockOf, LoopOwner, type Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
+import type { FindWorkspace } from '../service/syncParts.ts';
 import type { Delivery } from './delivery.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
 import { deliverReceipt } from './receipt-delivery.ts';
@@ -16,44 +16,42 @@ const BATCH_LIMIT = 5;
 const REQUEST_TIMEOUT_MS = 60_000;
 const AUTH_REPROBE_INTERVAL_MS = 300_000;
 
-export interface OutboxSenderOptions {
+interface SweepWish {
+  readonly limit?: number;
+}
+
+export interface OutboxSenderOptions extends ClockOptions {
   readonly store: MirrorOutboxStore;
   readonly fetchImpl?: FetchImpl;
   readonly baseUrl?: string;
   readonly log?: (message: string) => void;
   readonly trace?: (line: string) => void;
   readonly findWorkspace?: FindWorkspace;
-  readonly now?: () => number;
   readonly tickIntervalMs?: number;
   readonly batchLimit?: number;
   readonly requestTimeoutMs?: number;
   readonly authReprobeIntervalMs?: number;
-  readonly setTimerImpl?: (callback: () => void, delayMs: number) => TimerHandle;
-  readonly clearTimerImpl?: (handle: TimerHandle) => void;
   readonly onConversationRecreated?: (notice: object) => void;
   readonly onConversationDeleted?: (notice: object) => void;
 }
 
-export class MirrorOutboxSender {
+export class MirrorOutboxSender extends LoopOwner<SweepWish> {
   readonly #store: MirrorOutboxStore;
   readonly #clock: Clock;
   readonly #batchLimit: number;
-  readonly #loop: SyncLoop<{ readonly limit?: number }>;
+  protected readonly loop: SyncLoop<SweepWish>;
   readonly #delivery: Delivery;
   /** In this run. */
   #sentCount = 0;
 
   constructor(options: OutboxSenderOptions) {
+    super();
     const { store, log = () => {}, findWorkspace = () => null } = options;
-    const clock: Clock = {
-      now: options.now ?? realClock.now,
-      setTimeout: options.setTimerImpl ?? realClock.setTimeout,
-      clearTimeout: options.clearTimerImpl ?? realClock.clearTimeout,
-    };
+    const clock: Clock = clockOf(options);
     this.#store = store;
     this.#clock = clock;
     this.#batchLimit = positiveSetting(options.batchLimit, BATCH_LIMIT);
-    this.#loop = new SyncLoop({
+    this.loop = new SyncLoop({
       name: 'mirror outbox',
       failureCode: 'OUTBOX_SWEEP_FAILED',
       intervalMs: positiveSetting(options.tickIntervalMs, TICK_INTERVAL_MS),
@@ -91,38 +89,18 @@ export class MirrorOutboxSender {
       countSent: () => {
         this.#sentCount += 1;
       },
-      loop: this.#loop,
+      loop: this.loop,
       forbiddenRows: new Set(),
     };
   }
 
-  get state(): SyncLoopState {
-    return this.#loop.state;
-  }
-
-  start(): void {
-    this.#loop.start();
-  }
-
-  stop(): void {
-    this.#loop.stop();
-  }
-
-  setIdentity(identity: SyncIdentity): void {
-    this.#loop.setIdentity(identity);
-  }
-
-  clearIdentity(): void {
-    this.#loop.clearIdentity();
-  }
-
   /** Something new waits. */
   nudge(): void {
-    this.#loop.wake();
+    this.loop.wake();
   }
 
   getStatus() {
-    const { state, pauseReason, lastError, identity } = this.#loop;
+    const { state, pauseReason, lastError, identity } = this.loop;
     const owner = identity && { ownerScope: identity.ownerScope };
     return {
       state,
@@ -135,7 +113,7 @@ export class MirrorOutboxSender {
   }
 
   async sweepOnce(wish: { readonly limit?: number } = {}) {
-    const { count, skipped } = await this.#loop.sweepOnce(wish);
+    const { count, skipped } = await this.loop.sweepOnce(wish);
     return skipped ? { processed: 0, skipped } : { processed: count };
   }
 
@@ -162,7 +140,7 @@ export class MirrorOutboxSender {
   async #deliver(sweep: Sweep, id: number): Promise<void> {
     const row = this.#store.getRow(id);
     if (row?.sendStatus !== 'pending') return;
-    this.#loop.state = 'sending';
+    this.loop.state = 'sending';
     if (row.kind === 'task_receipt') await deliverReceipt(this.#delivery, sweep, row);
     else await deliverTurn(this.#delivery, sweep, row);
   }

@@ -1,7 +1,7 @@
 // The durable queue between finished turns and the user's cloud conversations. This class joins the operations; each
 // is a function of its own beside it, where one module holds one subject.
 import { errorText } from '../../common/errorText.ts';
-import { SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
+import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud-sync/sync-database.ts';
 import {
   cancelPendingRowsByConversation,
   cancelPendingRowsByWorkspace,
@@ -31,16 +31,14 @@ import {
   watchConversation,
 } from './status.ts';
 
-export class MirrorOutboxStore {
-  readonly #database: SyncDatabase;
-
+export class MirrorOutboxStore extends OperationStore {
   /** Touches no file; `initialize` does. */
   constructor(options: SyncDatabaseOptions) {
-    this.#database = new SyncDatabase(options, 'mirror-outbox.sqlite', 'mirror outbox store unavailable');
+    super(new SyncDatabase(options, 'mirror-outbox.sqlite', 'mirror outbox store unavailable'));
   }
 
   initialize(): void {
-    this.#database.open(createSchema);
+    this.database.open(createSchema);
     try {
       this.pruneExpiredRows();
     } catch (error) {
@@ -48,41 +46,30 @@ export class MirrorOutboxStore {
     }
   }
 
-  close(): void {
-    this.#database.close();
-  }
+  readonly enqueueTurn = this.method(enqueueTurn);
+  readonly enqueueTaskReceipt = this.method(enqueueTaskReceipt);
+  readonly removeTaskReceipts = this.method(removeTaskReceipts);
 
-  /** The operation as a method: the database is given, the rest is the caller's. */
-  #method<Args extends unknown[], Result>(
-    operation: (database: SyncDatabase, ...args: Args) => Result,
-  ): (...args: Args) => Result {
-    return (...args) => operation(this.#database, ...args);
-  }
+  readonly listDueRows = this.method(listDueRows);
+  readonly getRow = this.method(getRow);
+  readonly markSynced = this.method(markSynced);
+  readonly markTerminal = this.method(markTerminal);
+  readonly markConflicted = this.method(markConflicted);
+  readonly scheduleRetry = this.method(scheduleRetry);
+  readonly updateConversationTarget = this.method(updateConversationTarget);
+  readonly readdressPendingRows = this.method(readdressPendingRows);
+  readonly pruneExpiredRows = this.method(pruneExpiredRows);
 
-  readonly enqueueTurn = this.#method(enqueueTurn);
-  readonly enqueueTaskReceipt = this.#method(enqueueTaskReceipt);
-  readonly removeTaskReceipts = this.#method(removeTaskReceipts);
+  readonly upsertDeletionMark = this.method(upsertDeletionMark);
+  readonly getDeletionMark = this.method(getDeletionMark);
+  readonly listDeletionMarks = this.method(listDeletionMarks);
+  readonly cancelPendingRowsByConversation = this.method(cancelPendingRowsByConversation);
+  readonly cancelPendingRowsByWorkspace = this.method(cancelPendingRowsByWorkspace);
 
-  readonly listDueRows = this.#method(listDueRows);
-  readonly getRow = this.#method(getRow);
-  readonly markSynced = this.#method(markSynced);
-  readonly markTerminal = this.#method(markTerminal);
-  readonly markConflicted = this.#method(markConflicted);
-  readonly scheduleRetry = this.#method(scheduleRetry);
-  readonly updateConversationTarget = this.#method(updateConversationTarget);
-  readonly readdressPendingRows = this.#method(readdressPendingRows);
-  readonly pruneExpiredRows = this.#method(pruneExpiredRows);
-
-  readonly upsertDeletionMark = this.#method(upsertDeletionMark);
-  readonly getDeletionMark = this.#method(getDeletionMark);
-  readonly listDeletionMarks = this.#method(listDeletionMarks);
-  readonly cancelPendingRowsByConversation = this.#method(cancelPendingRowsByConversation);
-  readonly cancelPendingRowsByWorkspace = this.#method(cancelPendingRowsByWorkspace);
-
-  readonly watchConversation = this.#method(watchConversation);
-  readonly listWatchedConversations = this.#method(listWatchedConversations);
-  readonly getStatusCounts = this.#method(getStatusCounts);
-  readonly getObservabilityMetrics = this.#method(getObservabilityMetrics);
-  readonly listTurnDigestsByConversation = this.#method(listTurnDigestsByConversation);
-  readonly listTerminalRowDigests = this.#method(listTerminalRowDigests);
+  readonly watchConversation = this.method(watchConversation);
+  readonly listWatchedConversations = this.method(listWatchedConversations);
+  readonly getStatusCounts = this.method(getStatusCounts);
+  readonly getObservabilityMetrics = this.method(getObservabilityMetrics);
+  readonly listTurnDigestsByConversation = this.method(listTurnDigestsByConversation);
+  readonly listTerminalRowDigests = this.method(listTerminalRowDigests);
 }
