@@ -45,7 +45,7 @@ export function createSubsystems(platform: HostPlatform) {
   registerDocumentExtraction(
     createDocumentExtraction({
       appPath: () => shell.app.getAppPath(),
-      officeThread: path.join(platform.scriptDir, 'officeThread.cjs'),
+      officeProcess: path.join(platform.scriptDir, 'officeProcess.cjs'),
     }),
   );
   const localWorkspace = createLocalWorkspaceHost({

@@ -1,19 +1,16 @@
 // Artifacts of tasks that the agent delegated to the cloud: they are put into the engine's sandbox and then handled as
 // if the engine had presented them. One task counts as one turn.
+import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
 import { textForm, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
 import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';
 
-const TEXTUAL_ARTIFACT_TYPES: readonly string[] = ['markdown', 'md', 'text', 'txt'];
+export { isTextualArtifactType as isCloudArtifactTextualType };
+
 export const CLOUD_ARTIFACT_STAGE_MAX_TEXT_BYTES = ARTIFACT_MAX_TEXT_BYTES;
 const STAGING_FOLDER = 'cloud-artifacts';
 const MAX_KEY_LENGTH = 64;
-
-/** Where the content of such an artifact is the task's answer itself. */
-export function isCloudArtifactTextualType(type: unknown): boolean {
-  return TEXTUAL_ARTIFACT_TYPES.includes(textForm(type).trim().toLowerCase());
-}
 
 export interface CloudArtifactStageKeys {
   readonly turnId: string;
@@ -67,7 +64,7 @@ export function buildCloudArtifactStagePlan({
   readonly artifactType: unknown;
   readonly answerText: unknown;
 }): CloudArtifactStagePlan {
-  if (!isCloudArtifactTextualType(artifactType)) return { ok: false, code: 'unsupported-artifact-type' };
+  if (!isTextualArtifactType(artifactType)) return { ok: false, code: 'unsupported-artifact-type' };
   const content = textOrEmpty(answerText).trim();
   if (content === '') return { ok: false, code: 'empty-content' };
   if (utf8Size(content) > CLOUD_ARTIFACT_STAGE_MAX_TEXT_BYTES)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
+import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import {
   type CloudAgentDelegateInput,
   CloudAgentError,
@@ -311,4 +312,20 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
   for (const place of [0, 1]) await tell(place, ['cancelled']);
   assert.deepEqual([(await running).status, (await waiting).status], ['cancelled', 'cancelled']);
   assert.equal(service.activeTaskCount(SESSION), 0);
+});
+
+test('what a sub-agent does counts for the turn that it works for', async (t) => {
+  t.after(resetSharedToolServices);
+  registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
+  const { service, call, asked, tell } = startService();
+  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  const answered = call({ sessionId: 'sub' });
+  await tell(0, ['completed', { answer_preview: '好' }]);
+  await answered;
+  assert.ok(service.findTaskOutcome(SESSION, 'task1'), 'its files can be saved where the user asked');
+  service.noteTurnLocalToolIntent({ sessionId: 'sub', toolId: 'local_file_tools' });
+  assert.equal((await call()).error.code, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
+  service.clearTurnLocalToolIntent(SESSION);
+  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
+  assert.equal(asked.length, 1, 'the user does not pay twice');
 });

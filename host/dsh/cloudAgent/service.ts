@@ -20,10 +20,11 @@ import {
   storedAnswer,
   type ToolCall,
 } from '../tools/toolCall.ts';
-import type {
-  ToolEndpointOutcome,
-  ToolEndpointRequest,
-  TurnDelegationIntent,
+import {
+  askingSessionOf,
+  type ToolEndpointOutcome,
+  type ToolEndpointRequest,
+  type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
 import {
   type CitationRecord,
@@ -127,13 +128,15 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     if (!CAPABILITY_ID_PATTERN.test(capabilityId)) return refuseCall(400, 'CLOUD_DELEGATE_BAD_CAPABILITY');
     const input = textOrEmpty(given.input);
     if (isBlank(input) || input.length > MAX_INPUT_LENGTH) return refuseCall(400, 'CLOUD_DELEGATE_BAD_INPUT');
-    const localTool = localTools.get(sessionId);
+    // A sub-agent works within the turn that made it: what is said there holds for it too.
+    const askingSessionId = askingSessionOf(sessionId);
+    const localTool = localTools.get(askingSessionId);
     if (localTool !== undefined) {
       logger?.warn(`cloud delegate rejected: local tool active (${localTool})`);
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
     const isFallback = given.autoFallback === true;
-    if (!isFallback) attempted.add(sessionId);
+    if (!isFallback) attempted.add(askingSessionId);
     const known = storedAnswer(store, call, answerOf);
     if (known) return known;
     // The engine repeats a call under the same id of its own.
@@ -245,7 +248,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const artifacts = withAnswerAsFile(delegation, taskId, end.artifacts, answerText, status);
     const { citations, conversationId } = end;
     outcomes.remember({
-      sessionId,
+      sessionId: askingSessionOf(sessionId),
       taskId,
       capabilityId,
       terminalStatus: status,
@@ -341,7 +344,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     };
   }
 
-  function tellArtifact(sessionId: string, taskId: string, artifact: CloudAgentArtifactSummary): void {
+  /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
+  function tellArtifact(madeIn: string, taskId: string, artifact: CloudAgentArtifactSummary): void {
+    const sessionId = askingSessionOf(madeIn);
     const { artifactId, title, artifactType } = artifact;
     const notice: CloudArtifactNotice = {
       artifactId,
@@ -390,7 +395,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       readonly sessionId: string;
       readonly toolId: string;
     }): void {
-      if (textOrEmpty(sessionId) !== '' && textOrEmpty(toolId) !== '') localTools.set(sessionId, toolId);
+      if (textOrEmpty(sessionId) !== '' && textOrEmpty(toolId) !== '')
+        localTools.set(askingSessionOf(sessionId), toolId);
     },
     clearTurnLocalToolIntent: (sessionId: string): void => void localTools.delete(sessionId),
 

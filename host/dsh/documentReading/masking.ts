@@ -4,6 +4,7 @@ import path from 'node:path';
 import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
+import { type Place, placeOf } from '../documentWorker/documentTool.ts';
 import {
   configureWorker,
   readWorkspaceFileBytes,
@@ -18,14 +19,7 @@ import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
-import {
-  keepDocument,
-  type MaterialToolDeps,
-  materialOf,
-  type Place,
-  placeOf,
-  withoutColons,
-} from './materialTools.ts';
+import { keepDocument, type MaterialToolDeps, materialOf, withoutColons } from './materialTools.ts';
 import { readingTool } from './readingTools.ts';
 import { type MaterialCall, refuse } from './request.ts';
 

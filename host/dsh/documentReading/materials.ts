@@ -1,5 +1,6 @@
 // Reads the files of a call, one after the other: plain texts directly, everything else through the document worker.
 import type { Clock, TimerHandle } from '../../common/clock.ts';
+import type { Place } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
@@ -18,7 +19,6 @@ import type {
 } from '../resourceContext/index.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { PLAIN_TEXT_PARSER, type ReadingMaterial, type SkippedMaterial } from './materialTexts.ts';
-import type { Place } from './materialTools.ts';
 import { readingTool } from './readingTools.ts';
 import { type MaterialCall, refuse } from './request.ts';
 

@@ -3,17 +3,12 @@
 import path from 'node:path';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
+import { placeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import { type ElementValues, evaluateElementCompletion } from '../elementIndictment/completion.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
-import {
-  type DocumentToKeep,
-  keepDocument,
-  type MaterialToolDeps,
-  placeOf,
-  withoutColons,
-} from './materialTools.ts';
+import { type DocumentToKeep, keepDocument, type MaterialToolDeps, withoutColons } from './materialTools.ts';
 import { createElementDrafts, type ElementDraft, holdsPlaceholder, isKnownValue } from './pleadingDrafts.ts';
 import { formatElementTemplateView, readTemplate, shownValue } from './pleadingTemplate.ts';
 import { type MaterialCall, refuse } from './request.ts';

@@ -1,6 +1,7 @@
 // What a call of one of the reading tools asks for, checked before anything is read for it.
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { LF_ID_PATTERN } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { DOCUMENT_REFUSALS } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall, toolCallOf } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -12,22 +13,11 @@ const FOCUS_MAX_CHARS = 500;
 const MAX_DETAIL_LENGTH = 50;
 
 const STATUSES = {
-  UNAUTHENTICATED: 401,
-  BAD_REQUEST: 400,
+  ...DOCUMENT_REFUSALS,
   BAD_RESOURCE: 400,
   BAD_FOCUS: 400,
   BAD_IDENTITY: 400,
   BAD_OUTPUT_STYLE: 400,
-  DENIED: 403,
-  REJECTED: 403,
-  UNAVAILABLE: 503,
-  NOT_FOUND: 404,
-  FORBIDDEN: 403,
-  UNSUPPORTED: 415,
-  TOO_LARGE: 413,
-  VERSION_MISMATCH: 409,
-  WORKER_FAILED: 500,
-  CANCELLED: 499,
 } as const;
 
 export function refuse(

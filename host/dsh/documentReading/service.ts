@@ -3,6 +3,7 @@
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { realClock } from '../../common/clock.ts';
+import { type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
@@ -19,7 +20,7 @@ import {
   formatDocumentReadingInjection,
   type MaterialInjection,
 } from './materialTexts.ts';
-import { type MaterialToolDeps, materialOf, type Place, placeOf } from './materialTools.ts';
+import { type MaterialToolDeps, materialOf } from './materialTools.ts';
 import { createElementActions } from './pleading.ts';
 import { readingTool } from './readingTools.ts';
 import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';

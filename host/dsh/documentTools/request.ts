@@ -1,5 +1,6 @@
 // What a call of the document tool asks for, checked before anything is done for it.
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { DOCUMENT_REFUSALS } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -9,20 +10,9 @@ const GENERATE_CONTENT_MAX_CHARS = 60_000;
 const GENERATE_FILENAME_MAX_CHARS = 80;
 
 const STATUSES = {
-  UNAUTHENTICATED: 401,
-  BAD_REQUEST: 400,
+  ...DOCUMENT_REFUSALS,
   BAD_RESOURCE_ID: 400,
-  DENIED: 403,
-  REJECTED: 403,
-  UNAVAILABLE: 503,
-  NOT_FOUND: 404,
-  FORBIDDEN: 403,
-  UNSUPPORTED: 415,
-  TOO_LARGE: 413,
-  VERSION_MISMATCH: 409,
-  WORKER_FAILED: 500,
   WRITE_FAILED: 500,
-  CANCELLED: 499,
   INTERNAL: 500,
 } as const;
 

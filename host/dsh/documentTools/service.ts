@@ -2,10 +2,10 @@
 // new one. The document worker does it; what it makes goes into the workspace in which the question was asked.
 import { hash } from 'node:crypto';
 import { errorText } from '../../common/errorText.ts';
+import { type DocumentToolDeps, type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
-import { documentToolsLogger, type LogDelegate } from '../documentWorker/logger.ts';
+import { documentToolsLogger } from '../documentWorker/logger.ts';
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
-import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
@@ -19,42 +19,14 @@ import {
 } from '../documentWorker/workerFiles.ts';
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
-import {
-  createDefaultWorkspaceResourceStoreAdapter,
-  type ResourceContextStore,
-} from '../resourceContext/index.ts';
-import { authorizeToolCall, type ToolAuthority } from '../tools/authorizeToolCall.ts';
+import { createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { joinCall, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { convertTargetName, desiredGenerateName, readConverted, readGenerated } from './outputs.ts';
 import { type DocumentRequest, readDocumentRequest, refuse } from './request.ts';
 import { formatConvertInjection, formatGenerateInjection, formatReadInjection } from './resultFrames.ts';
-
-export interface DocumentFileWritten {
-  readonly sessionId: string;
-  readonly workspaceId: string;
-  readonly fileId: string;
-  readonly fileName: string;
-  readonly size: number;
-}
-
-export interface DocumentToolDeps extends ToolAuthority {
-  /** Null while nobody is signed in. */
-  ownerScope(): string | null;
-  /** The workspace in which the session was asked; null where none is open. */
-  workspaceOf(sessionId: string): string | null;
-  readonly contextStore: Pick<ResourceContextStore, 'findLatestBySession'>;
-  readonly getWorker: DocumentWorkerSource;
-  onFileWritten(written: DocumentFileWritten): void;
-  readonly logger?: LogDelegate;
-}
-
-/** For whom and where a call works: asked once at its start. */
-interface Place {
-  readonly ownerScope: string;
-  readonly workspaceId: string;
-}
 
 /** What the call leaves for the model, and the name that it is about. */
 interface Result {
@@ -72,10 +44,9 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
   async function run(request: DocumentRequest, allGone: () => boolean): Promise<ToolEndpointOutcome> {
     const { call, action, resourceId } = request;
     const { sessionId, requestId } = call;
-    const ownerScope = deps.ownerScope();
-    const workspaceId = deps.workspaceOf(sessionId);
-    if (!ownerScope || !workspaceId) return refuse('UNAVAILABLE');
-    const place = { ownerScope, workspaceId };
+    const place = placeOf(deps, sessionId);
+    if (place === null) return refuse('UNAVAILABLE');
+    const { ownerScope, workspaceId } = place;
     const ref = resourceId === '' ? null : resolveTurnResource(deps.contextStore, sessionId, resourceId);
     if (resourceId !== '' && ref === null) return refuse('NOT_FOUND');
     if (ref && ref.workspaceId !== workspaceId) return refuse('FORBIDDEN');

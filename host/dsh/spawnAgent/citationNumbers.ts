@@ -26,9 +26,7 @@ export interface SubCitationBatch {
 }
 
 /** By this key the page tells whether it shows a source already. */
-export function rendererCitationRawKey({ document_title, chunk_text = '' }: NumberedCitation): string {
-  return `${document_title}|${chunk_text.slice(0, KEYED_EXCERPT_LENGTH)}`;
-}
+export { passageKey as rendererCitationRawKey } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 
 function citationContentKey({ document_title, chunk_text = '' }: NumberedCitation): string {
   const excerpt = chunk_text.slice(0, KEYED_EXCERPT_LENGTH);

@@ -193,3 +193,12 @@ test('a task that is cancelled before it was asked is not asked', async () => {
   await clock.advance(0);
   assert.deepEqual([engine.prompts, engine.cancelled], [[], []]);
 });
+
+test('a conclusion that its caller has missed is there when the call comes again', async () => {
+  const { call, tell, engine } = startService();
+  const missed = call({ requestId: 'r' }, () => true);
+  await tell(0, says(1, '结论'), ends(2));
+  assert.deepEqual(await missed, [200, '结论']);
+  assert.deepEqual(await call({ requestId: 'r' }), await missed);
+  assert.equal(engine.created, 1);
+});

@@ -103,12 +103,9 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
   }
   const { entry } = found;
-  const { segment } = call.input;
   return isWorkspaceReadableImageExtension(entry.extension)
     ? readImage(entry, adapter, call.requestId, deps.imageOcr)
-    : readText(entry, adapter, isWholeNumber(segment, 1) && segment <= MAX_SEGMENT ? segment : undefined, {
-        ocr: await loadOcr(call, deps),
-      });
+    : readText(entry, adapter, call, deps);
 }
 
 /** Without consent the text will be withheld from the model, so the file needn't go to the cloud for it. */
@@ -130,22 +127,44 @@ async function loadOcr(
   return ocr && !hasConsent ? { ...ocr, cloudOcrFallback: undefined } : ocr;
 }
 
-async function readText(
+/** By file, the read that was asked for last. */
+const reads = new Map<string, Promise<ReadFile>>();
+
+/** Segments are often asked for side by side. Then the first call reads the file for all of them. */
+function readText(
   entry: WorkspaceFileEntry,
   adapter: WorkspaceResourceStoreAdapter,
-  segment: number | undefined,
-  { ocr }: { readonly ocr: PromptOcrContext | null },
+  call: WorkspaceCall,
+  deps: WorkspaceToolDeps,
 ): Promise<ReadFile> {
   const { workspaceId, fileId } = entry;
   const version = entry.contentHash.trim().toLowerCase();
   const key = `${workspaceId}/${fileId}/${version}`;
+  const read = () => readWholeOrSegment(entry, { key, version }, adapter, call, deps);
+  const run = (reads.get(key) ?? Promise.resolve()).then(read, read);
+  reads.set(key, run);
+  const forget = () => void (reads.get(key) === run && reads.delete(key));
+  run.then(forget, forget);
+  return run;
+}
+
+async function readWholeOrSegment(
+  entry: WorkspaceFileEntry,
+  { key, version }: { readonly key: string; readonly version: string },
+  adapter: WorkspaceResourceStoreAdapter,
+  call: WorkspaceCall,
+  deps: WorkspaceToolDeps,
+): Promise<ReadFile> {
+  const wanted = call.input.segment;
+  const segment = isWholeNumber(wanted, 1) && wanted <= MAX_SEGMENT ? wanted : undefined;
   const known = segment === undefined ? undefined : onDemandExtractionCache.get(key);
   const slice =
     known && segment && sliceUtf8Segment(known, segment, DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes);
   if (slice) return fileText(entry, `【分段 ${segment}/${slice.totalSegments}】\n${slice.content}`);
 
-  const uri = `local://${workspaceId}/${fileId}`;
+  const uri = `local://${entry.workspaceId}/${entry.fileId}`;
   const ref = { kind: 'workspace-file', origin: 'local', uri, version } as const;
+  const ocr = await loadOcr(call, deps);
   const resolution = await resolveWorkspaceResourceRefs([ref], adapter, ocr, { segment });
   if (!resolution.ok) return REFUSALS[resolution.code] ?? UNSUPPORTED;
   const [file] = resolution.files;

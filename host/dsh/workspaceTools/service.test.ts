@@ -6,6 +6,7 @@ import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
 import { createTestExtraction } from '../resourceContext/fileText/testExtraction.ts';
 import {
+  createDefaultWorkspaceResourceStoreAdapter,
   type ImageOcrReader,
   type PromptOcrContext,
   registerDocumentExtraction,
@@ -92,11 +93,17 @@ function openTools(
 
 test('the agent finds a file by its name and reads it, a long one segment by segment', async (t) => {
   const long = '长'.repeat(110_000);
-  const { call, read, idOf, log } = openTools(t, {
-    '采购合同.txt': '甲方应当付款',
-    '聊天.txt': `${long}完`,
-    'b.md': 'b',
-  });
+  let timesRead = 0;
+  async function getAdapter() {
+    const adapter = (await createDefaultWorkspaceResourceStoreAdapter())!;
+    const readTextPage: typeof adapter.readTextPage = (page) => {
+      timesRead += Number(page.offset === 0);
+      return adapter.readTextPage(page);
+    };
+    return { ...adapter, readTextPage };
+  }
+  const files = { '采购合同.txt': '甲方应当付款', '聊天.txt': `${long}完`, 'b.md': 'b' };
+  const { call, read, idOf, log } = openTools(t, files, { getAdapter });
   const { answer } = await call('workspace_search', { query: ' 合同 ', limit: 1 });
   const [{ updatedAt, ...found }] = answer.candidates;
   const fileId = idOf('采购合同.txt');
@@ -109,14 +116,15 @@ test('the agent finds a file by its name and reads it, a long one segment by seg
     `workspace tool audit: tool=workspace_read decisionVia=ai-read-consent fileId=${fileId} truncated=false reason=broker=read-only-workspace`,
   ]);
 
-  assert.match(await read('聊天.txt'), /^《聊天\.txt》为超长文档.*\n.*共 6 段/);
-  const segments: string[] = [];
-  for (let segment = 1; segment <= 6; segment += 1) segments.push(await read('聊天.txt', { segment }));
+  timesRead = 0;
+  const segments = await Promise.all([1, 2, 3, 4, 5, 6].map((segment) => read('聊天.txt', { segment })));
   assert.equal(
     segments.map((text, index) => text.replace(`【分段 ${index + 1}/6】\n`, '')).join(''),
     `${long}完`,
   );
-  assert.match(await read('聊天.txt', { segment: 7 }), /^《聊天\.txt》为超长文档/);
+  assert.equal(timesRead, 1);
+  for (const input of [{}, { segment: 7 }])
+    assert.match(await read('聊天.txt', input), /^《聊天\.txt》为超长文档.*\n.*共 6 段/);
 });
 
 test('without consent the user is asked, and nothing goes to the cloud', async (t) => {

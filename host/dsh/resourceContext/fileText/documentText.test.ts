@@ -135,9 +135,11 @@ test('a file that gives no text says why, and a small one that unpacks to much i
     assert.deepEqual(await extract(extension, bytes), { ok: false, reason });
 });
 
-test('a document that takes all memory ends its own thread, not the application', async (t) => {
+test('a document that takes all memory ends its own process, not the application', async (t) => {
   const { extract } = createTestExtraction(t, { officeMemoryMb: 100 });
-  assert.deepEqual(await extract('docx', docx([{ xml: '<w:p/>'.repeat(300_000) }])), {
+  // Each sign is replaced by a function of ours, and the memory for all of them is taken at one go.
+  const cell = `<sst><si><t>${'&#x4E2D;'.repeat(2_000_000)}</t></si></sst>`;
+  assert.deepEqual(await extract('xlsx', xlsx([], { 'xl/sharedStrings.xml': cell })), {
     ok: false,
     reason: 'corrupt',
   });

@@ -1,5 +1,5 @@
 // Turns the bytes of a Word, PDF, Excel or PowerPoint file into text, or says why there is none.
-import { Worker } from 'node:worker_threads';
+import { fork } from 'node:child_process';
 import type {
   DocumentExtraction,
   DocumentTextExtraction,
@@ -7,7 +7,7 @@ import type {
 } from './documentExtraction.ts';
 import { wholeNumber } from './extractedText.ts';
 import type { OfficeDocument } from './officePackage.ts';
-import type { OfficeFormat } from './officeThread.ts';
+import type { OfficeFormat } from './officeProcess.ts';
 import { createPdfEngine } from './pdfEngine.ts';
 import { extractPdfText } from './pdfText.ts';
 
@@ -19,9 +19,9 @@ const OLE2_COMPOUND_MAGIC = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 export interface DocumentExtractionDeps {
   /** The folder of the application's package.json. */
   appPath(): string;
-  /** The script that runs `officeThread`. */
-  readonly officeThread: string;
-  /** The thread may take this much before it is ended. */
+  /** The script of the process that reads Office files. */
+  readonly officeProcess: string;
+  /** The process ends when it needs more. */
   readonly officeMemoryMb?: number;
 }
 
@@ -49,7 +49,7 @@ export function createDocumentExtraction(deps: DocumentExtractionDeps): Document
           return { ok: false, reason: 'unsupported-type' };
       }
       if (!hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER)) return MISMATCH;
-      return readInThread(deps, extension, input);
+      return readInProcess(deps, extension, input);
     },
   };
 }
@@ -60,22 +60,21 @@ const CORRUPT: DocumentTextExtraction = { ok: false, reason: 'corrupt' };
 const hasMagicPrefix = (bytes: Uint8Array, prefix: readonly number[]): boolean =>
   prefix.every((byte, index) => bytes[index] === byte);
 
-async function readInThread(
-  { officeThread, officeMemoryMb = 1536 }: DocumentExtractionDeps,
+function readInProcess(
+  { officeProcess, officeMemoryMb = 1536 }: DocumentExtractionDeps,
   format: OfficeFormat,
   { bytes, byteBudget, maxPages }: OfficeDocument,
 ): Promise<DocumentTextExtraction> {
-  try {
-    const thread = new Worker(officeThread, {
-      workerData: { format, bytes, byteBudget, maxPages },
-      resourceLimits: { maxOldGenerationSizeMb: officeMemoryMb },
+  return new Promise((resolve) => {
+    const reader = fork(officeProcess, {
+      execArgv: [`--max-old-space-size=${officeMemoryMb}`],
+      serialization: 'advanced',
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     });
-    return await new Promise((resolve) => {
-      thread.once('message', resolve);
-      thread.once('error', () => resolve(CORRUPT));
-      thread.once('exit', () => resolve(CORRUPT));
-    });
-  } catch {
-    return CORRUPT;
-  }
+    reader.once('message', (extraction) => resolve(extraction as DocumentTextExtraction));
+    // Comes after the answer, however long that is; the end of the process may come before.
+    reader.once('disconnect', () => resolve(CORRUPT));
+    reader.once('error', () => resolve(CORRUPT));
+    reader.send({ format, bytes, byteBudget, maxPages }, (error) => error && resolve(CORRUPT));
+  });
 }

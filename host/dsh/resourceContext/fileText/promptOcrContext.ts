@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { documentFiles } from '../../../common/smallDocument.ts';
-import { getLocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
+import { currentOwnerScope } from '../../../localWorkspace/access.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type CloudOcrFallbackDeps, createCloudOcrFallback } from './cloudOcr.ts';
 import { type PromptOcrContext, readImageText } from './documentExtraction.ts';
@@ -19,12 +19,12 @@ export interface PromptOcrDeps {
 
 export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptOcrDeps): PromptOcrContext {
   logger.info(
-    `prompt ocr context assembled: identitySource=localWorkspace ownerScopeNow=${ownerScope()} cacheFile=${cacheFilePath ? 'set' : 'null'}`,
+    `prompt ocr context assembled: identitySource=localWorkspace ownerScopeNow=${currentOwnerScope()} cacheFile=${cacheFilePath ? 'set' : 'null'}`,
   );
   if (!cloud?.baseUrl)
     logger.info('prompt ocr context: cloud fallback not assembled (cloud agent config missing)');
   return {
-    ownerScope,
+    ownerScope: currentOwnerScope,
     createPageRecognizer:
       ({ workspaceId, fileId, entry }) =>
       async ({ pngBytes: bytes, pageNumber }) => {
@@ -46,15 +46,6 @@ export function createPromptOcrContext({ cacheFilePath, cloud, logger }: PromptO
     cache: cacheFilePath ? createPdfOcrCache({ ...documentFiles, filePath: cacheFilePath }) : null,
     ...(cloud?.baseUrl && { cloudOcrFallback: createCloudOcrFallback(cloud) }),
   };
-}
-
-/** Null while nobody is signed in. */
-function ownerScope(): string | null {
-  try {
-    return getLocalWorkspaceAccess()?.ownerScope() ?? null;
-  } catch {
-    return null;
-  }
 }
 
 /** The page's picture, as if it were a file beside the PDF. */

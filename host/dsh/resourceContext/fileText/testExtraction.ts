@@ -13,8 +13,8 @@ export function createTestExtraction(t: TestContext, more: Partial<DocumentExtra
   // The engine's package holds its data under the names that the build gives them.
   symlinkSync(engine, path.join(appPath, 'dist'), 'junction');
   symlinkSync(path.dirname(engine), path.join(appPath, 'node_modules'), 'junction');
-  const officeThread = path.join(import.meta.dirname, 'officeThread.ts');
-  const extraction = createDocumentExtraction({ appPath: () => appPath, officeThread, ...more });
+  const officeProcess = path.join(import.meta.dirname, 'officeProcess.ts');
+  const extraction = createDocumentExtraction({ appPath: () => appPath, officeProcess, ...more });
   return {
     extraction,
     extract: (extension: string, bytes: Uint8Array, more: Partial<DocumentTextExtractionInput> = {}) =>

@@ -85,6 +85,6 @@ export async function readTextFile(
     return refuse('resource-unsupported', '文件内容不是有效的 UTF-8 文本，无法发送');
   // The last page that was read may have ended within a character.
   const whole = text.replace(/[\ud800-\udbff]$/, '');
-  const isIncomplete = utf8Size(whole) >= WORKSPACE_FILE_MAX_BYTES;
+  const isIncomplete = hasMore || utf8Size(whole) >= WORKSPACE_FILE_MAX_BYTES;
   return { ok: true, text: whole, isIncomplete, hasUnreadRest: hasMore };
 }
