@@ -1,66 +1,39 @@
 // Files that the agent makes, and a conversation that is deleted for good, clicked through on the page with the whole road
 // behind it. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import type { Page } from 'playwright-core';
-import { type Application, startApplication } from './application.ts';
-import type { StandInBackend } from './cloud/backend.ts';
-import { startStandIns } from './standIns.ts';
+import { ClickedPage } from './clickedPage.ts';
 
 describe('files of the agent', () => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
-  const userDataDir = path.join(folder, 'user');
-  let application: Application;
-  let backend: StandInBackend;
-  let settings: Record<string, string>;
-  let page: Page;
+  let clicked: ClickedPage;
+  before(async () => {
+    clicked = await ClickedPage.open('林律师');
+    await clicked.page.getByLabel('权限').selectOption('workspace-write');
+  });
+  after(() => clicked.close());
 
-  const button = (name: string | RegExp) => page.getByRole('button', { name });
-  /** The question with its answer. */
-  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
-  const listed = () => page.getByRole('complementary', { name: '文件' });
-
-  async function open(): Promise<void> {
-    application = await startApplication({ userDataDir, env: settings });
-    ({ page } = application);
-    page.setDefaultTimeout(10_000);
-  }
-  async function ask(question: string): Promise<void> {
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
-  }
+  const button = (name: string | RegExp) => clicked.button(name);
+  const turn = (question: string) => clicked.turn(question);
+  const ask = (question: string) => clicked.ask(question);
 
   /** Chooses from the menu of a conversation. */
   async function chooseFor(title: string, item: string) {
-    const entry = page.locator('.entry').filter({ hasText: title });
+    const entry = clicked.page.locator('.entry').filter({ hasText: title });
     await entry.hover();
     await entry.getByRole('button', { name: '更多' }).click();
     await button(item).click();
     return entry;
   }
 
-  before(async () => {
-    ({ backend, settings } = await startStandIns());
-    await open();
-    await button('以林律师登录').click();
-    await page.getByLabel('权限').selectOption('workspace-write');
-  });
-  after(async () => {
-    await application[Symbol.asyncDispose]();
-    await backend.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
-
   test('a file stands under its answer and in the list, and opens', async () => {
     await ask('把催款要点整理成文件');
     await turn('把催款要点').getByRole('button', { name: '催款要点.md' }).click();
-    await page.getByLabel('催款要点.md').waitFor();
-    assert.match(await page.getByLabel('催款要点.md').inputValue(), /合同约定的付款日/);
-    await page.keyboard.press('Escape');
-    await listed().getByText('催款要点.md').waitFor();
+    await clicked.page.getByLabel('催款要点.md').waitFor();
+    assert.match(await clicked.page.getByLabel('催款要点.md').inputValue(), /合同约定的付款日/);
+    await clicked.page.keyboard.press('Escape');
+    await clicked.page.getByRole('complementary', { name: '文件' }).getByText('催款要点.md').waitFor();
   });
 
   test('of five files three are saved, and the user decides about the others', async () => {
@@ -83,19 +56,16 @@ describe('files of the agent', () => {
   });
 
   test('a conversation is exported as a document', async () => {
-    const filePath = path.join(folder, '对话.docx');
-    await application.run(({ desk }, answer) => void desk.answers.push(answer), {
-      canceled: false,
-      filePath,
-    });
+    const filePath = path.join(clicked.folder, '对话.docx');
+    await clicked.answerDialog({ canceled: false, filePath });
     await chooseFor('把催款要点整理成文件', '导出为 Word');
-    await page.getByText('已存好').waitFor();
+    await clicked.page.getByText('已存好').waitFor();
     assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
   });
 
   test('after a restart each file stands under its own answer', async () => {
-    await application[Symbol.asyncDispose]();
-    await open();
+    await clicked.application[Symbol.asyncDispose]();
+    await clicked.start();
     await button('把催款要点整理成文件').click();
     await turn('再整理成5份文件').getByText('诉讼请求.md').waitFor();
     const counts = ['把催款要点', '把材料', '再整理'].map((words) =>
@@ -106,27 +76,27 @@ describe('files of the agent', () => {
 
   test('a conversation deleted during its first answer leaves nothing behind', async () => {
     const logs = () =>
-      readdirSync(userDataDir, { recursive: true, encoding: 'utf8' }).filter((file) =>
+      readdirSync(path.join(clicked.folder, 'user'), { recursive: true, encoding: 'utf8' }).filter((file) =>
         /dshs_[^/]+$/.test(file),
       );
     const before = logs();
     await button('新对话').click();
-    backend.models.options.paceMs = 60;
+    clicked.backend.models.options.paceMs = 60;
     await ask('这件事别留下记录');
     await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
     const [log] = logs().filter((file) => !before.includes(file));
     assert.ok(log);
     const entry = await chooseFor('这件事别留下', '永久删除');
-    await page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
+    await clicked.page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
     await entry.waitFor({ state: 'detached' });
-    backend.models.options.paceMs = 0;
-    await application.run(({ app }) => app.quit());
-    assert.equal(await application.exited, 0);
+    clicked.backend.models.options.paceMs = 0;
+    await clicked.application.run(({ app }) => app.quit());
+    assert.equal(await clicked.application.exited, 0);
     assert.deepEqual(logs(), before);
 
-    await open();
+    await clicked.start();
     const sessionId = path.basename(log);
-    const [kept] = await page.evaluate<
+    const [kept] = await clicked.page.evaluate<
       unknown[]
     >(`hollarvineDesktop.localWorkspace.listWorkspaces().then((all) =>
       Promise.all(all.map(({ conversation_workspace_id: conversationWorkspaceId }) =>

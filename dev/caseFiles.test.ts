@@ -1,38 +1,27 @@
 // The agent and the files of the case, in the built application. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import type { Page } from 'playwright-core';
 import { docx, pdf, pptx, xlsx } from '../host/common/testDocuments.ts';
-import { type Application, startApplication } from './application.ts';
-import type { StandInBackend } from './cloud/backend.ts';
-import { startStandIns } from './standIns.ts';
+import { ClickedPage } from './clickedPage.ts';
 
 const LAST_WORDS = '再决定发函、协商还是起诉。';
 const CLAUSE = '甲方应当在验收合格后三十日内付清货款，联系电话 13812345678。';
 const GREETINGS = `${'早上好'.repeat(40)}\n`;
 
 describe('files of the case', () => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
-  const userDataDir = path.join(folder, 'user');
-  let application: Application;
-  let backend: StandInBackend;
-  let page: Page;
+  let clicked: ClickedPage;
+  before(async () => {
+    clicked = await ClickedPage.open('林律师');
+  });
+  after(() => clicked.close());
 
-  const button = (name: string | RegExp) => page.getByRole('button', { name });
-  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
-
-  async function ask(question: string): Promise<void> {
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
-  }
-  const answers = (question: string, words: string) => turn(question).getByText(words).waitFor();
+  const button = (name: string | RegExp) => clicked.button(name);
+  const ask = (question: string) => clicked.ask(question);
+  const answers = (question: string, words: string) => clicked.turn(question).getByText(words).waitFor();
 
   /** All that the model was sent for the answer. */
   function heard(question: string): string {
-    const calls = backend.models.received.filter(({ body }) =>
+    const calls = clicked.backend.models.received.filter(({ body }) =>
       body.messages.some(({ role, content }) => role === 'user' && String(content).startsWith(question)),
     );
     return calls
@@ -40,30 +29,6 @@ describe('files of the case', () => {
       .body.messages.map(({ content }) => content)
       .join('\n');
   }
-
-  async function openFolder(name: string, files: Record<string, string | Uint8Array>): Promise<void> {
-    const chosen = path.join(folder, name);
-    mkdirSync(chosen);
-    for (const [file, content] of Object.entries(files)) writeFileSync(path.join(chosen, file), content);
-    const answer = { canceled: false, filePaths: [chosen] };
-    await application.run(({ desk }, given) => void desk.answers.push(given), answer);
-    await button('选择另一个文件夹').click();
-    await button(new RegExp(Object.keys(files)[0]!)).waitFor();
-  }
-
-  before(async () => {
-    const standIns = await startStandIns();
-    ({ backend } = standIns);
-    application = await startApplication({ userDataDir, env: standIns.settings });
-    ({ page } = application);
-    page.setDefaultTimeout(15_000);
-    await button('以林律师登录').click();
-  });
-  after(async () => {
-    await application[Symbol.asyncDispose]();
-    await backend.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
-  });
 
   test('documents that are attached reach the model with their words, personal data masked', async () => {
     const documents = {
@@ -74,7 +39,7 @@ describe('files of the case', () => {
       // With so little text, the cloud is asked to read it.
       '附件.pdf': pdf(['见原件']),
     };
-    await openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });
+    await clicked.openFolder('远山案', { ...documents, '聊天记录.txt': `${GREETINGS.repeat(900)}最后一行` });
     for (const name of Object.keys(documents)) {
       await button(new RegExp(name)).click();
       await button('附到对话').click();
@@ -104,23 +69,23 @@ describe('files of the case', () => {
   });
 
   test('the agent stays in the case in which it was asked', async () => {
-    const { options } = backend.models;
+    const { options } = clicked.backend.models;
     options.paceMs = 300;
     await ask('再看《付款.xlsx》');
     await button('停止').waitFor();
-    await openFolder('另一案', { '无关.txt': '' });
+    await clicked.openFolder('另一案', { '无关.txt': '' });
     options.paceMs = 0;
-    await page.getByLabel('工作空间').selectOption({ label: '远山案' });
+    await clicked.page.getByLabel('工作空间').selectOption({ label: '远山案' });
     await button('货款何时付清').click();
     await answers('再看《付款.xlsx》', '一期 | 100.5');
   });
 
   test('without leave to read files the user is asked, and the text stays here all the same', async () => {
-    await page.getByLabel('可读文件').uncheck();
+    await clicked.page.getByLabel('可读文件').uncheck();
     const question = '《汇报.pptx》讲了什么？';
     await ask(question);
     for (const reason of ['按名称搜索工作空间文件', '读取一个本地工作空间文件']) {
-      await page.getByText(reason).waitFor();
+      await clicked.page.getByText(reason).waitFor();
       await button('允许').first().click();
     }
     await answers(question, '本轮有 1 处正文未获授权');

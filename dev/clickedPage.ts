@@ -74,6 +74,13 @@ export class ClickedPage {
     return chosen;
   }
 
+  /** To the question that is being written; the first file whose name or text has these words. */
+  async attach(words: string): Promise<void> {
+    await this.button(new RegExp(words)).first().click();
+    await this.button('附到对话').click();
+    await this.button('返回').click();
+  }
+
   answerDialog(answer: object): Promise<void> {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
   }

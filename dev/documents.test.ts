@@ -30,9 +30,7 @@ describe('documents', () => {
   after(() => clicked.close());
 
   async function askAboutContract(question: string): Promise<void> {
-    await button(/合同\.docx/).click();
-    await button('附到对话').click();
-    await button('返回').click();
+    await clicked.attach('合同.docx');
     await clicked.ask(question);
   }
 

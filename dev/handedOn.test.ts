@@ -23,14 +23,9 @@ describe('work that is handed on', () => {
     await lawyer.page.getByLabel('专业能力').selectOption('合同审核');
     await lawyer.page.keyboard.press('Escape');
   }
-  async function attachContract(): Promise<void> {
-    await lawyer.button(/采购合同/).click();
-    await lawyer.button('附到对话').click();
-    await lawyer.button('返回').click();
-  }
 
   test('a formal opinion is written in the cloud, relayed whole, and its file saved', async () => {
-    await attachContract();
+    await lawyer.attach('采购合同');
     await chooseReview();
     await lawyer.ask('请给一份正式意见');
     const answer = lawyer.turn('正式意见');

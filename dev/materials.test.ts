@@ -34,14 +34,8 @@ describe('material', () => {
   });
   after(() => lawyer.close());
 
-  async function attach(name: string): Promise<void> {
-    await lawyer.button(new RegExp(name)).first().click();
-    await lawyer.button('附到对话').click();
-    await lawyer.button('返回').click();
-  }
-
   test('a review rests on the contract’s words, and evidence that can’t be read is named', async () => {
-    await attach('采购合同');
+    await lawyer.attach('采购合同');
     await lawyer.ask('审核合同');
     await allow();
     await lawyer.turn('审核合同').getByText(CLAUSE.slice(0, 12)).waitFor();
@@ -51,8 +45,8 @@ describe('material', () => {
   });
 
   test('copies are masked as the user has set it, and lie in the case that they belong to', async () => {
-    await attach('采购合同');
-    await attach('案情');
+    await lawyer.attach('采购合同');
+    await lawyer.attach('案情');
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     await lawyer.page.getByLabel('遮盖字符').selectOption('□');
@@ -73,7 +67,7 @@ describe('material', () => {
   });
 
   test('a pleading asks for the number that the model never sees, and has it in the end', async () => {
-    await attach('案情.txt');
+    await lawyer.attach('案情.txt');
     await lawyer.ask('写一份起诉状');
     await allow();
     await lawyer.turn('写一份起诉状').getByText('还缺这些内容，请告诉我：原告证件号码。').waitFor();
@@ -81,7 +75,7 @@ describe('material', () => {
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
     await lawyer.button('审核合同').click();
-    await attach('案情.txt');
+    await lawyer.attach('案情.txt');
     await lawyer.ask('起诉状，原告证件号码：110101199003070011');
     await allow();
     await allow();

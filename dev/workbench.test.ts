@@ -119,7 +119,7 @@ describe('the workbench', () => {
     const testimony =
       /【用户提供的文件资料开始】[^【]*name="证言.txt".*\n货已收到，电话 \[已脱敏:手机号\]\n<<<\/morvelin/;
 
-    await attach('证言');
+    await clicked.attach('证言');
     await ask('证人说了什么？');
     await shows(turn('证人说了什么'), LAST_WORDS);
     assert.match(heardBefore('证人说了什么'), testimony);
@@ -128,8 +128,8 @@ describe('the workbench', () => {
     await ask('先说管辖');
     await shows(turn('先说管辖'), '一、先确认事实');
     options.paceMs = 2000;
-    await attach('证言');
-    await attach('现场');
+    await clicked.attach('证言');
+    await clicked.attach('现场');
     await ask('再看证言');
     // The page tells it once the engine has the question, which waits there for the other one's answer.
     await shows(page.locator('body'), '没有附上《现场.png》：该文件类型暂不支持发送');
@@ -189,12 +189,6 @@ describe('the workbench', () => {
     assert.equal(await clicked.application.exited, 0);
     await assert.rejects(fetch(address));
   });
-
-  async function attach(name: string): Promise<void> {
-    await button(new RegExp(name)).click();
-    await button('附到对话').click();
-    await button('返回').click();
-  }
 
   /** All that the model was sent for the answer to a question. */
   function heardBefore(question: string): string {
