@@ -81,6 +81,15 @@ export class ClickedPage {
     await this.button('返回').click();
   }
 
+  async drop(place: Locator, files: Record<string, string>): Promise<void> {
+    const dataTransfer = await this.page.evaluateHandle(`((files) => {
+      const transfer = new DataTransfer();
+      for (const [name, text] of Object.entries(files)) transfer.items.add(new File([text], name));
+      return transfer;
+    })(${JSON.stringify(files)})`);
+    await place.dispatchEvent('drop', { dataTransfer });
+  }
+
   answerDialog(answer: object): Promise<void> {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
   }

@@ -58,7 +58,7 @@ describe('sources', () => {
     assert.match(await ask('联网查违约金的最新消息'), /未经核验/);
     await source('多地法院谈违约金').getByRole('link', { name: '打开原文' }).waitFor();
     assert.match(await ask('违约金有哪些类案？'), /示例民初101号/);
-    assert.match(await ask('用技能写催款函', '以上各步请逐项确认。'), /1\. 核对欠款金额/);
+    assert.match(await ask('用技能写催款函', '以上各步请逐项确认。'), /核对欠款金额/);
   });
 
   test('the agent searches the knowledge bases that were chosen for the question', async () => {

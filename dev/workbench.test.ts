@@ -20,6 +20,7 @@ describe('the workbench', () => {
   const button = (name: string | RegExp) => clicked.button(name);
   const turn = (question: string) => clicked.turn(question);
   const ask = (question: string) => clicked.ask(question);
+  const drop = (place: Locator, files: Record<string, string>) => clicked.drop(place, files);
   const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
 
   before(async () => {
@@ -197,14 +198,5 @@ describe('the workbench', () => {
     );
     assert.ok(call);
     return call.body.messages.map(({ content }) => content).join('\n');
-  }
-
-  async function drop(place: Locator, files: Record<string, string>): Promise<void> {
-    const dataTransfer = await page.evaluateHandle(`((files) => {
-      const transfer = new DataTransfer();
-      for (const [name, text] of Object.entries(files)) transfer.items.add(new File([text], name));
-      return transfer;
-    })(${JSON.stringify(files)})`);
-    await place.dispatchEvent('drop', { dataTransfer });
   }
 });

@@ -98,6 +98,12 @@ export async function openWorkspace(): Promise<void> {
   await files.rescan();
 }
 
+/** After a change of their names, or of which there are. */
+export async function refreshWorkspaces(): Promise<void> {
+  const workspaces = await readWorkspaces();
+  desk.value = { ...desk.value, workspaces };
+}
+
 /** Null begins a new one. */
 export async function openConversation(id: string | null): Promise<void> {
   const { conversation, conversations } = desk.value;

@@ -8,6 +8,8 @@ export interface Notice {
   /** Of the button; without one there is none. */
   readonly label: string;
   action(): Promise<unknown>;
+  /** Waits for its answer. */
+  readonly isQuestion?: boolean;
 }
 
 export const notice = signal<Notice | null>(null);
@@ -17,6 +19,12 @@ export function notify(text: string, label = '', action: Notice['action'] = asyn
   notice.value = { text, label, action };
   clearTimeout(timer);
   timer = setTimeout(hide, SHOWN_MS);
+}
+
+/** Before what can't be taken back. */
+export function askFirst(text: string, label: string, action: Notice['action']): void {
+  clearTimeout(timer);
+  notice.value = { text, label, action, isQuestion: true };
 }
 
 /** Runs what the user has asked for, and tells where it fails. */

@@ -27,7 +27,8 @@ import { lookForFiles, noteFileNews } from './files/agentFiles.ts';
 import { AnswerFiles } from './files/answerFiles.tsx';
 import type { CaseFile } from './files/caseFiles.ts';
 import { FilesTab } from './files/filesTab.tsx';
-import { openDocument } from './files/openDocument.ts';
+import { beginLists } from './files/lists.ts';
+import { openDocument, reopenUnsaved } from './files/openDocument.ts';
 import type { MenuItem } from './frame/menu.tsx';
 import { ChosenKnowledgeBases, KnowledgeBaseChoice } from './knowledge/knowledgeBaseChoice.tsx';
 import { knowledgeBases, readKnowledgeBases } from './knowledge/knowledgeBases.ts';
@@ -39,10 +40,17 @@ import { SourceCount } from './sources/sourceLinks.tsx';
 import { SourcesTab } from './sources/sourcesTab.tsx';
 import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
 import { noteSubAgents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
-import type { Workspace } from './workspace/workspaces.ts';
+import { offerRemoval } from './workspace/removal.ts';
+import { WorkspaceName } from './workspace/workspaceName.tsx';
+import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
 
 /** At the left: the menus, and the first mark that holds for a conversation. */
-export const workspaceMenu: readonly MenuItem<Workspace>[] = [{ component: SharingSwitch }];
+export const workspaceMenu: readonly MenuItem<Workspace>[] = [
+  { component: WorkspaceName },
+  { label: '打开文件夹', run: ({ id }) => showWorkspaceFolder(id) },
+  { component: SharingSwitch },
+  { label: '移出列表', run: offerRemoval, isShown: ({ is_default }) => !is_default },
+];
 export const conversationMenu: readonly MenuItem<ConversationEntry>[] = [
   { label: '导出为 Word', run: (entry) => exportConversation(entry, 'word') },
   { label: '导出为 PDF', run: (entry) => exportConversation(entry, 'pdf') },
@@ -128,6 +136,8 @@ occasions.agentNews.hear(noteFileNews);
 occasions.agentNews.hear(noteSubAgents);
 occasions.conversationOpened.hear(lookForFiles);
 occasions.conversationDeleted.hear(purgeCopies);
+occasions.workspaceChanged.hear(beginLists);
+occasions.workspaceChanged.hear(reopenUnsaved);
 occasions.workspaceChanged.hear(readKnowledgeBases);
 occasions.workspaceChanged.hear(noteMissedCopies);
 occasions.workspaceChanged.hear(noteMissedDeletions);

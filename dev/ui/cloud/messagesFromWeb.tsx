@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { Answer } from '../conversation/answer.tsx';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { Action } from '../frame/action.tsx';
 import { messagesAfter } from './webMessages.ts';
@@ -20,7 +21,7 @@ export function MessagesFromWeb({ turn }: TurnProps) {
       {messages.slice(earlier).map(({ messageId, role, content }) => (
         <section key={messageId} class="from-web">
           <small>{role === 'user' ? '来自网页端' : '来自网页端的回答'}</small>
-          <p>{content}</p>
+          {role === 'user' ? <p>{content}</p> : <Answer text={content} />}
         </section>
       ))}
     </>

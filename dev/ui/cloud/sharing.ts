@@ -1,8 +1,8 @@
 // Which workspaces the user shares with his cloud account. Nothing of the others leaves this computer.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
-import { desk, followedConversation } from '../desk.ts';
+import { followedConversation, refreshWorkspaces } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
-import { readWorkspaces, type Workspace } from '../workspace/workspaces.ts';
+import type { Workspace } from '../workspace/workspaces.ts';
 import { forgetFileCopies } from './copiedFiles.ts';
 import { followCopy } from './webMessages.ts';
 
@@ -10,7 +10,7 @@ export async function setShared(workspace: Workspace, shared: boolean): Promise<
   const conversations = await openConversations(workspace);
   if (shared) await keepEarlierTurns(conversations);
   await askWorkspace('setWorkspaceShared', { workspaceId: workspace.id, shared });
-  desk.value = { ...desk.value, workspaces: await readWorkspaces() };
+  await refreshWorkspaces();
   for (const { id } of conversations.entries.value) await followCopy(conversations, id);
 }
 

@@ -1,22 +1,21 @@
+import { useMemo } from 'preact/hooks';
+import { Markdown } from '../markdown/markdown.tsx';
+import { sourcesOf } from '../sources/source.ts';
 import { WithSourceNumbers } from '../sources/sourceLinks.tsx';
 import type { ShownTurn } from './conversation.ts';
 
-export function Answer({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
+/** With a turn, the numbers in the text lead to its sources. */
+export function Answer({ text, turn }: { readonly text: string; readonly turn?: ShownTurn }) {
+  const sources = turn ? sourcesOf(turn) : [];
+  // Every piece of any answer makes new turns of all. Only other sources are a reason to draw the whole text again.
+  const titles = sources.map(({ document_title }) => document_title).join('\n');
+  const drawWords = useMemo(
+    () => (turn && titles ? (words: string) => <WithSourceNumbers text={words} turn={turn} /> : undefined),
+    [turn?.turnId, titles],
+  );
   return (
     <div class="answer">
-      {text.split(/\n{2,}/).map((paragraph, index) => (
-        <Paragraph key={index} text={paragraph} turn={turn} />
-      ))}
+      <Markdown text={text} drawWords={drawWords} />
     </div>
-  );
-}
-
-function Paragraph({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
-  const [, heading] = /^#{1,6} (.+)$/.exec(text) ?? [];
-  if (heading) return <h3>{heading}</h3>;
-  return (
-    <p>
-      <WithSourceNumbers text={text} turn={turn} />
-    </p>
   );
 }

@@ -1,6 +1,7 @@
 // The open conversation: its turns, and below them the agent's cards and the place for the next question.
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { desk } from '../desk.ts';
+import { tryEach } from '../files/droppedFiles.ts';
 import { Action } from '../frame/action.tsx';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
@@ -23,7 +24,7 @@ export function Chat() {
   };
   const attachTo = async (dropped: readonly File[]) => {
     const sessionId = await conversation.session();
-    for (const file of dropped) attachFile(await files!.attachTo(sessionId, file));
+    await tryEach(dropped, async (file) => attachFile(await files!.attachTo(sessionId, file)));
   };
   return (
     <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attachTo))}>

@@ -40,6 +40,8 @@ interface DroppedFile {
 
 interface Question extends Draft {
   turnId: string | null;
+  /** Names of those that the host couldn't send. */
+  unsentFiles?: readonly string[];
   /** For its turn to start. False, too, once the engine that had the question is gone. */
   isWaiting: boolean;
   /** That the agent has made for the answer, and that are saved. */
@@ -133,7 +135,12 @@ export class Conversation {
       await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
       const sent = { sessionId, ...prompt };
       const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', sent);
-      if (answer) notify(wordsForDropped(answer.droppedFiles));
+      if (answer) {
+        question.unsentFiles = answer.droppedFiles.map(({ displayName }) => displayName);
+        this.#show();
+        this.#keep();
+        notify(wordsForDropped(answer.droppedFiles));
+      }
     } catch (error) {
       // It may have reached the engine before it was taken back.
       if (question.turnId === null) this.#questions = this.#questions.filter((other) => other !== question);

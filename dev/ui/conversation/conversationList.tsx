@@ -14,6 +14,7 @@ export function ConversationList() {
           <Action
             run={() => openConversation(entry.id)}
             aria-current={entry.id === conversation.id || undefined}
+            title={entry.title}
           >
             <Mark entry={entry} />
             {entry.title}

@@ -2,6 +2,7 @@
 // answered last, in the host's sealed cache.
 import { signal } from '@preact/signals';
 import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
+import type { UnsavedText } from '../files/openText.ts';
 import { askCache, askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import type { ShownTurn } from './conversation.ts';
@@ -96,9 +97,13 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
     },
     /** Null for one that was sent. */
     keepDraft: (id: string | null, draft: Draft | null) => keep('files', draftKey(id), draft && [draft]),
+    /** The text of a document that is being written. */
+    readUnsaved: async (): Promise<UnsavedText | undefined> => (await read<UnsavedText>('files', UNSAVED))[0],
+    keepUnsaved: (unsaved: UnsavedText | null) => keep('files', UNSAVED, unsaved && [unsaved]),
   };
 }
 
+const UNSAVED = 'document';
 /** A new conversation has no id yet. */
 const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
 

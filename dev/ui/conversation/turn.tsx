@@ -21,7 +21,7 @@ export function TurnArticle({ turn, conversation }: TurnProps) {
   return (
     <article>
       {text && <h2>{text}</h2>}
-      {files.length > 0 && <p class="remark">{files.map(({ name }) => `《${name}》`).join(' ')}</p>}
+      {files.length > 0 && <QuestionFiles turn={turn} />}
       <AgentWork turn={turn} conversation={conversation} />
       {view?.answerText && <Answer text={view.answerText} turn={turn} />}
       {underAnswer.map((Piece) => (
@@ -34,6 +34,17 @@ export function TurnArticle({ turn, conversation }: TurnProps) {
         </p>
       )}
     </article>
+  );
+}
+
+function QuestionFiles({ turn: { files, unsentFiles = [] } }: Pick<TurnProps, 'turn'>) {
+  const named = (names: readonly string[]) => names.map((name) => `《${name}》`).join(' ');
+  const sent = files.map(({ name }) => name).filter((name) => !unsentFiles.includes(name));
+  return (
+    <>
+      {sent.length > 0 && <p class="remark">{named(sent)}</p>}
+      {unsentFiles.length > 0 && <p class="remark">未发送：{named(unsentFiles)}</p>}
+    </>
   );
 }
 

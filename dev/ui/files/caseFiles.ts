@@ -1,6 +1,7 @@
 // The files of one workspace: listing, bringing in, reading and writing them, and their earlier versions.
 import { signal } from '@preact/signals';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
+import { tryEach } from './droppedFiles.ts';
 
 /** What the page reads of the host's record. */
 export interface CaseFile {
@@ -23,8 +24,13 @@ export interface CaseFile {
   };
 }
 
+/** What a file held until it was replaced or deleted. */
 export interface FileVersion {
   readonly id: string;
+  readonly file_id: string;
+  readonly name: string;
+  readonly area: CaseFile['area'];
+  /** When it was replaced or deleted. */
   readonly created_at: string;
 }
 
@@ -34,47 +40,122 @@ export interface FileContent {
   readonly version: string;
 }
 
+export interface FolderEntry {
+  readonly name: string;
+  readonly path: string;
+  readonly is_directory: boolean;
+}
+
+export interface Folder {
+  readonly entries: readonly FolderEntry[];
+  /** There is more in it. */
+  readonly truncated: boolean;
+}
+
 const AREAS = ['my_file', 'output_file'];
 /** Of each area. */
 export const MAX_LISTED = 500;
+const MAX_VERSIONS = 500;
+/** So many files more with each step: the host reads the new ones, and does nothing else meanwhile. */
+const SCAN_STEP = 500;
+/** As far as a folder is looked through in which a file can't be read: how many there are isn't told then. */
+const UNTOLD_LIMIT = 10_000;
 
 export type CaseFiles = ReturnType<typeof caseFilesOf>;
 
 export function caseFilesOf(workspaceId: string) {
   const ask = <Value>(request: Parameters<typeof askWorkspace>[0], payload: object = {}) =>
     askWorkspace<Value>(request, { workspaceId, ...payload });
-  const listVersions = (fileId: string) => ask<FileVersion[]>('listDocumentBackups', { fileId });
+  const listVersions = (fileId?: string) =>
+    ask<FileVersion[]>('listDocumentBackups', { fileId, limit: MAX_VERSIONS });
+  /** One level, folders first. */
+  const listFolder = (relativePath: string) => ask<Folder>('treeList', { relativePath });
   /** The last changed first. */
   const listed = signal<readonly CaseFile[]>([]);
+  /** Empty where every file is listed, else the time since which every changed one is. */
+  const listedSince = signal('');
+  /** How many files have been found in the folder; it goes up while they are counted. 0 where it can't be told. */
+  const count = signal(0);
+  const isCounting = signal(false);
+  /** So many were there at the last scan. */
+  let known = 0;
+  let scanning: Promise<void> | null = null;
+  let isOutdated = false;
 
   async function refresh(): Promise<void> {
     const lists = await Promise.all(
       AREAS.map((area) => ask<CaseFile[]>('listFiles', { area, limit: MAX_LISTED })),
     );
+    const full = lists.filter(({ length }) => length === MAX_LISTED);
+    listedSince.value =
+      full
+        .map((files) => files.at(-1)!.updated_at)
+        .sort()
+        .at(-1) ?? '';
     listed.value = lists.flat().sort((a, b) => b.updated_at.localeCompare(a.updated_at));
   }
 
-  async function bringIn(files: readonly File[]): Promise<void> {
-    for (const file of files) {
-      const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
-      if (path) await ask('importFiles', { sourcePaths: [path] });
-      else await ask('importFileBytes', await bytesOf(file));
+  async function scanUntilCurrent(): Promise<void> {
+    try {
+      while (isOutdated) {
+        isOutdated = false;
+        await scanInSteps();
+      }
+    } finally {
+      scanning = null;
+      isCounting.value = false;
     }
   }
 
+  async function scanInSteps(): Promise<void> {
+    for (let limit = known + SCAN_STEP; ; limit += SCAN_STEP) {
+      const scan = ask<{ scanned: number }>('scan', { limit });
+      // A file that can't be read keeps no other from being listed.
+      const found = await scan.then(({ scanned }) => scanned).catch(() => null);
+      if (found === null && limit < UNTOLD_LIMIT) continue;
+      known = found ?? limit - SCAN_STEP;
+      count.value = found ?? 0;
+      await refresh();
+      if (found === null || found < limit) return;
+      isCounting.value = true;
+    }
+  }
+
+  async function bringIn(file: File): Promise<void> {
+    const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
+    if (path) await ask('importFiles', { sourcePaths: [path] });
+    else await ask('importFileBytes', await bytesOf(file));
+  }
+
   return {
+    workspaceId,
     listed,
+    listedSince,
+    count,
+    isCounting,
     refresh,
-    /** Takes up what has changed in the folder. A file that can't be read keeps no other from being listed. */
-    rescan: () =>
-      ask('scan')
-        .catch(() => {})
-        .then(refresh),
+    /** Takes up what has changed in the folder. */
+    rescan(): Promise<void> {
+      isOutdated = true;
+      scanning ??= scanUntilCurrent();
+      return scanning;
+    },
+    listFolder,
 
     /** Lets the user choose the files. */
     choose: () => ask('importFiles').finally(refresh),
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
-    bringIn: (files: readonly File[]) => bringIn(files).finally(refresh),
+    bringIn: (files: readonly File[]) => tryEach(files, bringIn).finally(refresh),
+    async create(name: string, content: string): Promise<CaseFile> {
+      const relativePath = freeName(name, (await listFolder('')).entries);
+      const created = await ask<{ file_id: string }>('createDocument', {
+        relativePath,
+        content,
+        area: 'my_file',
+      });
+      await refresh();
+      return listed.value.find(({ id }) => id === created.file_id)!;
+    },
 
     /** A file dropped into a conversation belongs to that alone. */
     async attachTo(sessionId: string, file: File): Promise<CaseFile> {
@@ -82,6 +163,11 @@ export function caseFilesOf(workspaceId: string) {
       const source = sourcePath ? { name: file.name, sourcePath } : await bytesOf(file);
       return ask('importSessionAttachment', { sessionId, ...source });
     },
+    listAttachments: (sessionId: string) => ask<CaseFile[]>('listSessionAttachments', { sessionId }),
+    removeAttachment: (sessionId: string, fileId: string) =>
+      ask('removeSessionAttachment', { sessionId, fileId }),
+    keepAttachment: (sessionId: string, fileId: string) =>
+      ask('moveSessionAttachmentToMyFile', { sessionId, fileId }).finally(refresh),
 
     read: (fileId: string) => ask<FileContent>('readFileBytesById', { fileId }),
     /** Gives the new version. */
@@ -90,20 +176,59 @@ export function caseFilesOf(workspaceId: string) {
       await refresh();
       return written.version;
     },
+    rename: (fileId: string, name: string) => ask('renameDocument', { fileId, name }).finally(refresh),
     openInSystem: (fileId: string) => ask('openDocument', { fileId }),
+    showInFolder: (fileId: string) => ask('showItemInFolder', { fileId }),
+    /** For one that isn't listed. */
+    openPathInSystem: (relativePath: string) => ask('openPathInSystem', { relativePath }),
     /** False when the user has chosen no place for it. */
     saveCopy: (fileId: string) => ask<boolean>('exportDocument', { fileId }),
 
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
       ask('restoreDocumentBackup', { fileId, backupId, expectedVersion }).finally(refresh),
+    removeVersion: (backupId: string) => ask('deleteDocumentBackup', { backupId }),
+
     remove: (fileId: string) => ask('deleteDocument', { fileId }).finally(refresh),
+    /** The last state of each, the last deleted first. */
+    async listDeleted(): Promise<FileVersion[]> {
+      const present = new Set(listed.value.map(({ id }) => id));
+      const last = new Map<string, FileVersion>();
+      for (const version of await listVersions())
+        if (!last.has(version.file_id)) last.set(version.file_id, version);
+      return [...last.values()].filter(
+        ({ file_id, area, created_at }) =>
+          // Whatever was replaced before that may be there, only not listed.
+          !present.has(file_id) && area !== 'session_attachment' && created_at >= listedSince.value,
+      );
+    },
+    /** Under another name where its own is taken by now. */
     async takeBackRemoval(fileId: string): Promise<void> {
       const [latest] = await listVersions(fileId);
-      if (latest) await ask('restoreDocumentBackup', { fileId, backupId: latest.id });
+      if (latest)
+        await ask('restoreDocumentBackup', { fileId, backupId: latest.id, conflict: 'auto_rename' });
       await refresh();
     },
+    async removeForGood(fileId: string): Promise<void> {
+      for (const { id } of await listVersions(fileId)) await ask('deleteDocumentBackup', { backupId: id });
+    },
+    /** Of all files, deleted or not. */
+    removeAllVersions: () => ask('cleanupDocumentBackups', { maxAgeMs: 0 }),
   };
+}
+
+/** The name itself, or one with a number. */
+function freeName(wanted: string, entries: readonly FolderEntry[]): string {
+  const taken = new Set(entries.map(({ name }) => name));
+  const [stem, extension] = splitName(wanted);
+  for (let number = 2, free = wanted; ; free = `${stem} ${number++}${extension}`)
+    if (!taken.has(free)) return free;
+}
+
+/** Before its extension, and that with the dot. */
+export function splitName(name: string): [string, string] {
+  const dot = name.lastIndexOf('.');
+  return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
 async function bytesOf(file: File) {

@@ -1,22 +1,39 @@
 // One file in the place of the list.
+import type { RefObject } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { whenOf } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
+import { Menu, type MenuItem } from '../frame/menu.tsx';
+import { NameField } from '../frame/nameField.tsx';
 import { commandName, isCommand } from '../keys.ts';
-import { attempt, notifyFailure } from '../notices.ts';
-import { closeDocument, editor, type OpenDocument } from './openDocument.ts';
+import { attempt } from '../notices.ts';
+import { splitName } from './caseFiles.ts';
+import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
 
 interface DocumentProps {
   readonly document: OpenDocument;
 }
 
+const documentMenu: readonly MenuItem<OpenDocument>[] = [
+  {
+    component: ({ subject }) => (
+      <NameField name={splitName(subject.current().name)[0]} rename={subject.rename} />
+    ),
+  },
+  { label: '用默认程序打开', run: (document) => document.openInSystem() },
+  { label: '在文件夹中显示', run: (document) => document.showInFolder() },
+];
+
 export function DocumentView({ document }: DocumentProps) {
-  const { file, content } = document;
+  const { content } = document;
   const { value } = content;
+  const file = document.current();
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Escape') void attempt(closeDocument);
+    // While a word is being put together, Esc belongs to the input method; with a menu open, to that.
+    const isTaken = event.isComposing || (event.currentTarget as Element).querySelector(':popover-open');
+    if (event.key === 'Escape' && !isTaken) void attempt(closeDocument);
     if (!isCommand(event, 's')) return;
     event.preventDefault();
     void attempt(document.saveAndTell);
@@ -28,49 +45,58 @@ export function DocumentView({ document }: DocumentProps) {
         <Action title="Esc" run={closeDocument}>
           返回
         </Action>
-        <h2>{file.name}</h2>
+        <h2 title={file.relative_path}>{file.name}</h2>
         {value.kind === 'text' && value.text.canChange && (
           <Action title={commandName('s')} run={document.saveAndTell}>
             保存
           </Action>
         )}
       </header>
-      <div class="stage">
-        {value.kind === 'text' && (
-          <Editor key={value} name={file.name} text={value.text} save={document.save} />
-        )}
-        {value.kind === 'image' && <Picture name={file.name} image={value.image} />}
-        {value.kind === 'other' && (
-          <>
-            <p class="hint">这种文件在这里看不了。</p>
-            <Action run={document.openInSystem}>用默认程序打开</Action>
-          </>
-        )}
-      </div>
+      {value.kind === 'text' ? (
+        <div class="stage">
+          <Editor key={value} name={file.name} text={value.text} document={document} />
+        </div>
+      ) : (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: It is scrolled with the keys.
+        <div class="stage" tabIndex={0} ref={stage as RefObject<HTMLDivElement>}>
+          {value.kind === 'image' ? (
+            <Picture name={file.name} image={value.image} />
+          ) : (
+            <>
+              <p class="hint">这种文件在这里看不了。</p>
+              <Action run={document.openInSystem}>用默认程序打开</Action>
+            </>
+          )}
+        </div>
+      )}
       <Versions document={document} />
       <footer>
         <Action run={() => document.attach()}>附到对话</Action>
         {value.kind === 'text' && file.size > WORKSPACE_FILE_MAX_BYTES && (
           <Action run={document.attachBeginning}>只附开头</Action>
         )}
-        <Action run={document.saveCopy}>导出副本</Action>
-        <Action run={document.remove}>删除</Action>
+        {file.area !== 'session_attachment' && (
+          <>
+            <Action run={document.saveCopy}>导出副本</Action>
+            <Action run={document.remove}>删除</Action>
+            <Menu items={documentMenu} subject={document} />
+          </>
+        )}
       </footer>
     </div>
   );
 }
 
-interface EditorProps {
+interface EditorProps extends DocumentProps {
   readonly name: string;
   readonly text: OpenText;
-  save(): Promise<void>;
 }
 
 /** Whoever turns to something else finds the text saved. */
-function Editor({ name, text, save }: EditorProps) {
+function Editor({ name, text, document }: EditorProps) {
   return (
     <textarea
-      ref={editor}
+      ref={stage as RefObject<HTMLTextAreaElement>}
       aria-label={name}
       // Nothing is drawn while somebody writes: the text may be long.
       defaultValue={text.current}
@@ -78,8 +104,9 @@ function Editor({ name, text, save }: EditorProps) {
       spellcheck={false}
       onInput={({ currentTarget }) => {
         text.current = currentTarget.value;
+        document.noteChange();
       }}
-      onBlur={() => void save().catch(notifyFailure)}
+      onBlur={() => void document.saveOrTell()}
     />
   );
 }
@@ -103,8 +130,9 @@ function Versions({ document }: DocumentProps) {
         {versions.length === 0 && <li>还没有</li>}
         {versions.map((version) => (
           <li key={version.id}>
-            {whenOf(version.created_at)}
+            {whenOf(version.created_at)} 被替换
             <Action run={() => document.restore(version)}>恢复</Action>
+            <Action run={() => document.removeVersion(version)}>清除</Action>
           </li>
         ))}
       </ol>

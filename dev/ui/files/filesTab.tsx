@@ -1,84 +1,82 @@
-// The workspace's files beside the conversation: found by a word, opened in their place.
-import { useSignal } from '@preact/signals';
-import { whenOf } from '../dates.ts';
+// The workspace's files beside the conversation: found by a word, by folder, or among what was deleted. An opened one
+// takes the place of the lists.
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { commandName } from '../keys.ts';
-import { fileMarks } from '../places.ts';
-import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import { LostFolder } from '../workspace/lostFolder.tsx';
+import { Attachments } from './attachments.tsx';
+import type { CaseFiles } from './caseFiles.ts';
+import { DeletedFiles } from './deletedFiles.tsx';
 import { DocumentView } from './documentView.tsx';
-import { openDocument, openFile, searchBox } from './openDocument.ts';
+import { FolderTree } from './folderTree.tsx';
+import { type FileList, search, shownList } from './lists.ts';
+import { createFile, openDocument } from './openDocument.ts';
+import { RecentFiles } from './recentFiles.tsx';
+import { searchBox } from './returningReader.ts';
+
+const LISTS: Readonly<Record<FileList, string>> = {
+  recent: '最近',
+  folders: '文件夹',
+  attachments: '附件',
+  deleted: '最近删除',
+};
 
 export function FilesTab() {
   const { files, workspaces } = desk.value;
-  const search = useSignal('');
   if (!files)
     return (
       <aside class="files">
         <p class="hint">{workspaces.problem}</p>
+        <LostFolder />
       </aside>
     );
   const document = openDocument.value;
   return (
     <aside class="files" aria-label="文件" {...takesFiles(files.bringIn)}>
-      {document ? (
-        <DocumentView key={document} document={document} />
-      ) : (
-        <div class="catalogue">
-          <div class="row">
-            <input
-              ref={searchBox}
-              type="search"
-              placeholder="按名称或内容查找"
-              aria-label="查找文件"
-              title={commandName('k')}
-              value={search.value}
-              onInput={({ currentTarget }) => {
-                search.value = currentTarget.value;
-              }}
-            />
-            <Action run={files.choose}>导入</Action>
-          </div>
-          <Found files={files} words={search.value.toLowerCase().split(/\s+/)} />
-        </div>
-      )}
+      {document ? <DocumentView key={document} document={document} /> : <Catalogue files={files} />}
     </aside>
   );
 }
 
-function Found({ files, words }: { readonly files: CaseFiles; readonly words: readonly string[] }) {
-  const all = files.listed.value;
-  const found = all.filter(({ name, summary }) => {
-    const text = `${name}\n${summary}`.toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
-  const hint = all.length > 0 ? '没有找到' : '把卷宗拖到这里，或点“导入”';
+function Catalogue({ files }: { readonly files: CaseFiles }) {
+  const shown = shownList.value;
   return (
-    <ul>
-      {found.length === 0 && <li class="hint">{hint}</li>}
-      {found.map((file) => (
-        <FileRow key={file.id} file={file} />
-      ))}
-    </ul>
-  );
-}
-
-function FileRow({ file }: { readonly file: CaseFile }) {
-  return (
-    <li>
-      <Action run={() => openFile(file)}>
-        <b>{file.name}</b>
-        <time>{whenOf(file.updated_at)}</time>
-        <small>{file.summary}</small>
-        {fileMarks
-          .filter(({ isShown }) => isShown(file))
-          .map(({ label, mood }) => (
-            <span key={label} data-mood={mood}>
-              {label}
-            </span>
-          ))}
-      </Action>
-    </li>
+    <div class="catalogue">
+      <input
+        ref={searchBox}
+        type="search"
+        placeholder="查找名称或开头的文字"
+        aria-label="查找文件"
+        title={`${commandName('k')}，查找文件和文件夹的名称，以及文本文件开头的 800 字`}
+        value={search.value}
+        onInput={({ currentTarget }) => {
+          search.value = currentTarget.value;
+          shownList.value = 'recent';
+        }}
+      />
+      <nav aria-label="文件列表">
+        {Object.entries(LISTS).map(([list, label]) => (
+          <button
+            type="button"
+            key={list}
+            aria-current={list === shown || undefined}
+            onClick={() => {
+              shownList.value = list as FileList;
+            }}
+          >
+            {label}
+          </button>
+        ))}
+      </nav>
+      {shown === 'recent' && <RecentFiles files={files} words={search.value.toLowerCase().split(/\s+/)} />}
+      {shown === 'folders' && <FolderTree files={files} />}
+      {shown === 'attachments' && <Attachments files={files} />}
+      {shown === 'deleted' && <DeletedFiles files={files} />}
+      <footer>
+        <Action run={files.choose}>导入</Action>
+        <Action run={createFile}>新建文本</Action>
+      </footer>
+    </div>
   );
 }

@@ -4,12 +4,13 @@ import { createRef } from 'preact';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
-import { desk } from '../desk.ts';
+import { type Desk, desk } from '../desk.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
-import { notify } from '../notices.ts';
+import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
-import type { CaseFile, CaseFiles, FileVersion } from './caseFiles.ts';
-import { type OpenText, openText } from './openText.ts';
+import { type CaseFile, type CaseFiles, type FileVersion, splitName } from './caseFiles.ts';
+import { type OpenText, openText, type UnsavedText } from './openText.ts';
+import { comeBackTo } from './returningReader.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }
@@ -19,50 +20,96 @@ export type Content =
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
 export const openDocument = signal<OpenDocument | null>(null);
-export const editor = createRef<HTMLTextAreaElement>();
-export const searchBox = createRef<HTMLInputElement>();
+/** Takes the focus: the text, or what stands in its place. */
+export const stage = createRef<HTMLElement>();
 
-// What is being written is saved when its writer leaves, be it for good.
-addEventListener('beforeunload', () => void openDocument.value?.save().catch(() => {}));
+const NEW_FILE = '新文档.txt';
+const KEPT_AFTER_MS = 1000;
+
+/** What an earlier run has left is opened before anything else is. */
+let reopening: Promise<unknown> = Promise.resolve();
+
+// What is being written is saved when its writer leaves, be it for good. The host may not come to that any more.
+addEventListener('beforeunload', () => {
+  openDocument.value?.keep().catch(() => {});
+  openDocument.value?.save().catch(() => {});
+});
 
 /** Beside the conversation, once the document that is open there is closed. */
 export async function openFile(file: CaseFile): Promise<void> {
+  await reopening;
   const { files } = desk.value;
   if (!files || !(await closeDocument())) return;
-  openDocument.value = await readDocument(file, files);
+  openDocument.value = await readDocument(file, { ...desk.value, files });
   showTab('files');
-  focusWhenDrawn(editor);
+  focusWhenDrawn(stage);
+}
+
+export async function createFile(): Promise<void> {
+  const file = await desk.value.files?.create(NEW_FILE, '');
+  if (file) await openFile(file);
+}
+
+/** The text that was being written when the window went. */
+export function reopenUnsaved(): Promise<void> {
+  const opened = openUnsaved();
+  reopening = opened.catch(() => {});
+  return opened;
+}
+
+async function openUnsaved(): Promise<void> {
+  const { files, conversations } = desk.value;
+  const unsaved = files && (await conversations.readUnsaved());
+  if (!unsaved) return;
+  await files.refresh();
+  const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
+  if (!file) {
+    const { name } = await files.create(unsaved.name, unsaved.text);
+    await conversations.keepUnsaved(null);
+    return notify(`《${unsaved.name}》已不在原处，您写的文字存成了《${name}》`);
+  }
+  const document = await readDocument(file, { files, conversations }, unsaved);
+  if (!document.isChanged()) return document.forget();
+  if (desk.value.files !== files) return;
+  openDocument.value = document;
+  showTab('files');
+  if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
 }
 
 /** False when it can't be saved. It stays open then, until the user gives the changes up. */
 export async function closeDocument(): Promise<boolean> {
+  const { value: document } = openDocument;
   try {
-    await openDocument.value?.save();
+    await document?.save();
   } catch (error) {
-    notify((error as Error).message, '放弃改动', async () => leave());
+    askFirst((error as Error).message, '放弃改动', document!.giveUp);
     return false;
   }
   leave();
   return true;
 }
 
-export async function searchFiles(): Promise<void> {
-  if (!(await closeDocument())) return;
-  showTab('files');
-  focusWhenDrawn(searchBox);
-}
-
 function leave(): void {
   if (!openDocument.value) return;
+  comeBackTo(openDocument.value.current().id);
   openDocument.value = null;
-  focusWhenDrawn(searchBox);
 }
 
-async function readDocument(file: CaseFile, files: CaseFiles) {
-  const { id, name } = file;
-  const content = signal(await readContent(file, files));
+async function readDocument(
+  file: CaseFile,
+  { files, conversations }: Pick<Desk, 'conversations'> & { readonly files: CaseFiles },
+  unsaved: UnsavedText | null = null,
+) {
+  const { id } = file;
+  const content = signal(await readContent(file, files, unsaved));
   const versions = signal<readonly FileVersion[]>([]);
   let saving: Promise<void> | null = null;
+  let timer = 0;
+  let isKept = unsaved !== null;
+
+  /** As it is called by now. */
+  const current = () => files.listed.value.find((listed) => listed.id === id) ?? file;
+  const isChanged = () => content.value.kind === 'text' && content.value.text.isChanged();
 
   function save(): Promise<void> {
     saving ??= saveChanges().finally(() => {
@@ -74,8 +121,32 @@ async function readDocument(file: CaseFile, files: CaseFiles) {
   async function saveChanges(): Promise<void> {
     const { value } = content;
     if (value.kind !== 'text' || !value.text.isChanged()) return;
-    await value.text.save((text, version) => files.write(id, text, version));
+    // Somebody may go on writing meanwhile.
+    while (value.text.isChanged()) await value.text.save((text, version) => files.write(id, text, version));
+    await forget();
     await readVersions();
+  }
+
+  /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
+  async function keep(): Promise<void> {
+    clearTimeout(timer);
+    const { value } = content;
+    if (value.kind !== 'text') return;
+    if (!value.text.isChanged()) return forget();
+    isKept = true;
+    await conversations.keepUnsaved({ fileId: id, name: current().name, ...value.text.unsaved() });
+  }
+
+  async function forget(): Promise<void> {
+    clearTimeout(timer);
+    if (!isKept) return;
+    isKept = false;
+    await conversations.keepUnsaved(null);
+  }
+
+  async function giveUp(): Promise<void> {
+    leave();
+    await forget();
   }
 
   async function readVersions(): Promise<void> {
@@ -84,15 +155,32 @@ async function readDocument(file: CaseFile, files: CaseFiles) {
 
   async function attach(truncationLimit?: number): Promise<void> {
     await save();
-    attachFile({ ...(files.listed.value.find((listed) => listed.id === id) ?? file), truncationLimit });
+    attachFile({ ...current(), truncationLimit });
   }
 
   return {
-    file,
+    current,
     content,
     versions,
     save,
+    keep,
+    forget,
     readVersions,
+    isChanged,
+    isOutdated: () => content.value.kind === 'text' && content.value.text.isOutdated,
+
+    async saveOrTell(): Promise<void> {
+      // The focus also leaves the text for the question what to do with it.
+      await save().catch(
+        ({ message }: Error) => notice.value?.isQuestion || notify(message, '放弃改动', giveUp),
+      );
+    },
+    giveUp,
+
+    noteChange(): void {
+      clearTimeout(timer);
+      timer = setTimeout(() => keep().catch(() => notify('这份文件太长，请随时自己保存')), KEPT_AFTER_MS);
+    },
 
     async saveAndTell(): Promise<void> {
       await save();
@@ -102,11 +190,21 @@ async function readDocument(file: CaseFile, files: CaseFiles) {
     attach,
     attachBeginning: () => attach(WORKSPACE_FILE_MAX_BYTES),
 
+    /** It stays a file of its kind. */
+    async rename(stem: string): Promise<void> {
+      const [, extension] = splitName(current().name);
+      await files.rename(id, stem + extension);
+    },
+
     async saveCopy(): Promise<void> {
       if (await files.saveCopy(id)) notify('副本已存好');
     },
 
-    openInSystem: () => files.openInSystem(id),
+    async openInSystem(): Promise<void> {
+      await save();
+      await files.openInSystem(id);
+    },
+    showInFolder: () => files.showInFolder(id),
 
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
@@ -115,21 +213,36 @@ async function readDocument(file: CaseFile, files: CaseFiles) {
       await files.restore(id, version.id, present);
       content.value = await readContent(file, files);
       await readVersions();
-      notify(`已恢复到 ${whenOf(version.created_at)} 的版本`);
+      notify(`已恢复到 ${whenOf(version.created_at)} 被替换的版本`);
+    },
+
+    async removeVersion(version: FileVersion): Promise<void> {
+      askFirst(`清除 ${whenOf(version.created_at)} 被替换的版本？不能再恢复。`, '清除', async () => {
+        await files.removeVersion(version.id);
+        await readVersions();
+      });
     },
 
     async remove(): Promise<void> {
+      const { name } = current();
       await files.remove(id);
+      await forget();
       leave();
       notify(`已删除《${name}》`, '撤销', () => files.takeBackRemoval(id));
     },
   };
 }
 
-async function readContent({ id, capability }: CaseFile, files: CaseFiles): Promise<Content> {
-  // Tables are changed in a program of their own.
-  const mayChange = capability.can_edit_directly && capability.preview_kind !== 'sheet';
-  if (capability.can_read_text) return { kind: 'text', text: openText(await files.read(id), mayChange) };
+async function readContent(
+  { id, area, capability }: CaseFile,
+  files: CaseFiles,
+  unsaved: UnsavedText | null = null,
+): Promise<Content> {
+  // Tables are changed in a program of their own, and what came with a question stays as it was sent.
+  const mayChange =
+    capability.can_edit_directly && capability.preview_kind !== 'sheet' && area !== 'session_attachment';
+  if (capability.can_read_text)
+    return { kind: 'text', text: openText(await files.read(id), mayChange, unsaved) };
   if (capability.preview_kind !== 'image') return { kind: 'other' };
   const { bytes } = await files.read(id);
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };

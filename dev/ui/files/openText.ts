@@ -4,18 +4,38 @@ import type { FileContent } from './caseFiles.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 
-export function openText({ bytes, version }: FileContent, mayChange: boolean) {
+/** What was written, and hasn't reached its file. */
+export interface UnsavedText {
+  readonly fileId: string;
+  readonly name: string;
+  readonly text: string;
+  /** Of the file into which it was written. */
+  readonly version: string;
+}
+
+export function openText(
+  { bytes, version }: FileContent,
+  mayChange: boolean,
+  found: UnsavedText | null = null,
+) {
   const { text, isUtf8 } = decode(bytes);
   const hasWindowsLines = text.includes('\r\n');
   // As editors give it back.
   let savedText = text.replace(/\r\n?/g, '\n');
-  let savedVersion = version;
+  // It may have reached the file in the last moment.
+  const unsaved = found?.text === savedText ? null : found;
+  let savedVersion = unsaved?.version ?? version;
   return {
     /** As it was read, or has been written since. */
-    current: savedText,
+    current: unsaved?.text ?? savedText,
     canChange: mayChange && isUtf8,
+    /** Somebody else has changed the file since the text was written. */
+    isOutdated: savedVersion !== version,
     isChanged(): boolean {
       return this.current !== savedText;
+    },
+    unsaved(): Pick<UnsavedText, 'text' | 'version'> {
+      return { text: this.current, version: savedVersion };
     },
     async save(write: (content: string, expectedVersion: string) => Promise<string>): Promise<void> {
       const { current } = this;

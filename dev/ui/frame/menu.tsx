@@ -24,12 +24,14 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
   const shown = items.filter(({ isShown }) => isShown?.(subject) ?? true);
   if (shown.length === 0) return null;
 
-  /** Below the button, or above it where there is more room. */
+  /** Below the button or above it, towards the side where there is more room. */
   function place(button: HTMLElement): void {
-    const { left, top, bottom } = button.getBoundingClientRect();
+    const { left, right, top, bottom } = button.getBoundingClientRect();
     const isLow = top > innerHeight / 2;
+    const isRight = left > innerWidth / 2;
     Object.assign(list.current!.style, {
-      left: `${left}px`,
+      left: isRight ? 'auto' : `${left}px`,
+      right: isRight ? `${innerWidth - right}px` : 'auto',
       top: isLow ? 'auto' : `${bottom + 4}px`,
       bottom: isLow ? `${innerHeight - top + 4}px` : 'auto',
     });

@@ -1,12 +1,33 @@
+import { useEffect, useRef } from 'preact/hooks';
 import { notice } from '../notices.ts';
 import { Action } from './action.tsx';
 
 export function NoticeBoard() {
-  const { text, label, action } = notice.value ?? {};
+  const board = useRef<HTMLDivElement>(null);
+  const { text, label, action, isQuestion } = notice.value ?? {};
+  // Who works with the keys can answer at once, and a hasty one changes nothing.
+  useEffect(() => {
+    if (!isQuestion) return;
+    const { activeElement } = document;
+    board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
+    return () => {
+      if (document.activeElement === document.body) (activeElement as HTMLElement | null)?.focus();
+    };
+  }, [isQuestion, text]);
+  const dismiss = async () => {
+    notice.value = null;
+  };
   return (
-    <div class="notice" role="status" hidden={!text}>
+    <div
+      class="notice"
+      role="status"
+      hidden={!text}
+      ref={board}
+      onKeyDown={({ key }) => key === 'Escape' && void dismiss()}
+    >
       {text}
       {action && label && <Action run={action}>{label}</Action>}
+      {isQuestion && <Action run={dismiss}>取消</Action>}
     </div>
   );
 }

@@ -4,7 +4,7 @@ import { user } from '../account/account.ts';
 import { Welcome } from '../account/welcome.tsx';
 import { Chat } from '../conversation/chat.tsx';
 import { openConversation } from '../desk.ts';
-import { searchFiles } from '../files/openDocument.ts';
+import { searchFiles } from '../files/lists.ts';
 import { listenForCommands } from '../keys.ts';
 import { Settings } from '../settings/settings.tsx';
 import { NoticeBoard } from './noticeBoard.tsx';

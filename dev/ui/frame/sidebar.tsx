@@ -2,10 +2,16 @@
 import { signOut, user } from '../account/account.ts';
 import { ConversationList } from '../conversation/conversationList.tsx';
 import { openConversation } from '../desk.ts';
+import { closeDocument } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
+
+/** What is being written belongs to whom is signed in. */
+async function leave(): Promise<void> {
+  if (await closeDocument()) await signOut();
+}
 
 export function Sidebar() {
   return (
@@ -18,7 +24,7 @@ export function Sidebar() {
       <footer>
         <span>{user.value?.name}</span>
         <Action run={openSettings}>设置</Action>
-        <Action run={signOut}>退出登录</Action>
+        <Action run={leave}>退出登录</Action>
       </footer>
     </aside>
   );

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import { createDshMessageProjection, type DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
+import { Answer } from '../conversation/answer.tsx';
 import { type StepProps, Steps } from '../conversation/steps.tsx';
 import { followSession } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
@@ -33,7 +34,7 @@ export function SubAgentSteps({ step, turn, conversation }: StepProps) {
   return (
     <div class="sub-agent">
       <Steps steps={view.traceTimeline} turn={turn} conversation={conversation} />
-      {view.answerText && <p>{view.answerText}</p>}
+      {view.answerText && <Answer text={view.answerText} />}
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
-import { activateWorkspace, addWorkspace } from './workspaces.ts';
+import { activateWorkspace, addWorkspace, folderOf } from './workspaces.ts';
 
 export function WorkspaceChoice() {
   const { all, active } = desk.value.workspaces;
@@ -13,6 +13,7 @@ export function WorkspaceChoice() {
     <div class="row">
       <select
         aria-label="工作空间"
+        title={active?.name}
         value={active?.id ?? ''}
         onChange={({ currentTarget }) => attempt(() => choose(currentTarget))}
       >
@@ -32,8 +33,17 @@ export function WorkspaceChoice() {
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
   const { value } = choice;
-  if (await closeDocument()) await activateWorkspace(value).finally(openWorkspace);
-  else choice.value = desk.value.workspaces.active?.id ?? '';
+  if (await closeDocument()) await open(value).finally(openWorkspace);
+  // What isn't chosen in the end isn't shown as chosen.
+  choice.value = desk.value.workspaces.active?.id ?? '';
+}
+
+async function open(workspaceId: string): Promise<void> {
+  try {
+    await activateWorkspace(workspaceId);
+  } catch (error) {
+    throw new Error(`${(error as Error).message}：${await folderOf(workspaceId)}`);
+  }
 }
 
 async function add(): Promise<void> {

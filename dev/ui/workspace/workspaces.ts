@@ -6,6 +6,8 @@ export interface Workspace {
   readonly id: string;
   readonly name: string;
   readonly status: 'available' | 'degraded';
+  /** The one that there always is. */
+  readonly is_default: boolean;
   /** With the user's cloud account. */
   readonly shared: boolean;
   readonly conversation_workspace_id?: string;
@@ -39,22 +41,51 @@ export async function addWorkspace(): Promise<boolean> {
   return true;
 }
 
+export const renameWorkspace = (workspaceId: string, name: string) =>
+  askWorkspace('renameWorkspace', { workspaceId, name });
+
+export const showWorkspaceFolder = (workspaceId: string) =>
+  askWorkspace('openWorkspaceFolder', { workspaceId });
+
+/** Also where nothing is found there any more. */
+export async function folderOf(workspaceId: string): Promise<string> {
+  const { rootPath } = await askWorkspace<{ rootPath: string }>('getManagementDetails', { workspaceId });
+  return rootPath;
+}
+
+/** An empty folder in the place of a lost one. */
+export const makeFolderAnew = (workspaceId: string) =>
+  askWorkspace('reinitializeWorkspaceDirectory', { workspaceId });
+
+export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
+
 export const activateWorkspace = (workspaceId: string) => askWorkspace('setActiveWorkspace', { workspaceId });
 
-/** Calls back when something in the workspace's folder has changed, until the signal ends it. */
-export function watchWorkspace(workspaceId: string, onChange: () => void, signal: AbortSignal): void {
-  const place = { workspaceId, relativePath: '' };
+/** Calls back when something in the folder has changed, until the signal ends it. Folders in it are watched apart. */
+export function watchFolder(
+  workspaceId: string,
+  relativePath: string,
+  onChange: () => void,
+  signal: AbortSignal,
+): void {
+  const place = { workspaceId, relativePath };
   askWorkspace('treeWatch', place).catch(() => {});
-  const noteChange = (changed: unknown) => {
-    if ((changed as typeof place).workspaceId === workspaceId) onChange();
-  };
-  const listeners = [
-    hollarvineDesktop.onLocalWorkspaceTreeChanged(noteChange),
-    // The folder's own news wait until it is quiet.
-    hollarvineDesktop.onDshFileWritten(noteChange),
-  ];
+  const stopListening = hollarvineDesktop.onLocalWorkspaceTreeChanged((changed) => {
+    const news = changed as typeof place;
+    if (news.workspaceId === workspaceId && news.relativePath === relativePath) onChange();
+  });
   signal.addEventListener('abort', () => {
-    for (const stopListening of listeners) stopListening();
+    stopListening();
     askWorkspace('treeUnwatch', place).catch(() => {});
   });
+}
+
+/** Also hears of what the agent writes, wherever in the workspace. */
+export function watchWorkspace(workspaceId: string, onChange: () => void, signal: AbortSignal): void {
+  watchFolder(workspaceId, '', onChange, signal);
+  // The folder's own news wait until it is quiet.
+  const stopListening = hollarvineDesktop.onDshFileWritten((written) => {
+    if ((written as { readonly workspaceId: string }).workspaceId === workspaceId) onChange();
+  });
+  signal.addEventListener('abort', stopListening);
 }

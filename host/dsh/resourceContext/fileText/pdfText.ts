@@ -34,8 +34,10 @@ async function readPages(
   let size = -1;
   while (texts.length < Math.min(pageCount, maxPages) && (texts.length === 0 || size < byteBudget)) {
     const page = await document.getPage(texts.length + 1);
-    const { items } = await page.getTextContent();
-    const text = textLayerToString(items);
+    let text = '';
+    // Piece by piece: a small file can hold a page of so many texts that all of them at once take the host's memory.
+    for await (const { items } of page.streamTextContent({}) as AsyncIterable<TextLayer>)
+      text += textLayerToString(items);
     texts.push(text);
     size += Buffer.byteLength(text) + 1;
     page.cleanup();

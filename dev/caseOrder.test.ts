@@ -1,0 +1,130 @@
+// How a lawyer keeps files and workspaces in order, clicked through in the page. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Locator } from 'playwright-core';
+import { ClickedPage } from './clickedPage.ts';
+
+describe('files and workspaces', () => {
+  let lawyer: ClickedPage;
+  let folder: string;
+  const button = (name: string | RegExp) => lawyer.button(name);
+  const files = () => lawyer.page.getByRole('complementary', { name: '文件' });
+  const listed = (name: string) => files().getByRole('button', { name });
+  const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
+  const isNotified = (text: string) => shows(lawyer.page.getByRole('status'), text);
+
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    folder = await lawyer.openFolder('远山案', { '起诉状.txt': '第一稿', '证言.txt': '货已收到' });
+  });
+  after(() => lawyer.close());
+
+  async function restart(): Promise<void> {
+    await lawyer.application.run(({ app }) => app.quit());
+    await lawyer.application.exited;
+    await lawyer.start();
+  }
+
+  test('a new text gets its name, is deleted, comes back, and goes for good', async () => {
+    await button('新建文本').click();
+    await files().locator('textarea:focus').waitFor();
+    await lawyer.page.keyboard.type('七日内付款');
+    await files().getByRole('button', { name: '更多' }).click();
+    await files().getByLabel('名称').fill('催款函');
+    await lawyer.page.keyboard.press('Enter');
+    await files().getByRole('heading', { name: '催款函.txt' }).waitFor();
+    assert.equal(readFileSync(path.join(folder, '催款函.txt'), 'utf8'), '七日内付款');
+
+    await button('删除').click();
+    await button('最近删除').click();
+    await button('恢复').click();
+    await isNotified('已恢复《催款函.txt》');
+    assert.equal(readFileSync(path.join(folder, '催款函.txt'), 'utf8'), '七日内付款');
+
+    await button('最近').first().click();
+    await listed('催款函.txt').click();
+    await button('删除').click();
+    await button('最近删除').click();
+    await button('清除').first().click();
+    await lawyer.page.getByRole('status').getByRole('button', { name: '清除' }).click();
+    await shows(files(), '删除的文件会在这里留 7 天');
+  });
+
+  test('text that never reached its file is there after a restart, and nobody else loses his', async () => {
+    await button('最近').first().click();
+    await listed('起诉状.txt').click();
+    const editor = () => files().getByRole('textbox', { name: '起诉状.txt' });
+    await editor().fill('第二稿');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    writeFileSync(path.join(folder, '起诉状.txt'), '助理改过的第一稿');
+    await restart();
+
+    await isNotified('这份文件后来有改动');
+    assert.equal(await editor().inputValue(), '第二稿');
+    await lawyer.page.getByLabel('工作空间').selectOption({ label: '默认工作空间' });
+    await isNotified('文件已在别处改动');
+    assert.equal(await lawyer.page.getByLabel('工作空间').locator(':checked').textContent(), '远山案');
+    await button('放弃改动').click();
+    await listed('起诉状.txt').click();
+    await lawyer.page.waitForFunction(
+      'document.querySelector("[aria-label=\'起诉状.txt\']")?.value === "助理改过的第一稿"',
+    );
+    await lawyer.page.keyboard.press('Escape');
+    await listed('起诉状.txt').waitFor();
+  });
+
+  test('of dropped files each is tried, and what the agent has not read is marked', async () => {
+    await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), {
+      '录音.mp3': '',
+      '说明.txt': '当面交付',
+      '现场.png': '',
+    });
+    await isNotified('《录音.mp3》：不支持这种格式的文件');
+    await lawyer.ask('怎么交付的？');
+    await shows(lawyer.turn('怎么交付的'), '再决定发函、协商还是起诉。');
+    await restart();
+    await button('怎么交付的').click();
+    await shows(lawyer.turn('怎么交付的'), '未发送：《现场.png》');
+    assert.equal(await lawyer.turn('怎么交付的').getByText('本轮未打开文件核对').count(), 0);
+
+    await button('附件').click();
+    await files().getByRole('listitem').filter({ hasText: '说明.txt' }).getByText('存入工作空间').click();
+    await isNotified('《说明.txt》已存入工作空间');
+    await button('移除').click();
+    await lawyer.page.getByRole('status').getByRole('button', { name: '移除' }).click();
+    await shows(files(), '拖进对话的文件只属于那个对话');
+    assert.deepEqual(readdirSync(folder).sort(), ['证言.txt', '说明.txt', '起诉状.txt'].sort());
+  });
+
+  test('a folder of more files than the list takes is read to its end', async () => {
+    for (const year of ['2023', '2024', '2025']) {
+      mkdirSync(path.join(folder, '证据', year), { recursive: true });
+      for (let number = 1; number <= 400; number += 1)
+        writeFileSync(path.join(folder, '证据', year, `收据${number}.txt`), year);
+    }
+    writeFileSync(path.join(folder, '目录.txt'), '');
+    await button('最近').first().click();
+    await shows(files(), '共 1204 份，这里列出和查找的是最近改动的 500 份');
+    await button(/^文件夹$/).click();
+    await files().getByText('证据', { exact: true }).click();
+    await files().getByText('2023', { exact: true }).click();
+    await listed('收据400.txt').waitFor();
+  });
+
+  test('a workspace is renamed and leaves the list, and its folder stays', async () => {
+    const menu = lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first();
+    const choice = lawyer.page.getByLabel('工作空间');
+    await menu.click();
+    await lawyer.page.locator('.sidebar').getByLabel('名称').fill('远山买卖案');
+    await lawyer.page.keyboard.press('Enter');
+    await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'attached' });
+    await menu.click();
+    await button('移出列表').click();
+    await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
+    await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'detached' });
+    await shows(files(), '把卷宗拖到这里');
+    assert.ok(existsSync(path.join(folder, '起诉状.txt')));
+  });
+});

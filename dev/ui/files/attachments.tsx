@@ -1,0 +1,46 @@
+// The files that belong to the open conversation alone.
+import { useEffect, useState } from 'preact/hooks';
+import { attachFile, changeDraft, draft } from '../conversation/draft.ts';
+import { desk } from '../desk.ts';
+import { Action } from '../frame/action.tsx';
+import { askFirst, notify, notifyFailure } from '../notices.ts';
+import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import { openFile } from './openDocument.ts';
+
+export function Attachments({ files }: { readonly files: CaseFiles }) {
+  const [attachments, setAttachments] = useState<readonly CaseFile[]>([]);
+  const { id } = desk.value.conversation;
+  const attached = draft.value.files;
+  const read = async () => setAttachments(id ? await files.listAttachments(id) : []);
+  // A dropped file comes with the question that is being written.
+  useEffect(() => void read().catch(notifyFailure), [files, id, attached]);
+
+  const keep = async ({ id: fileId, name }: CaseFile) => {
+    await files.keepAttachment(id!, fileId).finally(read);
+    notify(`《${name}》已存入工作空间`);
+  };
+  const remove = async ({ id: fileId }: CaseFile) => {
+    await files.removeAttachment(id!, fileId).finally(read);
+    changeDraft({ files: draft.value.files.filter((file) => file.id !== fileId) });
+  };
+  const offerRemoval = async (file: CaseFile) =>
+    askFirst(`移除附件《${file.name}》？这份副本不能再恢复。`, '移除', () => remove(file));
+
+  return (
+    <ul class="kept">
+      {attachments.length === 0 && <li class="hint">拖进对话的文件只属于那个对话，列在这里</li>}
+      {attachments.map((file) => (
+        <li key={file.id}>
+          <Action class="name" title={file.name} run={() => openFile(file)}>
+            {file.name}
+          </Action>
+          <span>
+            <Action run={async () => attachFile(file)}>附到问题</Action>
+            <Action run={() => keep(file)}>存入工作空间</Action>
+            <Action run={() => offerRemoval(file)}>移除</Action>
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}

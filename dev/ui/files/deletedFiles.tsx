@@ -1,0 +1,49 @@
+// What was deleted in the last days, to be restored or to go for good.
+import { useEffect, useState } from 'preact/hooks';
+import { whenOf } from '../dates.ts';
+import { Action } from '../frame/action.tsx';
+import { askFirst, notify, notifyFailure } from '../notices.ts';
+import type { CaseFiles, FileVersion } from './caseFiles.ts';
+
+export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
+  const [deleted, setDeleted] = useState<readonly FileVersion[]>([]);
+  const listed = files.listed.value;
+  const read = () => files.listDeleted().then(setDeleted, notifyFailure);
+  useEffect(() => void read(), [files, listed]);
+
+  const restore = async ({ file_id, name }: FileVersion) => {
+    await files.takeBackRemoval(file_id);
+    notify(`已恢复《${name}》`);
+  };
+  const offerRemoval = async ({ file_id, name }: FileVersion) =>
+    askFirst(`清除《${name}》和它早先的版本？不能再恢复。`, '清除', () =>
+      files.removeForGood(file_id).finally(read),
+    );
+  const offerRemovalOfAll = async () =>
+    askFirst('清除所有已删除的文件，以及现有文件早先的版本？不能再恢复。', '全部清除', () =>
+      files.removeAllVersions().finally(read),
+    );
+
+  return (
+    <ul class="kept">
+      {deleted.length === 0 && <li class="hint">删除的文件会在这里留 7 天</li>}
+      {deleted.map((version) => (
+        <li key={version.id}>
+          <b title={version.name}>{version.name}</b>
+          <time>{whenOf(version.created_at)}</time>
+          <span>
+            <Action run={() => restore(version)}>恢复</Action>
+            <Action run={() => offerRemoval(version)}>清除</Action>
+          </span>
+        </li>
+      ))}
+      {deleted.length > 0 && (
+        <li>
+          <span>
+            <Action run={offerRemovalOfAll}>全部清除</Action>
+          </span>
+        </li>
+      )}
+    </ul>
+  );
+}

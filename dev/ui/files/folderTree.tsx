@@ -1,0 +1,74 @@
+// The workspace's folder as it lies on the disk, each level read when it is opened.
+import { useEffect, useState } from 'preact/hooks';
+import { Action } from '../frame/action.tsx';
+import { notifyFailure } from '../notices.ts';
+import { watchFolder } from '../workspace/workspaces.ts';
+import type { CaseFiles, Folder, FolderEntry } from './caseFiles.ts';
+import { isFolderOpen, noteFolder } from './lists.ts';
+import { openFile } from './openDocument.ts';
+import { useReturningReader } from './returningReader.ts';
+
+interface FolderProps {
+  readonly files: CaseFiles;
+  readonly path?: string;
+}
+
+export function FolderTree({ files, path = '' }: FolderProps) {
+  const [folder, setFolder] = useState<Folder | null>(null);
+  const listed = files.listed.value;
+  // The list is made anew with every change of the workspace.
+  useEffect(() => void files.listFolder(path).then(setFolder, notifyFailure), [files, path, listed]);
+  if (!folder) return null;
+  const { entries, truncated } = folder;
+  return (
+    <ul class="tree">
+      {entries.length === 0 && <li class="hint">空文件夹</li>}
+      {entries.map((entry) => (
+        <li key={entry.path}>
+          {entry.is_directory ? (
+            <Subfolder files={files} entry={entry} />
+          ) : (
+            <FileEntry files={files} entry={entry} />
+          )}
+        </li>
+      ))}
+      {truncated && <li class="remark">只列出了 {entries.length} 项，其余的请打开文件夹查看</li>}
+    </ul>
+  );
+}
+
+interface EntryProps {
+  readonly files: CaseFiles;
+  readonly entry: FolderEntry;
+}
+
+function Subfolder({ files, entry: { name, path } }: EntryProps) {
+  const isOpen = isFolderOpen(files.workspaceId, path);
+  useEffect(() => {
+    if (!isOpen) return;
+    const shown = new AbortController();
+    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyFailure), shown.signal);
+    return () => shown.abort();
+  }, [files, path, isOpen]);
+  return (
+    <details
+      open={isOpen}
+      onToggle={({ currentTarget: { open } }) => noteFolder(files.workspaceId, path, open)}
+    >
+      <summary title={name}>{name}</summary>
+      {isOpen && <FolderTree files={files} path={path} />}
+    </details>
+  );
+}
+
+/** Of a very large workspace the host lists the last changed files only: the others are opened by their own programs. */
+function FileEntry({ files, entry: { name, path } }: EntryProps) {
+  const file = files.listed.value.find(({ relative_path }) => relative_path === path);
+  const button = useReturningReader(file?.id);
+  const open = () => (file ? openFile(file) : files.openPathInSystem(path));
+  return (
+    <Action run={open} title={file ? name : `${name}（用默认程序打开）`} ref={button}>
+      {name}
+    </Action>
+  );
+}

@@ -1,0 +1,36 @@
+// Which of its lists the files' tab shows while no document is open, and what is looked for.
+import { signal } from '@preact/signals';
+import { focusWhenDrawn } from '../frame/focus.ts';
+import { showTab } from '../tabs.ts';
+import { closeDocument } from './openDocument.ts';
+import { searchBox } from './returningReader.ts';
+
+export type FileList = 'recent' | 'folders' | 'attachments' | 'deleted';
+
+export const shownList = signal<FileList>('recent');
+export const search = signal('');
+/** By workspace and path. They stay open behind a document. */
+const openFolders = signal<ReadonlySet<string>>(new Set());
+
+export const isFolderOpen = (workspaceId: string, path: string): boolean =>
+  openFolders.value.has(`${workspaceId}/${path}`);
+
+export function noteFolder(workspaceId: string, path: string, isOpen: boolean): void {
+  if (isOpen === isFolderOpen(workspaceId, path)) return;
+  const next = new Set(openFolders.value);
+  if (isOpen) next.add(`${workspaceId}/${path}`);
+  else next.delete(`${workspaceId}/${path}`);
+  openFolders.value = next;
+}
+
+export function beginLists(): void {
+  shownList.value = 'recent';
+  search.value = '';
+}
+
+export async function searchFiles(): Promise<void> {
+  if (!(await closeDocument())) return;
+  shownList.value = 'recent';
+  showTab('files');
+  focusWhenDrawn(searchBox);
+}

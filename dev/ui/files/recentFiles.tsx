@@ -1,0 +1,81 @@
+// The files that were changed last, or those that hold all the words.
+import { whenOf } from '../dates.ts';
+import { desk } from '../desk.ts';
+import { Action } from '../frame/action.tsx';
+import { fileMarks } from '../places.ts';
+import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import { openFile } from './openDocument.ts';
+import { useReturningReader } from './returningReader.ts';
+
+interface RecentFilesProps {
+  readonly files: CaseFiles;
+  readonly words: readonly string[];
+}
+
+export function RecentFiles({ files, words }: RecentFilesProps) {
+  const all = files.listed.value;
+  const found = all.filter(({ relative_path, summary }) => {
+    const text = `${relative_path}\n${summary}`.toLowerCase();
+    return words.every((word) => text.includes(word));
+  });
+  const names = Map.groupBy(all, ({ name }) => name);
+  const hint = all.length > 0 ? '没有找到' : '把卷宗拖到这里，或点“导入”';
+  return (
+    <>
+      <ul class="recent">
+        {found.length === 0 && <li class="hint">{hint}</li>}
+        {found.map((file) => (
+          <FileRow key={file.id} file={file} isNameShared={names.get(file.name)!.length > 1} />
+        ))}
+      </ul>
+      <Extent files={files} />
+    </>
+  );
+}
+
+/** What the list doesn't hold. */
+function Extent({ files }: { readonly files: CaseFiles }) {
+  const count = files.count.value;
+  const listed = files.listed.value.length;
+  if (files.isCounting.value) return <p class="remark">正在读取文件夹，已有 {count} 份…</p>;
+  if (files.listedSince.value === '') return null;
+  return (
+    <p class="remark">
+      {count > 0 && `共 ${count} 份，`}这里列出和查找的是最近改动的 {listed} 份；其余的在“文件夹”里
+    </p>
+  );
+}
+
+interface FileRowProps {
+  readonly file: CaseFile;
+  readonly isNameShared: boolean;
+}
+
+function FileRow({ file, isNameShared }: FileRowProps) {
+  const { id, name, relative_path, updated_at, summary } = file;
+  const button = useReturningReader(id);
+  return (
+    <li>
+      <Action run={() => openFile(file)} title={relative_path} ref={button}>
+        <b>{name}</b>
+        <time>{whenOf(updated_at)}</time>
+        {isNameShared && <em>{folderOf(file)}</em>}
+        {/* Where bytes were no text, there is nothing to read. */}
+        {!summary.includes('\ufffd') && <small>{summary}</small>}
+        {fileMarks
+          .filter(({ isShown }) => isShown(file))
+          .map(({ label, mood }) => (
+            <span key={label} data-mood={mood}>
+              {label}
+            </span>
+          ))}
+      </Action>
+    </li>
+  );
+}
+
+function folderOf({ relative_path }: CaseFile): string {
+  return (
+    relative_path.slice(0, Math.max(relative_path.lastIndexOf('/'), 0)) || desk.value.workspaces.active!.name
+  );
+}

@@ -1,0 +1,141 @@
+// Draws Markdown as components of the page's own. What somebody else has planted in a text can't run or load anything:
+// HTML and pictures stay the words that they are written with, and links lead to the web only.
+import type { MarkedToken, Token, Tokens } from 'marked';
+import { type ComponentChildren, h } from 'preact';
+import { useMemo, useRef } from 'preact/hooks';
+import { NOTHING_READ, readMarkdown } from './reading.ts';
+
+/** Draws the words of a text, in which there may be something to point at. */
+export type DrawWords = (words: string) => ComponentChildren;
+
+interface MarkdownProps {
+  readonly text: string;
+  readonly drawWords?: DrawWords;
+}
+
+const asWritten: DrawWords = (words) => words;
+const STRETCH_LENGTH = 40;
+/** Above the headings of an answer stand those of the page and of the question. */
+const OUTER_HEADINGS = 2;
+
+export function Markdown({ text, drawWords = asWritten }: MarkdownProps) {
+  const read = useRef(NOTHING_READ);
+  read.current = readMarkdown(text, read.current);
+  const { blocks } = read.current;
+  return Array.from({ length: Math.ceil(blocks.length / STRETCH_LENGTH) }, (_, index) => {
+    const start = index * STRETCH_LENGTH;
+    return <Stretch key={index} blocks={blocks.slice(start, start + STRETCH_LENGTH)} drawWords={drawWords} />;
+  });
+}
+
+interface StretchProps {
+  readonly blocks: readonly MarkedToken[];
+  readonly drawWords: DrawWords;
+}
+
+/** Of a long text neither this page nor the browser looks at the finished stretches again. */
+function Stretch({ blocks, drawWords }: StretchProps) {
+  const draw = () => (
+    <div>
+      {blocks.map((token, index) => (
+        <Block key={index} token={token} drawWords={drawWords} />
+      ))}
+    </div>
+  );
+  return useMemo(draw, [drawWords, ...blocks]);
+}
+
+/** Not drawn again until something in it has changed. */
+function Block({ token, drawWords }: { readonly token: MarkedToken; readonly drawWords: DrawWords }) {
+  return useMemo(() => draw(token, drawWords), [token, drawWords]);
+}
+
+function draw(given: Token, drawWords: DrawWords): ComponentChildren {
+  const token = given as MarkedToken;
+  const inside = (tokens: readonly Token[]) => tokens.map((inner) => draw(inner, drawWords));
+  switch (token.type) {
+    case 'space':
+      return null;
+    case 'heading':
+      return h(`h${Math.min(token.depth + OUTER_HEADINGS, 6)}`, null, inside(token.tokens));
+    case 'paragraph':
+      return <p>{inside(token.tokens)}</p>;
+    case 'blockquote':
+      return <blockquote>{inside(token.tokens)}</blockquote>;
+    case 'list':
+      return <List list={token} inside={inside} />;
+    case 'table':
+      return <Table table={token} inside={inside} />;
+    case 'code':
+      return <pre>{drawWords(token.text)}</pre>;
+    case 'hr':
+      return <hr />;
+    case 'br':
+      return <br />;
+    case 'strong':
+      return <strong>{inside(token.tokens)}</strong>;
+    case 'em':
+      return <em>{inside(token.tokens)}</em>;
+    case 'del':
+      return <del>{inside(token.tokens)}</del>;
+    case 'codespan':
+      return <code>{token.text}</code>;
+    case 'checkbox':
+      return <input type="checkbox" checked={token.checked} disabled />;
+    case 'link':
+      return <WebLink link={token} drawWords={drawWords} />;
+    case 'escape':
+      return token.text;
+    case 'text':
+      return token.tokens ? inside(token.tokens) : drawWords(token.text);
+    case 'html':
+      // The only way to a new line within a table.
+      return /^<br *\/?>$/i.test(token.raw) ? <br /> : drawWords(token.raw);
+    default:
+      return drawWords(token.raw);
+  }
+}
+
+type Inside = (tokens: readonly Token[]) => ComponentChildren;
+
+function List({ list, inside }: { readonly list: Tokens.List; readonly inside: Inside }) {
+  const items = list.items.map(({ tokens }, index) => <li key={index}>{inside(tokens)}</li>);
+  return list.ordered ? <ol start={Number(list.start)}>{items}</ol> : <ul>{items}</ul>;
+}
+
+function Table({
+  table: { header, rows },
+  inside,
+}: {
+  readonly table: Tokens.Table;
+  readonly inside: Inside;
+}) {
+  const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') => (
+    <tr>
+      {row.map(({ tokens, align }, index) => (
+        <Cell key={index} style={align ? { textAlign: align } : undefined}>
+          {inside(tokens)}
+        </Cell>
+      ))}
+    </tr>
+  );
+  return (
+    <div class="table">
+      <table>
+        <thead>{cells(header, 'th')}</thead>
+        <tbody>{rows.map((row) => cells(row, 'td'))}</tbody>
+      </table>
+    </div>
+  );
+}
+
+function WebLink({ link, drawWords }: { readonly link: Tokens.Link; readonly drawWords: DrawWords }) {
+  const { protocol, href } = URL.parse(link.href) ?? {};
+  if (protocol !== 'http:' && protocol !== 'https:') return drawWords(link.raw);
+  // Its words may name another address.
+  return (
+    <a href={href} title={href} target="_blank" rel="noreferrer">
+      {link.tokens.map((inner) => draw(inner, asWritten))}
+    </a>
+  );
+}

@@ -1,0 +1,106 @@
+// Reads Markdown into the tokens of its blocks. A text that grows is read anew from its last blocks only.
+import { Lexer, type MarkedToken, type Token, Tokenizer, type Tokens } from 'marked';
+
+export interface ReadText {
+  readonly text: string;
+  readonly blocks: readonly MarkedToken[];
+}
+
+export const NOTHING_READ: ReadText = { text: '', blocks: [] };
+
+/**
+ * A line that is half written may become part of the block before it. Each of the two may have a token of blank lines
+ * after it.
+ */
+const OPEN_TOKENS = 4;
+/** Deeper than anybody reads; a thousand levels would take the page down. */
+const DEEPEST = 20;
+/** For each mark the reader may look through the whole text. */
+const MOST_LOOKING = 1_000_000;
+const MARKS = /[*_~`)\]@]/g;
+const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
+
+export function readMarkdown(text: string, earlier: ReadText = NOTHING_READ): ReadText {
+  const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text;
+  if (source === earlier.text) return earlier;
+  const isLonger = source.startsWith(earlier.text);
+  const open = isLonger ? earlier.blocks.slice(-OPEN_TOKENS) : [];
+  const settled = isLonger ? earlier.blocks.slice(0, -OPEN_TOKENS) : [];
+  const openLength = open.reduce((length, { raw }) => length + raw.length, 0);
+  const start = isLonger ? earlier.text.length - openLength : 0;
+  return { text: source, blocks: [...settled, ...blocksOf(source.slice(start))] };
+}
+
+function blocksOf(source: string): readonly MarkedToken[] {
+  try {
+    return new BoundedLexer().lex(source) as MarkedToken[];
+  } catch {
+    return [plain(source)];
+  }
+}
+
+const plain = (text: string): Tokens.Text => ({ type: 'text', raw: text, text });
+
+/** What would take it too deep or too long stays as it was written. */
+class BoundedLexer extends Lexer {
+  #depth = 0;
+
+  constructor() {
+    super({ gfm: true, tokenizer: new AnswerTokenizer() });
+  }
+
+  override blockTokens<List extends Token[]>(
+    source: string,
+    tokens = [] as Token[] as List,
+    isClipped = false,
+  ) {
+    return this.deeper(
+      () => super.blockTokens(source, tokens, isClipped) as List,
+      () => addPlain(source, tokens),
+    );
+  }
+
+  override inlineTokens(source: string, tokens: Token[] = []) {
+    const marks = source.match(MARKS)?.length ?? 0;
+    if (marks * source.length > MOST_LOOKING) return addPlain(source, tokens);
+    return this.deeper(
+      () => super.inlineTokens(source, tokens),
+      () => addPlain(source, tokens),
+    );
+  }
+
+  deeper<Result>(read: () => Result, leave: () => Result): Result {
+    if (this.#depth === DEEPEST) return leave();
+    this.#depth += 1;
+    try {
+      return read();
+    } finally {
+      this.#depth -= 1;
+    }
+  }
+}
+
+class AnswerTokenizer extends Tokenizer {
+  /** Reads a quote again for each line that goes on without its mark, which takes it deeper by itself. */
+  override blockquote(source: string) {
+    return (this.lexer as Lexer as BoundedLexer).deeper<Tokens.Blockquote | undefined>(
+      () => super.blockquote(source),
+      () => ({ type: 'blockquote', raw: source, text: source, tokens: [plain(source)] }),
+    );
+  }
+
+  /** "[1]" is the number of a source, whatever the text says it leads to. */
+  override def(): undefined {}
+
+  /** Chinese has no space after an address. */
+  override url(source: string) {
+    const token = super.url(source);
+    const end = token ? token.raw.search(END_OF_ADDRESS) : -1;
+    return end === -1 ? token : super.url(source.slice(0, end));
+  }
+}
+
+function addPlain<List extends Token[]>(text: string, tokens: List): List {
+  tokens.push(plain(text));
+  return tokens;
+}
