@@ -36,7 +36,7 @@ await compare(
   {
     work: 'sending 20 MB to the document worker and back',
     beside: 'writing and reading their JSON and base64',
-    limit: 6,
+    limit: 4,
   },
   thereAndBack,
   encodeAndDecode,

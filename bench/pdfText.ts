@@ -3,14 +3,17 @@ import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { pdf } from '../host/common/testDocuments.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';
-import { createPdfEngine } from '../host/dsh/resourceContext/fileText/pdfEngine.ts';
+import { createPdfEngine } from '../host/dsh/resourceContext/fileText/readerProcess/pdfEngine.ts';
 import { compare, fastestInTurn, report } from './compare.ts';
 
 const PAGES = 300;
 const LONGEST_HOLD_MS = 100;
 
 const appPath = () => path.resolve(import.meta.dirname, '..');
-const { extractDocumentText } = createDocumentExtraction({ appPath, officeProcess: '' });
+const { extractDocumentText } = createDocumentExtraction({
+  appPath,
+  readerProcess: path.join(appPath(), 'host/dsh/resourceContext/fileText/readerProcess.ts'),
+});
 const engine = createPdfEngine(appPath);
 const line = '甲方应当在验收合格后三十日内向乙方付清全部货款。\n';
 const bytes = pdf(Array.from({ length: PAGES }, (_, page) => `第${page + 1}页\n${line.repeat(38)}`));
@@ -31,7 +34,7 @@ async function readWithEngine(): Promise<void> {
 }
 
 await compare(
-  { work: `reading the text of ${PAGES} PDF pages`, beside: 'the PDF engine alone', limit: 1.3 },
+  { work: `reading the text of ${PAGES} PDF pages`, beside: 'the PDF engine alone', limit: 1.1 },
   readWithHost,
   readWithEngine,
 );

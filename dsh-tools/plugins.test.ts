@@ -13,6 +13,7 @@ import type { BrokerDecision, ClientToolRequest } from '../host/dsh/permissionBr
 import { createDshLoopbackProxy } from '../host/dsh/resourceContext/modelCalls/loopbackProxy.ts';
 import { TOOL_FACES, type ToolFaceKey, toolFace } from '../host/dsh/tools/toolFaces.ts';
 import * as toolServices from '../host/dsh/tools/toolServices.ts';
+import { buildPlugIns } from '../scripts/build.ts';
 import type { EnginePlugin, EngineTool } from './types.ts';
 
 const OPERATIONS: Readonly<Partial<Record<ToolFaceKey, string>>> = {
@@ -43,8 +44,7 @@ let received: Record<string, unknown> = {};
 let answer = { status: 200, body: '' };
 
 before(async () => {
-  const { buildToolPackages } = await import(path.join(import.meta.dirname, 'build.mjs'));
-  await buildToolPackages(folder);
+  await buildPlugIns(folder);
   for (const { key } of TOOL_FACES) plugins.set(key, await installAndImport(key));
   publishServices();
   const url = await proxy.start();

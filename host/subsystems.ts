@@ -1,8 +1,9 @@
+// The host's long-lived parts, each made once a run: start-up makes them in the order in which they rely on each other,
+// and quitting ends them.
 import path from 'node:path';
 import { createBrowserGuestHost } from './browserGuest/browserGuests.ts';
 import { resolveRunMode } from './common/application.ts';
 import type { HostPlatform } from './common/platform.ts';
-import { packagedWorkerLaunch } from './dsh/documentWorker/launch.ts';
 import { shutdownSharedDocumentWorker } from './dsh/documentWorker/sharedManager.ts';
 import {
   invalidateGrayscalePolicyCache,
@@ -45,7 +46,7 @@ export function createSubsystems(platform: HostPlatform) {
   registerDocumentExtraction(
     createDocumentExtraction({
       appPath: () => shell.app.getAppPath(),
-      officeProcess: path.join(platform.scriptDir, 'officeProcess.cjs'),
+      readerProcess: path.join(platform.scriptDir, 'readerProcess.cjs'),
     }),
   );
   const localWorkspace = createLocalWorkspaceHost({
@@ -93,7 +94,6 @@ export function createSubsystems(platform: HostPlatform) {
           setDesensitization,
         },
       })),
-    packagedWorkerLaunch,
     shutdownSharedDocumentWorker,
   };
 }

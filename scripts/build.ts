@@ -3,12 +3,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { type BuildOptions, build as bundle } from 'esbuild';
 import { writeFileWhole } from '../host/common/smallDocument.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
-const PLUG_IN_BUILD = path.join(ROOT, 'dsh-tools/build.mjs');
+const PLUG_INS = path.join(ROOT, 'dsh-tools');
 
 /** Folders of the PDF engine's package that it reads while it runs. */
 const PDF_ENGINE_DATA = ['cmaps', 'standard_fonts', 'wasm'];
@@ -31,7 +30,7 @@ async function buildHost(): Promise<void> {
     entryPoints: {
       main: 'host/main.ts',
       preload: 'host/preload.ts',
-      officeProcess: 'host/dsh/resourceContext/fileText/officeProcess.ts',
+      readerProcess: 'host/dsh/resourceContext/fileText/readerProcess.ts',
     },
     outdir: 'build/host',
     outExtension: { '.js': '.cjs' },
@@ -65,6 +64,23 @@ async function buildPage(): Promise<void> {
   }
 }
 
+/**
+ * Writes to the package folders below `outdir`. The engine installs each package by itself, so each bundle carries what
+ * the plug-ins share.
+ */
+export async function buildPlugIns(outdir = PLUG_INS): Promise<void> {
+  const names = readdirSync(path.join(PLUG_INS, 'plugins')).map((file) => path.parse(file).name);
+  await bundleWhole({
+    entryPoints: names.map((name) => ({ in: `dsh-tools/plugins/${name}.ts`, out: `${name}/lib/index` })),
+    outdir,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    charset: 'utf8',
+    sourcemap: false,
+  });
+}
+
 /** Writes only what differs: an application may be reading the files. */
 function copyPdfEngineData(): void {
   const engine = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
@@ -82,15 +98,11 @@ function copyPdfEngineData(): void {
 /** Answers the names of the files. Each takes its place in one step: an application may be starting from them. */
 async function bundleWhole(options: BuildOptions & { outdir: string }): Promise<string[]> {
   const { outputFiles } = await bundle({ ...common, ...options, write: false });
-  mkdirSync(path.join(ROOT, options.outdir), { recursive: true });
-  for (const file of outputFiles) writeFileWhole(file.path, file.contents, 0o644);
+  for (const file of outputFiles) {
+    mkdirSync(path.dirname(file.path), { recursive: true });
+    writeFileWhole(file.path, file.contents, 0o644);
+  }
   return outputFiles.map((file) => path.basename(file.path));
-}
-
-async function buildPlugIns(): Promise<void> {
-  if (!existsSync(PLUG_IN_BUILD)) return;
-  const { buildToolPackages } = await import(pathToFileURL(PLUG_IN_BUILD).href);
-  await buildToolPackages();
 }
 
 if (import.meta.main) await build();

@@ -1,5 +1,6 @@
 // Writes a copy of a document in which personal data and the user's own words are masked.
 import path from 'node:path';
+import { xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
@@ -15,6 +16,8 @@ const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] =
 ];
 /** In which the copy can be written; anything else becomes a Word file. */
 const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
+/** Their copies keep every sign that isn't masked. Spreadsheet programs need the mark at the beginning. */
+const PLAIN_TEXTS = ['txt', 'md', 'csv'];
 
 export async function desensitize(params: Params, signal: AbortSignal): Promise<object> {
   const name = textOrEmpty(params.filename);
@@ -37,9 +40,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   for (const [category, pattern] of PERSONAL_DATA) if (!isLeft(category)) mask(category, pattern);
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
-  // Every line of the source stays one.
-  const markdown = wanted === 'docx' || wanted === 'pdf' ? text.replaceAll('\n', '\n\n') : text;
-  const copy = await writeDocument(markdown, wanted, signal);
+  const copy = await writeCopy({ text, format, wanted }, signal);
   const condition = textOrEmpty(params.supplementary_conditions);
   return {
     artifact_b64: copy.toString('base64'),
@@ -48,4 +49,24 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     unresolved_conditions: condition ? [condition] : [],
     masked_summary: summary,
   };
+}
+
+async function writeCopy(
+  { text, format, wanted }: { readonly text: string; readonly format: string; readonly wanted: string },
+  signal: AbortSignal,
+): Promise<Buffer> {
+  if (wanted === format && format === 'xlsx') return xlsx(sheetsOf(text));
+  if (wanted === format && PLAIN_TEXTS.includes(format)) return Buffer.from(`\ufeff${text}`);
+  // Every line of the source stays one.
+  const isForParagraphs = wanted === 'docx' || wanted === 'pdf';
+  return writeDocument(isForParagraphs ? text.replaceAll('\n', '\n\n') : text, wanted, signal);
+}
+
+/** The text of a spreadsheet names each sheet, and has a line for each row. */
+function sheetsOf(text: string): { name: string; rows: string[][] }[] {
+  const [, ...sheets] = text.split(/^## Sheet: /m);
+  return sheets.map((sheet) => {
+    const [name = '', ...rows] = sheet.trimEnd().split('\n');
+    return { name, rows: rows.map((row) => row.split(' | ')) };
+  });
 }

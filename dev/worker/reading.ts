@@ -19,7 +19,7 @@ const PDF_ENGINE = path.dirname(createRequire(import.meta.url).resolve('pdfjs-di
 
 const { extractDocumentText } = createDocumentExtraction({
   appPath: () => ROOT,
-  officeProcess: path.join(FILE_TEXT, 'officeProcess.ts'),
+  readerProcess: path.join(FILE_TEXT, 'readerProcess.ts'),
 });
 
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;

@@ -66,6 +66,21 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   assert.equal(await textOf('pdf', fileOf(await work('函.docx', word, 'convert'))), words);
 });
 
+test('a masked copy differs from its source in what is masked', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const mask = async (filename: string, bytes: Buffer) => {
+    const call = await manager.ensure();
+    return fileOf(await call('desensitize', { filename, content_b64: bytes.toString('base64') }));
+  };
+  const list = '姓名,电话\n\n张三,13800138000\n';
+  const masked = list.replace('13800138000', '*'.repeat(11));
+  assert.equal((await mask('名单.csv', Buffer.from(list))).toString(), `\ufeff${masked}`);
+  const sheet = xlsx([{ name: '名单', rows: [['张三', '13800138000']] }]);
+  assert.partialDeepStrictEqual(await extract('xlsx', await mask('名单.xlsx', sheet)), {
+    text: `## Sheet: 名单\n张三 | ${'*'.repeat(11)}`,
+  });
+});
+
 test('what is asked for must be possible, and of the file as it is', async () => {
   const codeOf = async (...asked: Parameters<typeof work>) => (await work(...asked)).error?.code;
   assert.equal(

@@ -5,16 +5,17 @@ import {
   type WorkspaceFileRef,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
+import { askingSessionOf } from '../tools/toolServices.ts';
 
 export const TURN_RESOURCE_PATTERN = /^r[1-9]\d{0,3}$/;
 
-/** Null unless the session's latest prompt with files has one of that number. */
+/** Null unless the session's latest prompt with files has one of that number. A sub-agent has the files of its turn. */
 export function resolveTurnResource(
   contextStore: Pick<ResourceContextStore, 'findLatestBySession'>,
   sessionId: string,
   resourceId: string,
 ): WorkspaceFileRef | null {
-  const lines = contextStore.findLatestBySession(sessionId)?.markerLines ?? [];
+  const lines = contextStore.findLatestBySession(askingSessionOf(sessionId))?.markerLines ?? [];
   const { markers } = extractDurableResourceMarkers(lines.join('\n'));
   return parseWorkspaceFileRefUri(markers.find((marker) => marker.resourceId === resourceId)?.uri);
 }

@@ -3,7 +3,7 @@
 import { isBlank, isTextUpTo, isWholeNumber } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { refuseCall } from '../tools/toolCall.ts';
-import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
   createDefaultWorkspaceFileListSource,
   type WorkspaceFileListRow,
@@ -50,7 +50,7 @@ export async function answerSearch(
     return refuseCall(400, 'WORKSPACE_SEARCH_FAILED', 'limit 必须为 1~20 的整数');
 
   const args = given(call, 'query', 'limit');
-  const { sessionId } = call;
+  const sessionId = askingSessionOf(call.sessionId);
   const found = await findRows(call, deps, { args, reason: '助手请求按名称搜索工作空间文件', sessionId });
   if ('status' in found) return found;
   const needle = query.trim().toLowerCase();

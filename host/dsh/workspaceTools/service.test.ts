@@ -13,6 +13,7 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { getSharedWorkspaceReadTokenStore } from '../tools/markerTokenStore.ts';
+import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import { createWorkspaceToolService, type WorkspaceToolDeps } from './service.ts';
 
 const SESSION = 'dshs_12345678';
@@ -206,11 +207,15 @@ test('the list comes in pages, the search also knows what is attached to the con
     assert.deepEqual([pageToken, answer.truncated], [expected, expected !== undefined]);
   }
   assert.deepEqual(seen.sort(), names);
-  const { answer } = await call('workspace_search', { query: 'abc' });
-  assert.deepEqual(
-    answer.candidates.map(({ fileName }: { fileName: string }) => fileName),
-    ['粘贴ABC.txt'],
-  );
+  t.after(resetSharedToolServices);
+  registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
+  for (const sessionId of [SESSION, 'sub']) {
+    const { answer } = await call('workspace_search', { sessionId, query: 'abc' });
+    assert.deepEqual(
+      answer.candidates.map(({ fileName }: { fileName: string }) => fileName),
+      ['粘贴ABC.txt'],
+    );
+  }
 });
 
 test('of an image the agent gets what can be read on it', async (t) => {

@@ -135,12 +135,18 @@ test('a file that gives no text says why, and a small one that unpacks to much i
     assert.deepEqual(await extract(extension, bytes), { ok: false, reason });
 });
 
-test('a document that takes all memory ends its own process, not the application', async (t) => {
-  const { extract } = createTestExtraction(t, { officeMemoryMb: 100 });
+test('a document that takes all memory or endless time ends its own process, not the application', async (t) => {
+  const corrupt = { ok: false, reason: 'corrupt' };
+  const withLittleMemory = createTestExtraction(t, { readerMemoryMb: 100 });
   // Each sign is replaced by a function of ours, and the memory for all of them is taken at one go.
   const cell = `<sst><si><t>${'&#x4E2D;'.repeat(2_000_000)}</t></si></sst>`;
-  assert.deepEqual(await extract('xlsx', xlsx([], { 'xl/sharedStrings.xml': cell })), {
-    ok: false,
-    reason: 'corrupt',
-  });
+  const greedy = xlsx([], { 'xl/sharedStrings.xml': cell });
+  assert.deepEqual(await withLittleMemory.extract('xlsx', greedy), corrupt);
+  const next = await withLittleMemory.extract('docx', docx(['正文']));
+  assert.ok(next.ok);
+
+  const withLittleTime = createTestExtraction(t, { timeLimitMs: 500 });
+  const steps = 'q Q '.repeat(20_000_000);
+  const endless = pdf(['一']).toString('latin1').replace('BT', `${steps}BT`);
+  assert.deepEqual(await withLittleTime.extract('pdf', Buffer.from(endless, 'latin1')), corrupt);
 });

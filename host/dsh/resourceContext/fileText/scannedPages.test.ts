@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { pdf } from '../../../common/testDocuments.ts';
 import type { ExtractedText, PageRecognizer, PdfOcrFallbackOptions } from './documentExtraction.ts';
+import { runPdfOcrFallback } from './scannedPages.ts';
 import { createTestExtraction } from './testExtraction.ts';
 
 const read: PageRecognizer = async ({ pageNumber }) => ({ ok: true, text: `第${pageNumber}页` });
@@ -111,6 +112,20 @@ test('a notice tells which scanned pages were read; what may go better another t
     warnings.mock.calls.map(({ arguments: [line] }) => line),
     ['[pdf-ocr] page 4 skipped by render/recognize error: broken picture'],
   );
+});
+
+test('a page whose drawing ends the process does not cost the others for good', async (t) => {
+  t.mock.method(console, 'info', () => {});
+  const drawPage = async (pageNumber: number) => (pageNumber === 1 ? new Uint8Array(1) : null);
+  const cache = { get: () => null, put: () => assert.fail('kept') };
+  const options = { recognizePage: read, maxOcrPages: 20, timeoutMs: TIME_LIMIT, cache, cacheKey: 'f' };
+  const entries = [1, 2, 3].map((pageNumber) => ({ pageNumber, text: null }));
+  const plan = { entries, pageCount: 3, textLayerStoppedEarly: false };
+  assert.deepEqual(await runPdfOcrFallback(drawPage, options, 1000, plan), {
+    ok: true,
+    text: '【扫描件本地识别（OCR）；第 2-3 页没有识别出文字】\n第1页',
+    ...{ stoppedEarly: true, pagesProcessed: 3, pageCount: 3 },
+  });
 });
 
 test('a scan as copiers pack it is drawn, not left white', async (t) => {

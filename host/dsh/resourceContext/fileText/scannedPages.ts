@@ -9,16 +9,11 @@ import type {
   PdfOcrFallbackOptions,
 } from './documentExtraction.ts';
 import { normalizeExtractedText, textOrNoText, wholeNumber } from './extractedText.ts';
-import type { NativeCanvas } from './pdfEngine.ts';
-import type { PdfDocument } from './pdfText.ts';
 
 /** Every line about scanned pages begins so. */
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
 export const SCANNED_OCR_MARKER = `${SCANNED_OCR_MARKER_ANCHOR}（OCR）】`;
 
-const OCR_RENDER_SCALE = 2;
-/** In pixels. */
-const OCR_RENDER_MAX_DIMENSION = 2200;
 const OCR_PAGE_DEADLINE = 'ocr-page-deadline';
 
 export interface PdfOcrPlan {
@@ -28,12 +23,15 @@ export interface PdfOcrPlan {
   readonly textLayerStoppedEarly: boolean;
 }
 
+/** Gives a page as a PNG; null when no page can be drawn any more. */
+export type DrawPdfPage = (pageNumber: number) => Promise<Uint8Array | null>;
+
+/** `drawPage` is null on a computer that can't draw. */
 export async function runPdfOcrFallback(
-  document: PdfDocument,
+  drawPage: DrawPdfPage | null,
   { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey }: PdfOcrFallbackOptions,
   byteBudget: number,
   plan: PdfOcrPlan,
-  canvas: NativeCanvas | null,
 ): Promise<DocumentTextExtraction> {
   const { entries, pageCount } = plan;
   const scans = entries.filter(({ text }) => text === null).map(({ pageNumber }) => pageNumber);
@@ -42,20 +40,15 @@ export async function runPdfOcrFallback(
   );
   const known = cacheKey ? cache?.get(cacheKey) : null;
   if (known) return { ok: true, ...known };
-  if (!canvas?.createCanvas) {
+  if (!drawPage) {
     const text = entries.map(({ text }) => text ?? '').join('\n');
     return textOrNoText({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
   }
 
   const run = await recognizeScans(scans, plan, {
     recognizePage: async (pageNumber) => {
-      const page = await document.getPage(pageNumber);
-      try {
-        const pngBytes = await renderPdfPageToPng(page, canvas.createCanvas);
-        return recognizePage({ pngBytes, pageNumber });
-      } finally {
-        page.cleanup();
-      }
+      const pngBytes = await drawPage(pageNumber);
+      return pngBytes ? recognizePage({ pngBytes, pageNumber }) : { ok: false, kind: 'unavailable' };
     },
     maxOcrPages: wholeNumber(maxOcrPages, 1),
     deadline: Date.now() + wholeNumber(timeoutMs, 1),
@@ -152,29 +145,6 @@ function describeOutcome(
   return outcome(
     `（OCR）：第 ${compressPageNumbers([...texts.keys()])} 页为扫描页，已本地识别${limits}${gaps}`,
   );
-}
-
-type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
-type RenderParameters = Parameters<PdfPage['render']>[0];
-
-async function renderPdfPageToPng(
-  page: PdfPage,
-  createCanvas: NativeCanvas['createCanvas'],
-): Promise<Uint8Array> {
-  const { width, height } = page.getViewport({ scale: 1 });
-  const scale = Math.min(OCR_RENDER_SCALE, OCR_RENDER_MAX_DIMENSION / Math.max(width, height, 1));
-  const viewport = page.getViewport({ scale });
-  const pixels = (length: number) => Math.max(1, Math.ceil(length));
-  const canvas = createCanvas(pixels(viewport.width), pixels(viewport.height));
-  if (!canvas) throw new Error('ocr canvas unavailable');
-  const context = canvas.getContext('2d');
-  if (!context) throw new Error('ocr canvas 2d context unavailable');
-  context.fillStyle = '#ffffff';
-  context.fillRect(0, 0, canvas.width, canvas.height);
-  // The native canvas does all that the engine asks of one in a page.
-  const target = { canvas: null, canvasContext: context } as unknown as Pick<RenderParameters, 'canvas'>;
-  await page.render({ ...target, viewport, background: '#ffffff' }).promise;
-  return canvas.encode('png');
 }
 
 /** The recognition itself can't be stopped; once the time is over, its answer is dropped. */

@@ -5,16 +5,17 @@ import path from 'node:path';
 import type { TestContext } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import type { DocumentTextExtractionInput } from './documentExtraction.ts';
-import { createDocumentExtraction, type DocumentExtractionDeps } from './documentText.ts';
+import type { DocumentReadersDeps } from './documentReaders.ts';
+import { createDocumentExtraction } from './documentText.ts';
 
-export function createTestExtraction(t: TestContext, more: Partial<DocumentExtractionDeps> = {}) {
+export function createTestExtraction(t: TestContext, more: Partial<DocumentReadersDeps> = {}) {
   const appPath = temporaryFolder(t);
   const engine = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   // The engine's package holds its data under the names that the build gives them.
   symlinkSync(engine, path.join(appPath, 'dist'), 'junction');
   symlinkSync(path.dirname(engine), path.join(appPath, 'node_modules'), 'junction');
-  const officeProcess = path.join(import.meta.dirname, 'officeProcess.ts');
-  const extraction = createDocumentExtraction({ appPath: () => appPath, officeProcess, ...more });
+  const readerProcess = path.join(import.meta.dirname, 'readerProcess.ts');
+  const extraction = createDocumentExtraction({ appPath: () => appPath, readerProcess, ...more });
   return {
     extraction,
     extract: (extension: string, bytes: Uint8Array, more: Partial<DocumentTextExtractionInput> = {}) =>

@@ -1,6 +1,6 @@
 // The text of an Excel file: a heading for each sheet and a line for each row that holds anything.
-import type { DocumentTextExtraction } from './documentExtraction.ts';
-import { joinSections } from './extractedText.ts';
+import type { DocumentTextExtraction } from '../documentExtraction.ts';
+import { joinSections } from '../extractedText.ts';
 import {
   decodeXmlEntities,
   loadOoxmlZip,

@@ -1,6 +1,6 @@
 // The text of a PowerPoint file: a heading for each slide and a line for each paragraph on it, tables and text boxes included.
-import type { DocumentTextExtraction } from './documentExtraction.ts';
-import { joinSections } from './extractedText.ts';
+import type { DocumentTextExtraction } from '../documentExtraction.ts';
+import { joinSections } from '../extractedText.ts';
 import {
   loadOoxmlZip,
   type OfficeDocument,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { temporaryFolder } from '../../../common/testFolder.ts';
+import { temporaryFolder } from '../../../../common/testFolder.ts';
 import { MinimalDOMMatrix, MinimalPath2D } from './minimalGeometry.ts';
 import { createPdfEngine } from './pdfEngine.ts';
 

@@ -1,7 +1,7 @@
 // The text of a Word file: its body, without headers, footers and notes.
 import { extractRawText } from 'mammoth';
-import type { DocumentTextExtraction } from './documentExtraction.ts';
-import { textOrNoText } from './extractedText.ts';
+import type { DocumentTextExtraction } from '../documentExtraction.ts';
+import { textOrNoText } from '../extractedText.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /** The converter takes a third of a second and some hundred megabytes for each of these. */

@@ -4,7 +4,7 @@
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import type { PdfResourcePaths } from './documentExtraction.ts';
+import type { PdfResourcePaths } from '../documentExtraction.ts';
 import { MinimalDOMMatrix, MinimalPath2D } from './minimalGeometry.ts';
 
 export type NativeCanvas = typeof import('@napi-rs/canvas');

@@ -3,7 +3,7 @@
 // memory of the text.
 import { text as readWhole } from 'node:stream/consumers';
 import { type Entry, fromBufferPromise } from 'yauzl';
-import { cutText, toOneLine } from '../../../../src/services/dsh/text.ts';
+import { cutText, toOneLine } from '../../../../../src/services/dsh/text.ts';
 
 const MAX_PART_BYTES = 128 * 1024 * 1024;
 

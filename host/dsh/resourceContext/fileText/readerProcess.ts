@@ -1,0 +1,27 @@
+// A process's entry: reads documents, one after the other, for the application that started it. Its argument is the folder
+// of the application's package.json.
+import { errorText } from '../../../common/errorText.ts';
+import { extractDocxText } from './readerProcess/docxText.ts';
+import { createPdfEngine } from './readerProcess/pdfEngine.ts';
+import { createPdfPages } from './readerProcess/pdfPages.ts';
+import { extractPptxText } from './readerProcess/pptxText.ts';
+import { extractXlsxText } from './readerProcess/xlsxText.ts';
+
+export type ReaderTasks = typeof TASKS;
+
+const { readPdfPages, drawPdfPage } = createPdfPages(createPdfEngine(() => process.argv[2] ?? ''));
+const TASKS = {
+  docx: extractDocxText,
+  xlsx: extractXlsxText,
+  pptx: extractPptxText,
+  pdf: readPdfPages,
+  pdfPage: drawPdfPage,
+};
+
+process.on('message', async ({ task, given }: { task: keyof ReaderTasks; given: never }) => {
+  const answer = await TASKS[task](given).then(
+    (answer) => ({ answer }),
+    (error) => ({ failure: errorText(error) }),
+  );
+  process.send?.(answer);
+});

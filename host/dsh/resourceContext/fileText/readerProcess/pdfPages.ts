@@ -1,0 +1,129 @@
+// The pages of a PDF file: what they say, and how they look. The file that was read last stays open for its pictures.
+import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
+import type { PdfEngine } from './pdfEngine.ts';
+
+type LoadingTask = ReturnType<Awaited<ReturnType<PdfEngine['load']>>['getDocument']>;
+type PdfDocument = Awaited<LoadingTask['promise']>;
+type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
+
+/** Then the pages that were read have to do. The rest of the time limit is for one that takes long by itself. */
+const ENOUGH_TIME_MS = 30_000;
+
+const OCR_RENDER_SCALE = 2;
+/** In pixels. */
+const OCR_RENDER_MAX_DIMENSION = 2200;
+
+export interface PdfToRead {
+  readonly bytes: Uint8Array;
+  /** In UTF-8. The page that reaches it is the last. */
+  readonly byteBudget: number;
+  readonly maxPages: number;
+  readonly pdfResourcePaths?: PdfResourcePaths;
+}
+
+export type PdfPages =
+  | {
+      readonly ok: true;
+      /** Of the pages that were read, from the first. */
+      readonly texts: readonly string[];
+      readonly pageCount: number;
+      readonly canBeDrawn: boolean;
+    }
+  | { readonly ok: false; readonly reason: ExtractionFailureReason };
+
+export function createPdfPages(engine: PdfEngine) {
+  let task: LoadingTask | undefined;
+
+  return {
+    async readPdfPages({ bytes, pdfResourcePaths, ...limits }: PdfToRead): Promise<PdfPages> {
+      task?.destroy().catch(() => {});
+      try {
+        const { getDocument, options } = await engine.load(pdfResourcePaths);
+        task = getDocument({ ...options, data: new Uint8Array(bytes) });
+        const document = await task.promise;
+        const texts = await readTexts(document, limits);
+        const canBeDrawn = engine.getPdfEngineCanvasFactory() !== null;
+        return { ok: true, texts, pageCount: document.numPages, canBeDrawn };
+      } catch (error) {
+        return { ok: false, reason: isPdfPasswordError(error) ? 'encrypted' : 'corrupt' };
+      }
+    },
+    /** Gives a PNG. */
+    async drawPdfPage(pageNumber: number): Promise<Uint8Array> {
+      const document = await task?.promise;
+      if (!document) throw new Error('no document');
+      const page = await document.getPage(pageNumber);
+      try {
+        return await renderPdfPageToPng(page, engine);
+      } finally {
+        page.cleanup();
+      }
+    },
+  };
+}
+
+async function readTexts(
+  document: PdfDocument,
+  { byteBudget, maxPages }: Pick<PdfToRead, 'byteBudget' | 'maxPages'>,
+): Promise<string[]> {
+  const lastPage = Math.min(document.numPages, maxPages);
+  const end = performance.now() + ENOUGH_TIME_MS;
+  const texts: string[] = [];
+  let size = -1;
+  while (texts.length < lastPage) {
+    const page = await document.getPage(texts.length + 1);
+    let text = '';
+    // Piece by piece: a small file can hold a page of so many texts that all of them at once take more memory than there is.
+    for await (const { items } of page.streamTextContent({}) as AsyncIterable<TextLayer>)
+      text += textLayerToString(items);
+    texts.push(text);
+    size += Buffer.byteLength(text) + 1;
+    page.cleanup();
+    if (size >= byteBudget || performance.now() >= end) break;
+  }
+  return texts;
+}
+
+type TextLayer = Awaited<ReturnType<PdfPage['getTextContent']>>;
+
+function textLayerToString(items: TextLayer['items']): string {
+  let text = '';
+  for (const item of items) if ('str' in item) text += item.hasEOL ? `${item.str}\n` : item.str;
+  return text.replace(RADICALS, (radical) => SIMPLIFIED_RADICALS.get(radical) ?? radical.normalize('NFKC'));
+}
+
+/**
+ * Browsers print "人民" with the signs of the radicals, which look the same and are other characters: no search, quotation
+ * or law title would match them.
+ */
+const SIMPLIFIED_RADICALS: ReadonlyMap<string, string> = new Map(
+  Array.from('⼾⺒⺓⺟⺠⻁⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳', (radical, index) => [
+    radical,
+    '户巳幺母民虎西见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟'[index]!,
+  ]),
+);
+const RADICALS = new RegExp(`[\\u2f00-\\u2fd5${[...SIMPLIFIED_RADICALS.keys()].join('')}]`, 'g');
+
+function isPdfPasswordError(error: unknown): boolean {
+  const { name, message } = error as Partial<Error>;
+  return name === 'PasswordException' || /password/i.test(`${message}`);
+}
+
+type RenderParameters = Parameters<PdfPage['render']>[0];
+
+async function renderPdfPageToPng(page: PdfPage, engine: PdfEngine): Promise<Uint8Array> {
+  const { width, height } = page.getViewport({ scale: 1 });
+  const scale = Math.min(OCR_RENDER_SCALE, OCR_RENDER_MAX_DIMENSION / Math.max(width, height, 1));
+  const viewport = page.getViewport({ scale });
+  const pixels = (length: number) => Math.max(1, Math.ceil(length));
+  const canvas = engine.loadNativeCanvas()?.createCanvas(pixels(viewport.width), pixels(viewport.height));
+  if (!canvas) throw new Error('ocr canvas unavailable');
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('ocr canvas 2d context unavailable');
+  context.fillStyle = '#ffffff';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  // The native canvas does all that the engine asks of one in a page.
+  const target = { canvas: null, canvasContext: context } as unknown as Pick<RenderParameters, 'canvas'>;
+  await page.render({ ...target, viewport, background: '#ffffff' }).promise;
+  return canvas.encode('png');
+}
