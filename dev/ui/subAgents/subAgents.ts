@@ -7,33 +7,26 @@ import { notifyFailure } from '../notices.ts';
 import type { AgentNews } from '../occasions.ts';
 
 export const SPAWNING_TOOL = 'spawn_agent';
-/** So long the host may take to begin a session. */
+/** So long the host takes as a rule to begin a session. */
 const BEGINS_WITHIN_MS = 500;
 
-/** At the end of the call, too, for one that began later. */
+/** At the end of the call, too, for one that was over sooner. */
 export function noteSubAgents({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  const keep = () => keepRuns(conversation).catch(notifyFailure);
   const isTold = (told: string) =>
     news.events.some(({ type, toolId }) => toolId === SPAWNING_TOOL && type === told);
-  if (isTold('tool.started')) setTimeout(keep, BEGINS_WITHIN_MS);
-  if (isTold('tool.completed')) void keep();
+  if (isTold('tool.started')) keepRunsSoon(conversation);
+  if (isTold('tool.completed')) keepRuns(conversation).catch(notifyFailure);
+}
+
+function keepRunsSoon(conversation: Conversation): void {
+  setTimeout(() => keepRuns(conversation).catch(notifyFailure), BEGINS_WITHIN_MS);
 }
 
 async function keepRuns(conversation: Conversation): Promise<void> {
-  conversation.addSubAgents(await runsOf(conversation));
-}
-
-/** The session in which a call is worked on. */
-export async function sessionOfCall(conversation: Conversation, callId: string): Promise<string | undefined> {
-  const runs = [
-    ...(await runsOf(conversation)),
-    ...conversation.turns.flatMap(({ subAgents = [] }) => subAgents),
-  ];
-  return runs.find((run) => run.callId === callId)?.subSessionId;
-}
-
-async function runsOf({ id }: Conversation): Promise<readonly SubAgentRun[]> {
-  const { runs } = await askAgent<{ runs: readonly SubAgentRun[] }>('spawnRuns', { sessionId: id });
-  return runs;
+  const sessionId = conversation.id;
+  const { runs } = await askAgent<{ runs: readonly SubAgentRun[] }>('spawnRuns', { sessionId });
+  const begun = runs.filter(({ subSessionId }) => subSessionId !== '');
+  conversation.addSubAgents(begun);
+  if (begun.length < runs.length) keepRunsSoon(conversation);
 }

@@ -44,6 +44,8 @@ export interface DelegationDelta {
   readonly taskId: string;
   readonly sequence: number;
   readonly text: string;
+  /** The whole answer so far, for who has missed some of it. */
+  readonly written?: string;
 }
 
 /**
@@ -52,17 +54,19 @@ export interface DelegationDelta {
  */
 export function applyDelegationDelta(
   fold: SessionFold,
-  { taskId, sequence, text }: DelegationDelta,
+  { taskId, sequence, text, written }: DelegationDelta,
 ): ProjectionBatch {
   const turn = fold.runningTurn();
   if (text === '') return skipDelta(fold, 'empty-live-delta');
   if (turn === null) return skipDelta(fold, 'no-running-turn');
   return fold.once(`live:frame:cloud-delegate:${taskId}:${sequence}`, () => {
     const { delegatedAnswer } = fold;
-    if (delegatedAnswer?.turnId === turn.turnId && delegatedAnswer.taskId === taskId) {
+    const isShown = delegatedAnswer?.turnId === turn.turnId && delegatedAnswer.taskId === taskId;
+    const isWhole = written === undefined || turn.liveDeltaText.length + text.length === written.length;
+    if (isShown && isWhole) {
       turn.liveDeltaText += text;
       fold.emitText('answer', 'delta', turn.turnId, text);
-    } else beginStep(fold, turn, text);
+    } else beginStep(fold, turn, written ?? text);
     fold.delegatedAnswer = { turnId: turn.turnId, taskId };
     turn.liveDeltaCount += 1;
   });

@@ -2,7 +2,9 @@
 import { isNonEmptyString } from '../../../src/services/dsh/protocol/index.ts';
 import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isText, type ValueRule } from '../../../src/services/dsh/recordShape.ts';
-import { isRecord } from '../../../src/services/dsh/text.ts';
+import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+
+const MAX_TITLE_LENGTH = 200;
 
 const CITATION_MEMBERS = Object.entries({
   document_title: isText,
@@ -15,6 +17,11 @@ const CITATION_MEMBERS = Object.entries({
   source_url: isText,
   metadata: isRecord,
 } satisfies Record<keyof CitationDto, ValueRule>);
+
+/** The page tells sources apart by it, and refuses all of them where one has none. */
+export function shownTitle(title: unknown): string {
+  return cutText(textOrEmpty(title).trim(), MAX_TITLE_LENGTH);
+}
 
 /** The well-formed members of one entry. */
 export function citationMembers(entry: unknown): Partial<CitationDto> {

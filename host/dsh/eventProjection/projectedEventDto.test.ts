@@ -51,7 +51,12 @@ test('each event keeps the keys of the page and nothing else, within its limits'
       {
         type: 'citations.attached',
         taskId: 'k',
-        citations: Array(51).fill({ document_title: long, score: '1', doc_id: 'd', extra: 1 }),
+        citations: Array(51).fill({
+          document_title: ' '.repeat(200) + long,
+          score: '1',
+          doc_id: 'd',
+          extra: 1,
+        }),
       },
       {
         type: 'citations.attached',

@@ -31,7 +31,7 @@ import {
   ownValue,
   textOrEmpty,
 } from '../../../src/services/dsh/text.ts';
-import { citationMembers } from './citations.ts';
+import { citationMembers, shownTitle } from './citations.ts';
 import { isTurnEnd, type ProjectedEvent } from './projectedEvents.ts';
 
 export const TURN_FAILED_DTO_CODE_PATTERN = FAILURE_CODE_PATTERN;
@@ -40,7 +40,6 @@ export const DTO_REJECTION_POLICY_REVISION = 'S6-01C-r1';
 export const DEFERRED_EVENT_TYPES = Object.freeze(['resource.bound', 'resource.unbound'] as const);
 
 const TERMINAL_FALLBACK_MESSAGE = '本轮回答的终态事件未通过下发校验，已按失败收口';
-const MAX_CITATION_TITLE_LENGTH = 200;
 const MAX_PROGRESS_STAGE_LENGTH = 64;
 const MAX_PROGRESS_TITLE_LENGTH = 40;
 const MAX_PROGRESS_CAPABILITY_ID_LENGTH = 64;
@@ -226,7 +225,7 @@ function toCitations(citations: unknown): Partial<CitationDto>[] {
   if (!Array.isArray(citations)) return [];
   return citations.slice(0, MAX_CITATIONS_PER_EVENT).map((entry) => {
     const members = citationMembers(entry);
-    return { ...members, document_title: cutText(members.document_title ?? '', MAX_CITATION_TITLE_LENGTH) };
+    return { ...members, document_title: shownTitle(members.document_title) };
   });
 }
 

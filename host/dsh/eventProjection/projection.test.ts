@@ -110,6 +110,8 @@ test('what a delegated task writes takes the place of the answer, and the model 
   assert.deepEqual(final('审查完'), ['answer.delta 完']);
   write(3, '二审');
   assert.deepEqual(final('转述'), ['answer.replace 转述']);
+  const missed = projector.applyDelegationDelta({ taskId: 't', sequence: 9, text: '尾', written: '头尾' });
+  assert.deepEqual(shown(missed), ['answer.replace 头尾']);
   assert.equal(projector.getState().finalTextMismatchCount, 0);
 });
 

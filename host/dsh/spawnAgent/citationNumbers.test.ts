@@ -51,7 +51,7 @@ test('a long conclusion of blanks costs no more than other text', () => {
 
 test('a sub-agent goes on with the numbers of the page, and hands over only what is new there', () => {
   const windows = createCitationWindows();
-  windows.notePanelCitations('p', [source('甲'), source('甲'), source('乙'), {}, source('丙')]);
+  windows.notePanelCitations('p', [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')]);
   windows.recordSubCitations('s', 'c', [
     source(' 丁 '),
     source('《乙》'),

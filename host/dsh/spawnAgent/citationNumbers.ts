@@ -2,6 +2,7 @@
 // become those under which the page shows the same sources.
 import {
   ARTICLE_NO_PATTERN,
+  type Article,
   articleOf,
   parseArticleNumber,
   parseCitationTitle,
@@ -70,11 +71,12 @@ export function normalizeConclusionCitations(
 
   const heading = text.lastIndexOf(SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING);
   if (heading === -1) return { text, citations };
+  const sources = found.map(sourceToMatch);
   const newNumbers = new Map<number, number>();
   for (const { marker, description } of bibliographyIn(
     text.slice(heading + SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING.length),
   )) {
-    const place = bestMatch(description, found);
+    const place = bestMatch(description, sources);
     if (place !== -1) newNumbers.set(marker, numbers[place]);
   }
   const body = text
@@ -101,17 +103,29 @@ function bibliographyIn(text: string): BibliographyEntry[] {
   });
 }
 
+/** What the entries are compared with. */
+function sourceToMatch({ document_title, chunk_text = '' }: SubAgentCitation) {
+  const title = normalizeCitationText(document_title);
+  const text = canonicalizeArticleNumbers(`${normalizeCitationText(chunk_text)}|${title}`);
+  return {
+    title,
+    ownArticle: parseCitationTitle(document_title),
+    articles: new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number))),
+  };
+}
+
+type SourceToMatch = ReturnType<typeof sourceToMatch>;
+
 /** The source that the entry means: of those with its title the one that has its articles. -1 where there is none. */
-function bestMatch(description: string, citations: readonly SubAgentCitation[]): number {
+function bestMatch(description: string, sources: readonly SourceToMatch[]): number {
   const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
   const articles = articleNumbersIn(description);
   const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
   let best = -1;
   let mostHits = 0;
-  for (const [index, citation] of citations.entries()) {
-    if (!isSameTitle(title, citation) || isAnotherArticle(named, citation)) continue;
-    const haystack = articles.length === 0 ? '' : articleText(citation);
-    const hits = articles.filter((number) => haystack.includes(`第${number}条`)).length;
+  for (const [index, source] of sources.entries()) {
+    if (!isSameTitle(title, source) || isAnotherArticle(named, source)) continue;
+    const hits = articles.filter((number) => source.articles.has(number)).length;
     if (best !== -1 && hits <= mostHits) continue;
     best = index;
     mostHits = hits;
@@ -119,25 +133,17 @@ function bestMatch(description: string, citations: readonly SubAgentCitation[]):
   return best;
 }
 
-function isSameTitle(title: string, { document_title }: SubAgentCitation): boolean {
-  const own = normalizeCitationText(document_title);
+function isSameTitle(title: string, { title: own }: SourceToMatch): boolean {
   return title !== '' && own !== '' && (own.includes(title) || title.includes(own));
 }
 
 /** A source that is one article is none of the others that an entry may name. */
 function isAnotherArticle(
-  named: readonly ReturnType<typeof articleOf>[],
-  { document_title }: SubAgentCitation,
+  named: readonly Article[],
+  { ownArticle: { articleNo, articleBranch } }: SourceToMatch,
 ): boolean {
-  const { articleNo, articleBranch } = parseCitationTitle(document_title);
   if (articleNo === null || named.length === 0) return false;
   return !named.some((one) => one.articleNo === articleNo && one.articleBranch === articleBranch);
-}
-
-function articleText({ chunk_text = '', document_title }: SubAgentCitation): string {
-  return [chunk_text, document_title]
-    .map((text) => canonicalizeArticleNumbers(normalizeCitationText(text)))
-    .join(' ');
 }
 
 /** 第十二条 and 第 12 条 both become 第12条. */

@@ -1,6 +1,7 @@
 // Which sources the page of each session shows in the running turn, under which numbers, and what its sub-agents have
 // found meanwhile. A turn counts its sources from 1.
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { shownTitle } from '../eventProjection/citations.ts';
 import {
   createCitationNumberingRegistry,
   type NumberedCitation,
@@ -49,9 +50,9 @@ export function createCitationWindows() {
     /** The page is about to show these. */
     notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void {
       for (const item of citations) {
-        if (!isRecord(item) || !isFilled(item.document_title)) continue;
+        const citation = numberedCitation(item);
+        if (citation === null) continue;
         const window = open(parentSessionId);
-        const citation: NumberedCitation = { document_title: item.document_title, ...excerptOf(item) };
         const key = rendererCitationRawKey(citation);
         if (window.rawKeys.has(key)) continue;
         const number = window.numbering.allocateFor(citation);
@@ -82,21 +83,23 @@ export function createCitationWindows() {
   };
 }
 
-function excerptOf({ chunk_text }: Record<string, unknown>): { readonly chunk_text?: string } {
-  return isFilled(chunk_text) ? { chunk_text } : {};
+/** As the page gets it; null where it doesn't. */
+function numberedCitation(item: unknown): NumberedCitation | null {
+  if (!isRecord(item)) return null;
+  const document_title = shownTitle(item.document_title);
+  const { chunk_text } = item;
+  return document_title === '' ? null : { document_title, ...(isFilled(chunk_text) && { chunk_text }) };
 }
 
 function subAgentCitation(item: unknown): SubAgentCitation[] {
-  if (!isRecord(item)) return [];
-  const document_title = textOrEmpty(item.document_title).trim();
-  if (document_title === '') return [];
-  const { citation_id, source_url } = item;
+  const citation = numberedCitation(item);
+  if (citation === null) return [];
+  const { citation_id, source_url } = item as Record<string, unknown>;
   return [
     {
       citation_id: textOrEmpty(citation_id),
-      document_title,
-      ...excerptOf(item),
-      ...(isFilled(source_url) ? { source_url } : {}),
+      ...citation,
+      ...(isFilled(source_url) && { source_url }),
     },
   ];
 }
