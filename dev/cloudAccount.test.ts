@@ -1,12 +1,13 @@
 // What the user shares with his cloud account, and what he does there, clicked through on both sides. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
 
+const RECORD_TURN = 'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns';
 const LAST_WORDS = '再决定发函、协商还是起诉。';
 
 describe('the cloud account', () => {
@@ -87,12 +88,37 @@ describe('the cloud account', () => {
     await deleted.waitFor({ state: 'detached' });
   });
 
+  test('a copy takes on the new name of its file, whoever has renamed that', async () => {
+    renameSync(path.join(folder, '证据目录.txt'), path.join(folder, '证据清单.txt'));
+    assert.doesNotMatch(await untilWeb((text) => text.includes('证据清单.txt')), /证据目录.txt/);
+    await lawyer.button(/证据清单.txt/).click();
+    const document = lawyer.page.getByRole('complementary', { name: '文件' });
+    await document.getByRole('button', { name: '更多' }).click();
+    await document.getByLabel('名称').fill('证据一览');
+    await lawyer.page.keyboard.press('Enter');
+    assert.doesNotMatch(await untilWeb((text) => text.includes('证据一览.txt')), /证据清单.txt/);
+    await lawyer.button('返回').click();
+  });
+
   test('an instruction from the web is carried out here, and its answer stands there once', async () => {
     await submit('远山案', /\/tasks$/, { text: '核对付款金额' });
     await lawyer.button(/核对付款金额/).click();
     await lawyer.turn('核对付款金额').getByText(LAST_WORDS).waitFor();
     const page = await untilWeb((text) => text.split('核对付款金额').length > 3);
     assert.equal(page.split('<pre>核对付款金额</pre>').length, 2);
+  });
+
+  test('an answer whose copy the cloud refuses is reported as text, and stands once on either side', async () => {
+    lawyer.backend.faults.set(RECORD_TURN, { status: 422 });
+    await submit('远山案', /\/tasks$/, { text: '核对违约天数' });
+    await lawyer.button(/核对违约天数/).click();
+    await untilWeb((text) => text.includes('<pre>关于“核对违约天数'));
+    await submit('核对违约天数', /\/messages$/, { text: '收到，谢谢' });
+    await lawyer.button('设置').click();
+    await lawyer.button('立即同步').click();
+    await lawyer.page.keyboard.press('Escape');
+    await lawyer.turn('核对违约天数').getByText('收到，谢谢').waitFor();
+    assert.equal(await lawyer.turn('核对违约天数').getByText(LAST_WORDS).count(), 1);
   });
 
   test('a conversation that is deleted on the web begins anew there', async () => {
@@ -111,5 +137,36 @@ describe('the cloud account', () => {
     const page = await untilWeb((text) => text.includes('第三个后续'));
     assert.doesNotMatch(page, /怎样举证/);
     assert.equal(page.split('<h3>违约金').length, 2);
+  });
+
+  test('an instruction that a sign-out cuts short is not left open on the web', async () => {
+    const { options } = lawyer.backend.models;
+    options.paceMs = 60;
+    await submit('远山案', /\/tasks$/, { text: '核对交货日期' });
+    await lawyer.button(/核对交货日期/).click();
+    await lawyer.turn('核对交货日期').getByText('一、先确认事实').waitFor();
+    options.paceMs = 2000;
+    await lawyer.button('退出登录').click();
+    await lawyer.button('以周助理登录').click();
+    options.paceMs = 0;
+    await lawyer.button('退出登录').click();
+    await lawyer.button('以林律师登录').click();
+    await untilWeb((text) => text.includes('本轮回答中断'));
+    assert.doesNotMatch(
+      await (await fetch(`${lawyer.backend.origin}/web/${ACCOUNTS[1].userId}`)).text(),
+      /核对/,
+    );
+  });
+
+  test('a shared workspace leaves the list, and the web keeps what it has', async () => {
+    await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
+    await lawyer.button('移出列表').click();
+    await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
+    const page = await untilWeb((text) => text.includes('没有电脑提供它'));
+    assert.match(page, /付款记录.txt[\s\S]*第三个后续/);
+    await lawyer.page
+      .getByLabel('工作空间')
+      .getByRole('option', { name: '远山案' })
+      .waitFor({ state: 'detached' });
   });
 });

@@ -59,6 +59,7 @@ async function startPc(t: TestContext) {
     }
   };
   return {
+    store,
     scope,
     outbox,
     inbox,
@@ -155,4 +156,17 @@ test('an instruction from the web is answered by the PC, with one question and o
       ['assistant', '可以请求减少。', 'dsh-mirror-t1'],
     ],
   );
+});
+
+test('a workspace that is no longer shared takes no instructions from the web', async (t) => {
+  const { store, scope, claimed, until, workspaces, submit } = await startPc(t);
+  await until(() => workspaces()[0]?.isShared);
+  store.setWorkspaceShared({ ...scope, shared: false });
+  await until(() => !workspaces()[0]!.isShared);
+  assert.match(
+    await submit(`workspaces/${workspaces()[0]!.id}/tasks`, { text: '核对金额' }),
+    /没有电脑提供它/,
+  );
+  store.setWorkspaceShared({ ...scope, shared: true });
+  await until(() => claimed.length === 1);
 });

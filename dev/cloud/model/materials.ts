@@ -63,10 +63,13 @@ export const maskFiles: Row = {
     const answer = parseJson(masked?.text ?? '');
     const listOf = (key: string) =>
       isRecord(answer) && Array.isArray(answer[key]) ? answer[key].filter(isRecord) : [];
-    const copies = listOf('desensitized').map(({ output }) => `《${output}》`);
+    const done = listOf('desensitized');
+    const copies = done.map(({ output }) => `《${output}》`);
     if (copies.length === 0) return [files.length > 0 ? '没有生成脱敏副本。' : '请先附上要脱敏的文件。'];
     const failed = listOf('outOfScope').map(({ name, reason }) => `《${name}》没有处理：${reason}。`);
-    return [`脱敏副本已存为${copies.join('、')}，原文件没有改动。`, ...failed];
+    const unmet = new Set(done.flatMap(({ unresolvedConditions = [] }) => unresolvedConditions));
+    const left = Array.from(unmet, (condition) => `没有做到：${condition}。`);
+    return [`脱敏副本已存为${copies.join('、')}，原文件没有改动。`, ...failed, ...left];
   },
 };
 

@@ -1,5 +1,6 @@
 // The user's devices: each registration begins a session, and leaves an earlier one of the device as it is.
 import { refusal, type Subject } from '../service.ts';
+import { workspacesOf } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
 const SESSION_MS = 12 * 60 * 60 * 1000;
@@ -26,8 +27,13 @@ export const devices: Subject = {
       devicesOf(state)[id] = { name: String(body.device_name), sessions };
       return { device_id: id, session_id: sessionId };
     },
-    'POST /morvelin/api/devices/heartbeat': ({ state, body }) =>
-      hasSession(state, body) ? {} : refusal(401),
+    'POST /morvelin/api/devices/heartbeat'({ state, body }) {
+      if (!hasSession(state, body)) return refusal(401);
+      const shared = [body.local_workspace_ids].flat();
+      for (const workspace of Object.values(workspacesOf(state)))
+        if (workspace.deviceId === body.device_id) workspace.isShared = shared.includes(workspace.localId);
+      return {};
+    },
     'POST /morvelin/api/devices/revoke'({ state, body }) {
       delete devicesOf(state)[String(body.device_id)]?.sessions[String(body.session_id)];
       return {};

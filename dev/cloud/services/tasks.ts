@@ -5,7 +5,7 @@ import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { bytes, refusal, type SignedInCall, type Subject } from '../service.ts';
 import { addMessage, changeMessage, findConversation } from '../sync/conversations.ts';
 import { type Task, tasksOf } from '../sync/tasks.ts';
-import { workspacesOf } from '../sync/workspaces.ts';
+import { isHosted, workspacesOf } from '../sync/workspaces.ts';
 import { hasSession } from './devices.ts';
 
 export const tasks: Subject = {
@@ -13,7 +13,10 @@ export const tasks: Subject = {
   services: {
     'POST /morvelin/api/local-workspace-tasks/claim'({ state, body }) {
       if (!hasSession(state, body)) return refusal(401);
-      const isHere = ({ workspaceId }: Task) => workspacesOf(state)[workspaceId]?.deviceId === body.device_id;
+      const isHere = ({ workspaceId }: Task) => {
+        const workspace = workspacesOf(state)[workspaceId];
+        return workspace && isHosted(workspace) && workspace.deviceId === body.device_id;
+      };
       const next = Object.values(tasksOf(state)).find((task) => task.state === 'queued' && isHere(task));
       if (!next) return null;
       next.state = 'claimed';

@@ -11,7 +11,7 @@ import {
   renumber,
 } from '../sync/conversations.ts';
 import { queueTask, tasksOf } from '../sync/tasks.ts';
-import { type CloudWorkspace, putFile, removeFile, workspacesOf } from '../sync/workspaces.ts';
+import { type CloudWorkspace, isHosted, putFile, removeFile, workspacesOf } from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
 interface Visit extends Call {
@@ -94,15 +94,17 @@ function overview({ userId }: Account, state: UserState): string {
   ].join('');
 }
 
-function workspaceSection(base: string, { id, name, deviceId, files }: CloudWorkspace): string {
+function workspaceSection(base: string, workspace: CloudWorkspace): string {
+  const { id, name, files } = workspace;
+  const isOnPc = isHosted(workspace);
   const rows = files.map(
     (file) =>
       `<li>${asText(file.name)} · ${file.size} B${form(`${base}/${id}/files/${file.id}/delete`, '', '删除')}`,
   );
   const instruction =
     '<input name="text" required placeholder="请电脑处理：整理一份证据清单"><input type="file" name="file">';
-  return `<section><h3>${asText(name)}</h3><p>${deviceId ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
-    ${deviceId ? form(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}</section>`;
+  return `<section><h3>${asText(name)}</h3><p>${isOnPc ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
+    ${isOnPc ? form(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}</section>`;
 }
 
 function conversationSection(base: string, conversation: CloudConversation, state: UserState): string {

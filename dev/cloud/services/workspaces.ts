@@ -20,6 +20,7 @@ export const workspaces: Subject = {
         name: textOrEmpty(body.display_name),
         status: textOrEmpty(body.status),
         deviceId: textOrEmpty(body.device_id),
+        isShared: true,
         isDeleted: false,
         files,
       };
@@ -39,10 +40,12 @@ export const workspaces: Subject = {
     }),
 
     async [`POST ${WORKSPACE}/files`]({ state, places, form }) {
-      const file = (await form()).get('file');
+      const sent = await form();
+      const file = sent.get('file');
       if (!(file instanceof File)) return refusal(422);
       const content = new Uint8Array(await file.arrayBuffer());
-      return putFile(state, workspaceOf(state, places.workspace), file.name, content);
+      const replacedId = String(sent.get('replaces') ?? '');
+      return putFile(state, workspaceOf(state, places.workspace), file.name, content, replacedId);
     },
 
     [`GET ${WORKSPACE}/files/{file}/download`]({ state, places }) {

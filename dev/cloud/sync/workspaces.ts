@@ -18,6 +18,8 @@ export interface CloudWorkspace {
   status: string;
   /** Empty once the PC no longer hosts it. */
   deviceId: string;
+  /** Until the PC's user ends its sharing. */
+  isShared: boolean;
   isDeleted: boolean;
   files: CloudFile[];
 }
@@ -41,20 +43,29 @@ export function workspaceOf(state: UserState, id: string): CloudWorkspace {
     name: '工作空间',
     status: 'available',
     deviceId: '',
+    isShared: false,
     isDeleted: false,
     files: [],
   };
   return all[id];
 }
 
-/** Takes the place of a file of that name. */
+/** Whether a PC takes instructions for it. */
+export function isHosted({ deviceId, isShared }: CloudWorkspace): boolean {
+  return deviceId !== '' && isShared;
+}
+
+/** Takes the place of a file of that name, and of the one that it replaces under another. */
 export function putFile(
   state: UserState,
   workspace: CloudWorkspace,
   name: string,
   bytes: Uint8Array,
+  replacedId = '',
 ): CloudFile {
-  const former = workspace.files.find((file) => file.name === name);
+  const namesake = workspace.files.find((file) => file.name === name);
+  const former = workspace.files.find(({ id }) => id === replacedId) ?? namesake;
+  if (namesake && namesake !== former) removeFile(state, workspace, namesake.id);
   const file: CloudFile = {
     id: former?.id ?? `wf_${randomUUID().replaceAll('-', '')}`,
     name,

@@ -3,13 +3,14 @@
 import { effect, signal } from '@preact/signals';
 import { askBackend } from '../account/account.ts';
 import { desk } from '../desk.ts';
-import { type CaseFile, type CaseFiles, caseFilesOf, MAX_LISTED } from '../files/caseFiles.ts';
+import { type CaseFile, type CaseFiles, caseFilesOf } from '../files/caseFiles.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { findShared } from './sharedWorkspaces.ts';
 
 interface Copy {
   readonly localFileId: string;
   readonly workspaceFileId: string;
+  readonly fileName: string;
   readonly syncedDigest: string;
 }
 
@@ -79,6 +80,8 @@ interface Copying {
   readonly copies: ReadonlyMap<string, Copy>;
   /** What each file held whose copy was deleted on the web. */
   readonly deleted: Map<string, string>;
+  /** Copies of files that are gone. A new file with the content of one is the same, moved by another program. */
+  readonly orphans: Set<Copy>;
   readonly onWeb: ReadonlySet<string>;
 }
 
@@ -95,9 +98,10 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
   );
   const files = await filesOf(workspaceId);
   const listed = files.listed.value;
-  // A list that is full, or empty as that of a folder out of reach, doesn't tell which files are gone.
-  const isGone = ({ localFileId }: Copy) => !listed.some(({ id }) => id === localFileId);
-  if (listed.length > 0 && listed.length < MAX_LISTED) await forget(workspaceId, mappings.filter(isGone));
+  // A list that isn't whole, or is empty as that of a folder out of reach, doesn't tell which files are gone.
+  const tellsAll = listed.length > 0 && files.listedSince.value === '';
+  const present = new Set(listed.map(({ id }) => id));
+  const orphans = new Set(tellsAll ? mappings.filter(({ localFileId }) => !present.has(localFileId)) : []);
 
   const copying: Copying = {
     workspaceId,
@@ -105,6 +109,7 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
     files,
     copies: new Map(mappings.map((copy) => [copy.localFileId, copy])),
     deleted,
+    orphans,
     onWeb: new Set(onWeb.map(({ id }) => id)),
   };
   let failure: unknown = null;
@@ -117,6 +122,7 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
   }
   noteDeleted(workspaceId, deleted);
   if (failure) throw failure;
+  await forget(workspaceId, [...orphans]);
 }
 
 function noteDeleted(workspaceId: string, deleted: ReadonlyMap<string, string>): void {
@@ -124,7 +130,7 @@ function noteDeleted(workspaceId: string, deleted: ReadonlyMap<string, string>):
 }
 
 async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
-  const { workspaceId: localWorkspaceId, conversationWorkspaceId, copies, deleted, onWeb } = copying;
+  const { workspaceId: localWorkspaceId, conversationWorkspaceId, copies, deleted, orphans, onWeb } = copying;
   const localFileId = file.id;
   const fileName = copyNameOf(file);
   const record = { localWorkspaceId, conversationWorkspaceId, localFileId, area: file.area, fileName };
@@ -135,16 +141,20 @@ async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
     await askWorkspace('workspaceFileMirrorRecordCloudDeleted', lost);
     deleted.set(localFileId, lastSyncedDigest);
   }
-  if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash) return;
+  const isRenamed = copy?.fileName !== fileName && !deleted.has(localFileId);
+  if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
+  const former = copy ?? [...orphans].find(({ syncedDigest }) => syncedDigest === file.content_hash);
   // A file that is gone may have had this name.
   if (!copy) await askWorkspace('workspaceFileMirrorRemoveFilesByName', { localWorkspaceId, keys: [record] });
   const { bytes } = await copying.files.read(localFileId);
   const form = new FormData();
   form.append('file', new File([bytes], fileName));
+  if (former) form.append('replaces', former.workspaceFileId);
   const path = pathOf(conversationWorkspaceId);
   const { id } = await askBackend<{ readonly id: string }>(path, form, UPLOAD_LIMIT_MS);
   const synced = { ...record, workspaceFileId: id, syncedDigest: file.content_hash };
   await askWorkspace('workspaceFileMirrorUpsert', synced);
+  if (former && orphans.delete(former)) await forget(localWorkspaceId, [former]);
   if (deleted.delete(localFileId))
     await askWorkspace('workspaceFileMirrorClearCloudDeleted', {
       localWorkspaceId,

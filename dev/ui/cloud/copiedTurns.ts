@@ -1,10 +1,11 @@
 // What is answered in a shared workspace is copied to the user's cloud account. The host sends it when it can, and tells
 // here what became of a conversation's copy.
+import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { ShownTurn } from '../conversation/conversation.ts';
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
 import { desk, followedConversation } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
-import { notifyFailure } from '../notices.ts';
+import { notify, notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import { findShared } from './sharedWorkspaces.ts';
@@ -17,6 +18,11 @@ interface CopyNews {
   readonly serverConversationId: string;
   /** The copy whose place a new one takes; empty for the first. */
   readonly previousServerConversationId?: string;
+}
+
+interface Enqueued {
+  readonly accepted: boolean;
+  readonly outcome: string;
 }
 
 interface DeletionMark {
@@ -38,8 +44,9 @@ for (const hear of [hollarvineDesktop.onMirrorConversationDeleted, hollarvineDes
 
 export async function copyTurn({ conversation, turn }: TurnNews): Promise<void> {
   const { conversations, id } = conversation;
-  if (id && findShared(conversations.workspaceId))
-    await enqueueTurn(conversations, id, turn, placeOf(conversation, turn));
+  if (!id || !findShared(conversations.workspaceId)) return;
+  const isTaken = await enqueueTurn(conversations, id, turn, placeOf(conversation, turn));
+  if (!isTaken) notify('这次问答没能送往云端，网页端看不到它');
 }
 
 /** Counted from 1. */
@@ -47,17 +54,17 @@ export function placeOf({ turns }: TurnNews['conversation'], { turnId }: ShownTu
   return turns.findIndex((turn) => turn.turnId === turnId) + 1;
 }
 
-/** Nothing happens where the host has this version, or a newer one. */
+/** Nothing happens where the host has this version, or a newer one. False where the host can't keep it. */
 export async function enqueueTurn(
   conversations: Conversations,
   conversationId: string,
   { turnId, text, view, taskId }: ShownTurn,
   turnSeq: number,
   resultVersion = 1,
-): Promise<void> {
-  if (view?.status !== 'completed') return;
+): Promise<boolean> {
+  if (view?.status !== 'completed' || isBlank(text) || isBlank(view.answerText)) return true;
   const entry = conversations.find(conversationId);
-  await askWorkspace('mirrorOutboxEnqueue', {
+  const { accepted, outcome } = await askWorkspace<Enqueued>('mirrorOutboxEnqueue', {
     turnId,
     taskId,
     resultVersion,
@@ -71,6 +78,7 @@ export async function enqueueTurn(
     answer: view.answerText,
     citations: view.citations,
   });
+  return accepted && outcome !== 'rejected_capacity';
 }
 
 async function noteDeletion({ localWorkspaceId }: CopyNews): Promise<void> {

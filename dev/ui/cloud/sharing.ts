@@ -7,8 +7,12 @@ import { forgetFileCopies } from './copiedFiles.ts';
 import { followCopy } from './webMessages.ts';
 
 export async function setShared(workspace: Workspace, shared: boolean): Promise<void> {
+  if (shared) await keepEarlierTurns(await openConversations(workspace));
+  await noteShared(workspace, shared);
+}
+
+async function noteShared(workspace: Workspace, shared: boolean): Promise<void> {
   const conversations = await openConversations(workspace);
-  if (shared) await keepEarlierTurns(conversations);
   await askWorkspace('setWorkspaceShared', { workspaceId: workspace.id, shared });
   await refreshWorkspaces();
   for (const { id } of conversations.entries.value) await followCopy(conversations, id);
@@ -26,12 +30,16 @@ async function keepEarlierTurns(conversations: Conversations): Promise<void> {
 /** For a workspace that is taken off the list. What is in the cloud stays there. */
 export async function endSharing(workspace: Workspace): Promise<void> {
   const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = workspace;
-  if (shared) await setShared(workspace, false);
-  await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId });
-  await askWorkspace('mirrorInboxUntrackBatch', { localWorkspaceId });
+  // First, so that nothing is sent after the cloud has let go of it.
+  if (shared) await noteShared(workspace, false);
   const unlinked = conversationWorkspaceId ? unlink(conversationWorkspaceId) : Promise.resolve(true);
   // One that wasn't shared is mostly unknown in the cloud, and then nobody has to wait for the network.
-  if (shared && !(await unlinked)) throw new Error('连不上云端，还没有移除；请联网后再试');
+  if (shared && !(await unlinked)) {
+    await noteShared(workspace, true);
+    throw new Error('连不上云端，还没有移除；请联网后再试');
+  }
+  await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId });
+  await askWorkspace('mirrorInboxUntrackBatch', { localWorkspaceId });
   await forgetFileCopies(localWorkspaceId);
 }
 

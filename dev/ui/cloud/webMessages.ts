@@ -103,13 +103,17 @@ const placed = computed(() => {
   const all = messages.value[id ?? ''] ?? [];
   if (all.length === 0) return places;
   const known = new Set(turns.map(({ turnId }) => turnId));
-  /** Instructions from the web that are asked here: until their copies are there, only the words tell. */
-  const instructions = turns.filter(({ taskId }) => taskId).map(({ text }) => text.trim());
+  /** Instructions from the web that are asked here, and their answers: where there is no copy, only the words tell. */
+  const tasks = turns.filter(({ taskId }) => taskId);
+  const words: Readonly<Record<string, ReadonlySet<string | undefined>>> = {
+    user: new Set(tasks.map(({ text }) => text.trim())),
+    assistant: new Set(tasks.map(({ view }) => view?.answerText.trim())),
+  };
   let place = turns[0]?.turnId ?? null;
   for (const message of all) {
     const ownTurn = message.requestId.startsWith(OWN_TURN) ? message.requestId.slice(OWN_TURN.length) : null;
     if (ownTurn !== null && known.has(ownTurn)) place = ownTurn;
-    else if (message.role === 'user' && instructions.includes(message.content.trim())) continue;
+    else if (words[message.role]?.has(message.content.trim())) continue;
     else if (places.has(place)) places.get(place)!.push(message);
     else places.set(place, [message]);
   }

@@ -26,16 +26,21 @@ interface Task {
 
 interface CopiedTurn {
   readonly turnId: string;
+  readonly resultVersion: number;
+  readonly sendStatus: string;
   readonly assistantMessageId: string;
 }
 
 const COPIED_WITHIN_MS = 20_000;
 const LOOK_AGAIN_MS = 500;
+/** Since the page was loaded. Of earlier ones the host may know nothing any more. */
+const takenOn = new Set<string>();
 
 // The first may come before the page has opened the workspace.
 hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task as Task));
 
 async function carryOut(task: Task): Promise<void> {
+  takenOn.add(task.task_id);
   await opened();
   // Where the question can't be asked here, the host has a way of its own.
   const isAsked = await ask(task).catch(() => false);
@@ -77,22 +82,26 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
   const { taskId, view, turnId } = turn;
   const { id, conversations } = conversation;
   if (!taskId || !view || !id) return;
+  const isCopied = findShared(conversations.workspaceId) !== undefined;
   if (view.status !== 'completed') {
-    const isCancelled = view.status === 'cancelled';
-    const error_message = isCancelled ? view.phaseSummary : wordsForTurnFailure(view.failureMessage);
-    await report(taskId, { status: 'local-failed', error_message });
+    const words = view.status === 'cancelled' ? view.phaseSummary : wordsForTurnFailure(view.failureMessage);
+    const isTold = await report(taskId, { status: 'local-failed', error_message: words });
+    if (isTold || takenOn.has(taskId) || !isCopied) return;
+    // After a restart the web can't be told otherwise, and would wait for ever.
+    const told: ShownTurn = { ...turn, view: { ...view, status: 'completed', answerText: words } };
+    await enqueueTurn(conversations, id, told, placeOf(conversation, turn));
     return;
   }
-  const isCopied = findShared(conversations.workspaceId) !== undefined;
-  let messageId = '';
-  for (let waited = 0; isCopied && !messageId && waited < COPIED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
+  let copy: CopiedTurn | undefined;
+  for (let waited = 0; isCopied && isOnItsWay(copy) && waited < COPIED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-    messageId = await copyOf(id, turnId);
+    copy = await copyOf(id, turnId);
   }
-  if (!messageId) {
-    await askWorkspace('mirrorOutboxCancelPending', { dshcConversationId: id });
-    messageId = await copyOf(id, turnId);
+  if (isOnItsWay(copy)) {
+    await cancelCopy({ conversation, turn });
+    copy = await copyOf(id, turnId);
   }
+  const messageId = copy?.assistantMessageId;
   const artifacts = (turn.agentFiles ?? []).map(({ artifactId, displayName }) => ({
     artifact_id: artifactId,
     name: displayName,
@@ -102,6 +111,19 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
   // After a restart nobody waits for the text any more. Only a newer version takes the place of a cancelled copy.
   if (!isTaken && !messageId && isCopied)
     await enqueueTurn(conversations, id, turn, placeOf(conversation, turn), 2);
+}
+
+const isOnItsWay = (copy: CopiedTurn | undefined) => !copy || copy.sendStatus === 'pending';
+
+/** The host cancels all that wait of a conversation. The others go on as newer versions. */
+async function cancelCopy({ conversation, turn }: TurnNews): Promise<void> {
+  const { id, conversations, turns } = conversation;
+  const waiting = (await copiesOf(id!)).filter(({ sendStatus }) => sendStatus === 'pending');
+  await askWorkspace('mirrorOutboxCancelPending', { dshcConversationId: id });
+  for (const { turnId, resultVersion } of waiting) {
+    const other = turnId === turn.turnId ? undefined : turns.find((known) => known.turnId === turnId);
+    if (other) await enqueueTurn(conversations, id!, other, placeOf(conversation, other), resultVersion + 1);
+  }
 }
 
 /** Answers that were there when the application ended, and hadn't been handed over. */
@@ -131,9 +153,8 @@ async function copiesOf(dshcConversationId: string): Promise<readonly CopiedTurn
   return turns;
 }
 
-async function copyOf(conversationId: string, turnId: string | null): Promise<string> {
-  const copies = await copiesOf(conversationId);
-  return copies.find((copy) => copy.turnId === turnId)?.assistantMessageId ?? '';
+async function copyOf(conversationId: string, turnId: string | null): Promise<CopiedTurn | undefined> {
+  return (await copiesOf(conversationId)).find((copy) => copy.turnId === turnId);
 }
 
 /** False where the task has ended without it. */

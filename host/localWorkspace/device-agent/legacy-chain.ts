@@ -1,6 +1,6 @@
 // The agent's own road for a task that the page can't run: the cloud answers with a description of the workspace at
 // hand; where that fails, the PC says what it can by itself.
-import { isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { buildArtifactsWrittenPayload } from '../artifacts-written-notify.ts';
 import type { PublicFile, PublicWorkspace } from '../store/records.ts';
@@ -232,7 +232,7 @@ function echoInstruction({ instruction, materials: { texts } }: Chain): string {
     .join('、');
   const quotes = texts
     .filter(({ text }) => text !== '')
-    .map(({ name, text }) => `【${name}】内容摘录：\n${text.slice(0, QUOTE_LENGTH)}`);
+    .map(({ name, text }) => `【${name}】内容摘录：\n${cutText(text, QUOTE_LENGTH)}`);
   // What is quoted goes to the cloud with this answer.
   const stayed = quotes.length === 0 ? '（内容未离开本机）' : '';
   return [

@@ -1,7 +1,7 @@
 // The files of the workspace that a task works with, as texts, and the description of the workspace that goes to the
 // cloud with its question.
 import path from 'node:path';
-import { textForm } from '../../../src/services/dsh/text.ts';
+import { cutText, textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { PublicFile, PublicWorkspace, UserFileArea } from '../store/records.ts';
 import type { Errand } from './errand.ts';
@@ -80,7 +80,7 @@ function readText(
       if (!page.has_more || page.content === '' || text.length >= MAX_CONTEXT_LENGTH) break;
     }
     const truncated = text.length >= MAX_CONTEXT_LENGTH;
-    return { name, text: text.slice(0, MAX_CONTEXT_LENGTH), truncated, unreadable: false };
+    return { name, text: cutText(text, MAX_CONTEXT_LENGTH), truncated, unreadable: false };
   } catch (error) {
     log(`local file context read failed: ${fileId}: ${errorText(error)}`);
     return { name: knownName, text: '', truncated: false, unreadable: true };
@@ -122,12 +122,12 @@ export function describeWorkspace(
   const files = listAllFiles(around, ownerScope, workspace.id)
     .slice(0, MAX_DESCRIBED_FILES)
     .map((file) => {
-      const excerpt = texts.find(({ name }) => name === file.name)?.text.slice(0, EXCERPT_LENGTH);
+      const text = texts.find(({ name }) => name === file.name)?.text ?? '';
       return {
         name: fileLabel(file),
         size: file.size || 0,
         area: file.area === 'output_file' ? file.area : 'my_file',
-        ...(excerpt ? { excerpt } : {}),
+        ...(text ? { excerpt: cutText(text, EXCERPT_LENGTH) } : {}),
       };
     });
   return {

@@ -1,5 +1,6 @@
 // Documents that a task leaves in its workspace, each under a name that was free.
 import { randomUUID } from 'node:crypto';
+import { cutText } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { CreatedDocument } from '../store/document-writes.ts';
 import type { Errand } from './errand.ts';
@@ -75,7 +76,7 @@ export function writeLocalDocument(
     const sources = texts.flatMap(({ name, text, truncated }) => [
       `### ${name}${truncated ? '（内容过长，仅截取开头部分）' : ''}`,
       '',
-      text.slice(0, EXCERPT_LENGTH),
+      cutText(text, EXCERPT_LENGTH),
       '',
     ]);
     return [
@@ -182,5 +183,5 @@ async function exportWord(errand: Errand, proposed: ProposedDocument): Promise<U
 }
 
 function plainName(text: string, maxLength: number): string {
-  return text.replace(/[\\/:*?"<>|\s]+/g, '_').slice(0, maxLength);
+  return cutText(text.replace(/[\\/:*?"<>|\s]+/g, '_'), maxLength);
 }
