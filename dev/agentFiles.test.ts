@@ -55,6 +55,26 @@ describe('files of the agent', () => {
     await again.getByRole('button', { name: '诉讼请求.md' }).waitFor();
   });
 
+  test('a question that another case overtakes is not asked there', async () => {
+    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const own = await cases.inputValue();
+    const folder = await clicked.openFolder('另案', { '另案.md': '别人的材料' });
+    await cases.selectOption(own);
+    await button('把催款要点整理成文件').waitFor();
+    await button('新对话').click();
+    await clicked.page.getByLabel('问题').fill('先别整理成文件');
+    await clicked.page.evaluate(`{
+      document.querySelector('.composer').requestSubmit();
+      const cases = document.querySelector('select[aria-label="工作空间"]');
+      cases.selectedIndex = [...cases.options].findIndex(({ text }) => text === '另案');
+      cases.dispatchEvent(new Event('change', { bubbles: true }));
+    }`);
+    await clicked.page.getByText('它留在原来工作空间的输入框里').waitFor();
+    await cases.selectOption(own);
+    await button('把催款要点整理成文件').click();
+    assert.deepEqual(readdirSync(folder), ['另案.md']);
+  });
+
   test('a conversation is exported as a document', async () => {
     const filePath = path.join(clicked.folder, '对话.docx');
     await clicked.answerDialog({ canceled: false, filePath });
@@ -81,7 +101,7 @@ describe('files of the agent', () => {
       );
     const before = logs();
     await button('新对话').click();
-    clicked.backend.models.options.paceMs = 60;
+    clicked.backend.models.options.paceMs = 300;
     await ask('这件事别留下记录');
     await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
     const [log] = logs().filter((file) => !before.includes(file));

@@ -33,6 +33,7 @@ export async function exportConversation(
       content: cutText(content, DSH_BRIDGE_LIMITS.maxExportMessageContentLength),
     }));
   if (messages.length === 0) throw new Error('这个对话还没有内容');
+  notify('正在生成文档…');
   download(await askAgent<ExportedDocument>('exportConversation', { title, format, messages }));
 }
 

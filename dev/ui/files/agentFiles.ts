@@ -3,6 +3,7 @@
 import { signal } from '@preact/signals';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
+import type { TurnProps } from '../conversation/turn.tsx';
 import { desk } from '../desk.ts';
 import { type UnsavedFile, wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
@@ -28,7 +29,7 @@ export interface TakenName {
 
 type Outcome =
   | { readonly outcome: 'name-conflict'; readonly suggestedName: string }
-  | { readonly outcome: 'created' | 'rejected' | UnsavedFile };
+  | { readonly outcome: 'created' | 'rejected' | UnsavedFile; readonly reason?: string };
 
 /** What the host answers where a file in the cloud isn't saved. */
 const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
@@ -49,40 +50,48 @@ const SETTLES_WITHIN_MS = 300;
 const waiting = signal<readonly WaitingFile[]>([]);
 const looks = new Map<string, number>();
 /** The turn in which each task in the cloud was begun. Its files may come long after. */
-const taskTurns = new Map<string, string>();
+const taskTurns = new Map<string, string | undefined>();
 
 /** Once the answer is written: until then the host saves what it can. */
-export function waitingFilesOf({ turnId, view, agentFiles = [] }: ShownTurn): readonly WaitingFile[] {
+export function waitingFilesOf({ turn, conversation }: TurnProps): readonly WaitingFile[] {
+  const { turnId, view, agentFiles = [] } = turn;
   if (view?.status === 'streaming') return [];
   const isSaved = ({ candidateId }: WaitingFile) =>
     agentFiles.some(({ artifactId }) => artifactId === candidateId);
-  return waiting.value.filter((file) => turnOf(file) === turnId && !isSaved(file));
+  return waiting.value.filter(
+    (file) => file.sessionId === conversation.id && turnOf(file, conversation) === turnId && !isSaved(file),
+  );
 }
 
-function turnOf({ turnId }: WaitingFile): string {
-  return turnId.startsWith(CLOUD_TURN) ? (taskTurns.get(turnId.slice(CLOUD_TURN.length)) ?? '') : turnId;
+/** After a restart nothing is known of a task in the cloud; what came of it stands under the newest turn then. */
+function turnOf({ turnId }: WaitingFile, { newestTurnId }: Conversation): string | undefined {
+  return turnId.startsWith(CLOUD_TURN)
+    ? (taskTurns.get(turnId.slice(CLOUD_TURN.length)) ?? newestTurnId)
+    : turnId;
 }
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { type, taskId, turnId } of news.events)
-    if (type === 'cloud.progress' && turnId && !taskTurns.has(String(taskId)))
-      taskTurns.set(String(taskId), String(turnId));
+  for (const { type, taskId } of news.events)
+    if (type === 'cloud.progress' && !taskTurns.has(String(taskId)))
+      taskTurns.set(String(taskId), conversation.newestTurnId);
   if (!news.events.some(({ type }) => MAY_HAVE_MADE_FILES.test(type))) return;
   for (const { type, artifact } of news.events) {
     if (type !== 'artifact.created') continue;
     const file = artifact as ArtifactRefDto;
     const own = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
     const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
-    const turnId = cloudTask ? taskTurns.get(cloudTask) : ((own && turnOf(own)) ?? savingFor);
-    conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId || undefined);
+    const turnId = cloudTask
+      ? taskTurns.get(cloudTask)
+      : ((own && turnOf(own, conversation)) ?? fetchingFor.at(0));
+    conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
   }
   lookForFiles(conversation);
 }
 
-/** Once it has become quiet. */
+/** Once it has become quiet. Without a workspace there is no place for any. */
 export function lookForFiles({ id }: Conversation): void {
-  if (id === null) return;
+  if (id === null || !desk.value.files) return;
   clearTimeout(looks.get(id));
   looks.set(
     id,
@@ -130,12 +139,12 @@ async function decide({ candidateId, sessionId }: WaitingFile, choice: object): 
   if (result.outcome === 'name-conflict') return result;
   await readFiles(sessionId);
   if (result.outcome !== 'created' && result.outcome !== 'rejected')
-    throw new Error(wordsForUnsavedFile(result.outcome));
+    throw new Error(wordsForUnsavedFile(result.outcome, result.reason));
   return result;
 }
 
-/** The turn whose file is just being fetched from the cloud. */
-let savingFor: string | undefined;
+/** The turns whose files are just being fetched from the cloud, one entry for each file. */
+let fetchingFor: readonly (string | undefined)[] = [];
 
 export const isInCloud = ({ uri }: ArtifactRefDto): boolean => CLOUD_URI.test(uri);
 
@@ -147,11 +156,12 @@ export async function fetchFromCloud(
 ): Promise<void> {
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
   const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId };
-  taskTurns.set(taskId, turnId ?? '');
-  savingFor = turnId ?? undefined;
+  const own = turnId ?? undefined;
+  taskTurns.set(taskId, own);
+  fetchingFor = [...fetchingFor, own];
   const { result } = await askAgent<{ result: { readonly outcome: string } }>('artifacts', request).finally(
     () => {
-      savingFor = undefined;
+      fetchingFor = fetchingFor.toSpliced(fetchingFor.indexOf(own), 1);
     },
   );
   if (result.outcome !== 'created' && result.outcome !== 'pending')

@@ -15,7 +15,7 @@ import {
 /** The files that the agent has made for an answer. */
 export function AnswerFiles({ turn, conversation }: TurnProps) {
   const { agentFiles = [] } = turn;
-  const waiting = waitingFilesOf(turn);
+  const waiting = waitingFilesOf({ turn, conversation });
   if (agentFiles.length + waiting.length === 0) return null;
   return (
     <ul class="answer-files" aria-label="助手生成的文件">

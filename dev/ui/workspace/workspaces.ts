@@ -59,7 +59,23 @@ export const makeFolderAnew = (workspaceId: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-export const activateWorkspace = (workspaceId: string) => askWorkspace('setActiveWorkspace', { workspaceId });
+/** The one that the host was told last. It counts every question that it gets from then on for that one. */
+let activatedId: string | null = null;
+
+/** Never true for a place without a workspace, which has an empty id. */
+export const isLeft = (workspaceId: string) =>
+  workspaceId !== '' && activatedId !== null && activatedId !== workspaceId;
+
+export async function activateWorkspace(workspaceId: string): Promise<void> {
+  const before = activatedId;
+  activatedId = workspaceId;
+  try {
+    await askWorkspace('setActiveWorkspace', { workspaceId });
+  } catch (error) {
+    activatedId = before;
+    throw error;
+  }
+}
 
 /** Calls back when something in the folder has changed, until the signal ends it. Folders in it are watched apart. */
 export function watchFolder(

@@ -123,6 +123,8 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
   });
   /** The turns that have started and not ended, oldest first, with their start times. */
   const runningTurns = new Map<string, number | undefined>();
+  /** Failed from here, while the engine may go on with it: the files that it still presents are the user's. */
+  let givenUpTurn: ReturnType<typeof projector.currentRunningTurn> = null;
   const rejectionCounts = new Map<string, number>();
   let deferredCount = 0;
   let followedBefore = false;
@@ -154,18 +156,19 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     if (event?.type === 'tool/result' && liveAttempt.clear())
       logger.info('projection live attempt context released at tool/result (agent loop step boundary)');
     const batch = projector.applyDurableEvent(raw);
+    const isRepeated = batch.duplicateSourceKey !== undefined;
     // The retries read again before an old end were those of its turn, not of one that runs now.
-    if (event?.type === 'turn/end' && batch.duplicateSourceKey !== undefined) watchdog.disarm();
+    if (event?.type === 'turn/end' && isRepeated) watchdog.disarm();
+    if ((event?.type === 'turn/start' || event?.type === 'turn/end') && !isRepeated) givenUpTurn = null;
     trackTurns(batch.events);
     deliver(batch.events, replayed, event?.time ?? undefined);
-    if (event?.type === 'deliverables/presented' && batch.duplicateSourceKey === undefined)
-      reportPresented(event.data, event.seq);
+    if (event?.type === 'deliverables/presented' && !isRepeated) reportPresented(event.data, event.seq);
   }
 
   function reportPresented(data: unknown, presentedEventSeq: number): void {
     const presented = extractPresentedFiles(data);
     if (onPresented === undefined || presented === null) return;
-    const turn = projector.currentRunningTurn();
+    const turn = projector.currentRunningTurn() ?? givenUpTurn;
     if (turn === null)
       logger.warn('projection presented event without running turn; candidates not registered');
     else
@@ -249,6 +252,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
 
   function synthesizeTurnFailures({ code, message, startedBefore }: SynthesizeTurnFailuresInput): number {
     let count = 0;
+    givenUpTurn = projector.currentRunningTurn() ?? givenUpTurn;
     for (const [turnId, startedAtMs = Number.POSITIVE_INFINITY] of [...runningTurns]) {
       if (startedBefore !== undefined && startedAtMs >= startedBefore) continue;
       const { events } = projector.applySyntheticTurnFailure({ turnId, code, message });

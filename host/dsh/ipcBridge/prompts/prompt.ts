@@ -109,7 +109,7 @@ async function handOver(
     const refusal =
       (await applyPermissions(bridge, input, handover)) ??
       (await selectModel(bridge, input, handover)) ??
-      (handover.isStopped ? STOPPED : await send(bridge, input, message.text));
+      (handover.isStopped ? STOPPED : await send(bridge, input, message.text, workspaceId));
     if (refusal !== null) return refusal;
     isAccepted = true;
     turns.noteAccepted(requestId);
@@ -213,9 +213,11 @@ async function send(
   bridge: Bridge,
   { sessionId, requestId }: PromptInput,
   text: string,
+  workspaceId: string | null,
 ): Promise<BridgeFailure | null> {
   const client = requireClient(bridge);
   if (client === null) return runtimeUnavailable();
+  noteWorkspace(bridge, { sessionId, requestId }, workspaceId);
   const isNext = turnsOf(bridge, sessionId).noteSent(requestId);
   if (isNext) bridge.contextStore.begin(sessionId, requestId);
   const content = [{ type: 'text', text }];
@@ -230,4 +232,17 @@ async function send(
   return answer.value?.accepted === true
     ? null
     : err('sidecar-rpc-failed', 'sidecar rpc returned invalid prompt info', false);
+}
+
+/**
+ * The engine may have got a prompt whose sending fails, also where the page repeats it later: its files must not go to
+ * the case that is open by then.
+ */
+function noteWorkspace(
+  { promptWorkspaces }: Bridge,
+  { sessionId, requestId }: Pick<PromptInput, 'sessionId' | 'requestId'>,
+  workspaceId: string | null,
+): void {
+  if (workspaceId !== null && promptWorkspaces.get(sessionId, requestId) === null)
+    promptWorkspaces.put(sessionId, requestId, workspaceId);
 }

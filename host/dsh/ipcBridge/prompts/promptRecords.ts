@@ -38,12 +38,11 @@ export function openPromptOf(
 }
 
 function freezeSettings(
-  { accessMode, turnContexts, promptWorkspaces }: Bridge,
+  { accessMode, turnContexts }: Bridge,
   { sessionId, requestId, selectedRuntime, mountedKnowledgeBaseIds }: PromptChoices,
   workspaceId: string | null,
 ): void {
   accessMode.snapshotTurn(sessionId, requestId);
-  if (workspaceId !== null) promptWorkspaces.put(sessionId, requestId, workspaceId);
   if (!isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES)) return;
   turnContexts.register({
     sessionId,

@@ -4,9 +4,11 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import type { ArtifactCandidateView } from '../../artifactCommit/index.ts';
+import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import type { EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 
-function openBridge(t: TestContext) {
+function openBridge(t: TestContext, client: Partial<EngineClient> = {}) {
   const { store, scope, root, folder } = openTestWorkspace(t);
   const { ownerScope, workspaceId } = scope;
   const sandbox = path.join(folder, 'sandbox');
@@ -22,6 +24,7 @@ function openBridge(t: TestContext) {
     activeWorkspaceId: () => open.id,
   });
   const bridge = createTestBridge({
+    client,
     deps: {
       getSandboxRoot: () => sandbox,
       getArtifactLedger: async () => store,
@@ -113,6 +116,34 @@ test('a file goes where the question was asked, and takes no other’s name', as
   session.start();
   await present('函.md');
   assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
+});
+
+test('so does the file of a question that the engine got although its sending failed', async (t) => {
+  const sessionPrompt = () => Promise.reject(new SidecarRpcError('transport-unreachable', 'no answer'));
+  const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t, { sessionPrompt });
+  await subscribe();
+  assert.equal((await prompt('r1')).ok, false);
+  open.id = otherId;
+  await prompt('r1');
+  session.start();
+  await present('函.md');
+  assert.deepEqual(filesIn(), [['函.md'], []]);
+});
+
+test('an answer that was given up here while the engine goes on still brings its files', async (t) => {
+  const sendings = [
+    Promise.resolve({ accepted: true }),
+    Promise.reject(new SidecarRpcError('http-error', '')),
+  ];
+  const { prompt, session, subscribe, present, filesIn } = openBridge(t, {
+    sessionPrompt: () => sendings.shift()!,
+  });
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  assert.equal((await prompt('r2')).ok, false);
+  await present('函.md');
+  assert.deepEqual(filesIn()[0], ['函.md']);
 });
 
 test('without a user or a store nothing is touched', async (t) => {
