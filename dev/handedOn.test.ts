@@ -42,12 +42,18 @@ describe('work that is handed on', () => {
   });
 
   test('what the model answers by itself is done in the cloud afterwards, as a file of that answer', async () => {
+    const { options } = lawyer.backend.models;
+    options.paceMs = 20;
     for (const question of ['违约金高不高？', '管辖怎么约定？']) {
       await chooseReview();
       await lawyer.ask(question);
-      await lawyer.turn(question).getByText('再决定发函、协商还是起诉。').waitFor();
+      const answer = lawyer.turn(question);
+      await answer.getByText('再决定发函、协商还是起诉。').waitFor();
+      // The file comes while the next question is answered.
+      await answer.locator('.work li').filter({ hasText: '合同审核' }).waitFor({ state: 'attached' });
     }
     await lawyer.button('新对话').click();
+    options.paceMs = 0;
     await lawyer.button('请给一份正式意见').click();
     for (const question of ['违约金高不高？', '管辖怎么约定？'])
       await lawyer.turn(question).getByText('合同审核意见').waitFor();

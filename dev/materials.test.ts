@@ -14,6 +14,7 @@ const CASE = `原告姓名：张三
 被告公司类型：有限责任公司
 被告所有制：民营
 需要公安机关协助：否
+
 诉讼请求：支付货款十万元
 事实与理由：远山公司收货后没有付款
 `;
@@ -51,6 +52,7 @@ describe('material', () => {
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     await lawyer.page.getByLabel('遮盖字符').selectOption('□');
     await lawyer.page.getByLabel('另外遮盖的词').fill('张三 货款');
+    await lawyer.page.getByLabel('补充要求').fill('保留法院名称');
     await lawyer.page.keyboard.press('Escape');
     const { options } = lawyer.backend.models;
     options.paceMs = 300;
@@ -61,8 +63,10 @@ describe('material', () => {
     await lawyer.page.getByLabel('工作空间').selectOption('远山案');
     await lawyer.button('审核合同').click();
     await lawyer.turn('请脱敏').getByText('《案情_脱敏.txt》').waitFor();
+    await lawyer.turn('请脱敏').getByText('没有做到：保留法院名称').waitFor();
     const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
-    assert.match(copy, /原告姓名：□□\n原告性别：男\n原告证件号码：□{18}\n/);
+    const masked = CASE.replace(/张三|货款|\d{18}/g, ({ length }) => '□'.repeat(length));
+    assert.equal(copy, `\ufeff${masked}`);
     assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
   });
 
@@ -78,6 +82,7 @@ describe('material', () => {
     await lawyer.attach('案情.txt');
     await lawyer.ask('起诉状，原告证件号码：110101199003070011');
     await allow();
+    await lawyer.page.getByText('生成要素式文书').waitFor();
     await allow();
     await lawyer.turn('起诉状，原告证件').getByText('起诉状已写好').waitFor();
   });

@@ -120,13 +120,13 @@ async function* eventsAfter(task: CloudTask, sequence: number): AsyncGenerator<S
 }
 
 async function work(task: CloudTask, state: UserState, pause: Call['pause']): Promise<void> {
-  const tell = async (event: string, data: Record<string, unknown>) => {
-    await pause(10);
+  const tell = async (event: string, data: Record<string, unknown>, pieces = 10) => {
     if (task.status === 'running') task.events.push({ event, data });
+    await pause(pieces);
   };
   const status = END_BY_WORDS.find(({ words }) => words.test(task.question))?.status ?? 'completed';
   const name = dshCapabilityNameOf(task.capabilityId) || '专业任务';
-  await tell('accepted', { conversation_id: task.conversationId });
+  await tell('accepted', { conversation_id: task.conversationId }, 0);
   for (const [stage, title] of [
     ['read', '阅读材料'],
     ['analyse', `正在${name}`],
@@ -138,7 +138,6 @@ async function work(task: CloudTask, state: UserState, pause: Call['pause']): Pr
     await tell('artifact.proposed', makeFile(task, state, name, opinion));
     await tell('progress', { stage: 'finish', title: '整理结果' });
   }
-  await pause(10);
   endTask(task, status);
 }
 

@@ -226,6 +226,18 @@ test('after a stream that broke off, the rest is read before the answer counts a
   await early.tell(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
   assert.match(early.injection(await whole), /第一条有风险，应修改。/, 'a preview is no more than that');
 
+  const dead = startService();
+  const renewed = dead.call();
+  await dead.tell(0, ['answer.delta', { delta: '第一条' }]);
+  await dead.clock.advance(120_000);
+  assert.deepEqual(
+    dead.followed.map(({ after }) => after),
+    [0, 1],
+    'a connection that says nothing is made anew',
+  );
+  dead.followed[1]!.onEvent?.({ id: 't:2', type: 'completed', data: {} });
+  assert.equal((await renewed).status, 'completed');
+
   const silent = startService();
   silent.cloud.status = { ...done, answerPreview: '第一条有风险，应修改。第二' };
   const cut = silent.call();
@@ -318,10 +330,15 @@ test('what a sub-agent does counts for the turn that it works for', async (t) =>
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
   const { service, call, asked, tell } = startService();
-  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  const attachmentRefs = [{ displayName: '合同.docx', sourceUri: 'local://w/f' }];
+  const intent = { sessionId: SESSION, capabilityId: REVIEW, question: '审核', attachmentRefs };
+  service.noteTurnDelegationIntent(intent);
   const answered = call({ sessionId: 'sub' });
+  await tell(0, ['progress']);
+  assert.equal(service.activeTaskCount(SESSION), 1);
   await tell(0, ['completed', { answer_preview: '好' }]);
   await answered;
+  assert.equal(asked[0]!.resourceRefs!.length, 1, 'the files of the question go along');
   assert.ok(service.findTaskOutcome(SESSION, 'task1'), 'its files can be saved where the user asked');
   service.noteTurnLocalToolIntent({ sessionId: 'sub', toolId: 'local_file_tools' });
   assert.equal((await call()).error.code, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');

@@ -62,7 +62,7 @@ export interface CloudAgentToolServiceDeps {
   /** The framed text of the files that are attached to the session's latest prompt. */
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
   /** Text as it is written. Only while the turn that asked for the task runs, like `onCitations`. */
-  readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string }>) => void;
+  readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
   readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => void;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
@@ -186,7 +186,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       input: textOrEmpty(given.input),
       selectionSnapshot: given.selectionSnapshot,
       attachmentRefs: given.attachmentRefs,
-      intentRefs: intents.get(sessionId)?.attachmentRefs ?? [],
+      intentRefs: intents.get(askingSessionOf(sessionId))?.attachmentRefs ?? [],
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
     let accepted: Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
@@ -333,8 +333,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const { call, capabilityId } = delegation;
     const { sessionId } = call;
     return {
-      onText(sequence: number, text: string): void {
-        if (!delegation.isTurnOver) tell(() => deps.onLiveDelta?.({ sessionId, taskId, sequence, text }));
+      onText(sequence: number, text: string, written: string): void {
+        if (!delegation.isTurnOver)
+          tell(() => deps.onLiveDelta?.({ sessionId, taskId, sequence, text, written }));
       },
       onStage: (stage: string, title: string) =>
         tell(() => deps.onProgress?.({ sessionId, taskId, capabilityId, stage, title })),
@@ -381,7 +382,13 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
   return {
     handleCloudDelegate,
-    activeTaskCount: (sessionId: string): number => tasks.activeBySession(sessionId).length,
+    /** With those of its sub-agents, whose files are shown where the user has asked. */
+    activeTaskCount: (sessionId: string): number =>
+      [...running].filter(
+        ({ call }) =>
+          askingSessionOf(call.sessionId) === sessionId &&
+          tasks.find(call.sessionId, call.callId)?.status === 'running',
+      ).length,
     findTaskOutcome: outcomes.find,
 
     noteTurnDelegationIntent(intent: TurnDelegationIntent): void {

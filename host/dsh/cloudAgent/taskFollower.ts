@@ -16,6 +16,8 @@ import {
   textOrNull,
 } from './client.ts';
 
+/** After a change of networks a stream may look open and be dead. */
+const SILENCE_LIMIT_MS = 60_000;
 /** How long a stream that is followed anew may take to tell the rest. */
 const REST_TIMEOUT_MS = 10_000;
 const MAX_STAGE_TITLE_LENGTH = 40;
@@ -34,7 +36,8 @@ export interface TaskEnd {
 }
 
 export interface TaskNews {
-  onText(sequence: number, text: string): void;
+  /** `written` is the whole answer so far. */
+  onText(sequence: number, text: string, written: string): void;
   onStage(stage: string, title: string): void;
   onArtifact(artifact: CloudAgentArtifactSummary): void;
   /** Once for the task. */
@@ -65,6 +68,7 @@ class TaskFollower {
   readonly #artifacts = new Map<string, CloudAgentArtifactSummary>();
   #stream: CloudAgentStreamHandle | null = null;
   #isSettled = false;
+  #eventCount = 0;
   #lastSequence = 0;
   #answerText = '';
   #answerPreview: string | null = null;
@@ -84,9 +88,27 @@ class TaskFollower {
       client.cancelTask(token, taskId).catch(() => {});
       this.#settle('cancelled', true);
     });
+    this.#follow();
+  }
+
+  #follow(): void {
+    const { taskId, logger } = this.#following;
+    let isBroken = false;
     this.#openStream(() => {
+      isBroken = true;
       logger?.info(`cloud delegate sse ended before terminal; falling back to polling (task=${taskId})`);
       void this.#poll();
+    });
+    this.#afterSilence(() => {
+      if (!isBroken) this.#follow();
+    });
+  }
+
+  #afterSilence(callback: () => void): void {
+    const eventCount = this.#eventCount;
+    this.#after(SILENCE_LIMIT_MS, () => {
+      if (this.#eventCount === eventCount) callback();
+      else this.#afterSilence(callback);
     });
   }
 
@@ -101,6 +123,7 @@ class TaskFollower {
   /** `onBroken` is called once, when the stream is over and has told no end of the task. */
   #openStream(onBroken: () => void): void {
     const { client, token, taskId } = this.#following;
+    this.#stream?.close();
     let isOver = false;
     const end = () => {
       if (isOver || this.#isSettled) return;
@@ -116,6 +139,7 @@ class TaskFollower {
 
   #take({ id, type, data }: CloudAgentSseEvent): void {
     if (this.#isSettled) return;
+    this.#eventCount += 1;
     const sequence = sequenceOf(id);
     this.#lastSequence = Math.max(this.#lastSequence, sequence);
     if (type === 'accepted') this.#noteConversation(data.conversation_id);
@@ -143,7 +167,7 @@ class TaskFollower {
     if (replaces) this.#answerText = text;
     else if (text !== '') {
       this.#answerText += text;
-      this.#following.news.onText(sequence, text);
+      this.#following.news.onText(sequence, text, this.#answerText);
     }
   }
 

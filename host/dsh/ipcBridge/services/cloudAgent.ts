@@ -45,7 +45,6 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
 }
 
 function attachedText({ contextStore }: Bridge, sessionId: string): string | null {
-  return (
-    contextStore.findActiveBySession(sessionId)?.modelContext.openForInjection('dsh-cloud-delegate') ?? null
-  );
+  const attached = contextStore.findActiveBySession(askingSessionOf(sessionId));
+  return attached?.modelContext.openForInjection('dsh-cloud-delegate') ?? null;
 }
