@@ -6,7 +6,7 @@ import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import {
   openEventsStream,
-  openFollowStream,
+  openSessionStream,
   type SidecarEventsHandlers,
   type SidecarFollowHandlers,
   type SidecarStreamHandle,
@@ -254,7 +254,7 @@ export class SidecarClient {
   }
 
   async followSession(sessionId: string, handlers: SidecarFollowHandlers): Promise<SidecarStreamHandle> {
-    return openFollowStream(this.streamLink(), sessionId, {
+    return openSessionStream(this.streamLink(), sessionId, {
       ...handlers,
       onSnapshot: (snapshot) => {
         if (typeof snapshot.cursor === 'number') this.lastKnownCursor.set(sessionId, snapshot.cursor);

@@ -1,6 +1,5 @@
-// The one way from the rest of the host to the user's case files: the local workspace publishes its entry points here. Whatever is asked while its store
-// is not ready fails or answers null, and works on a later call.
-
+// The one way from the rest of the host to the user's case files: the local workspace publishes its entry points here.
+// Whatever is asked while its store is not ready fails or answers null, and works on a later call.
 import { createSlot } from '../common/sharedSlot.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 

@@ -1,4 +1,4 @@
-// The local workspace as the rest of the host and the page see it: four entry points, and 81 request channels.
+// The local workspace as the rest of the host and the page see it: a few entry points, and the page's request channels.
 import type { IpcMain } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
 import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';

@@ -33,6 +33,7 @@ export class SealedDatabase {
     this.key = createSecretKey(key);
   }
 
+  /** The engine's rows are objects without a prototype: a store hands on copies, which are ordinary ones. */
   all<Row>(sql: string, ...values: ColumnValue[]): Row[] {
     return this.#statement(sql).all(...values) as Row[];
   }

@@ -5,13 +5,11 @@ import { isBlank, isRecord, isWholeNumber, textForm, textOrEmpty } from '../../s
 import { SyncDatabase, type SyncDatabaseOptions } from './cloud-sync/sync-database.ts';
 import { hashIdentity } from './local-agent-crypto.ts';
 import type { SealedDatabase } from './sealed-database.ts';
-import type { OwnerRequest } from './store/records.ts';
+import { type OwnerRequest, USER_FILE_AREAS, type UserFileArea } from './store/records.ts';
 
 const MAX_ID_LENGTH = 200;
 const MAX_FILE_NAME_BYTES = 1024;
 const DIGEST = /^[0-9a-f]{0,128}$/;
-const FILE_AREAS = ['my_file', 'output_file'] as const;
-type FileArea = (typeof FILE_AREAS)[number];
 
 const COMMON_COLUMNS = `
   owner_scope_hash TEXT NOT NULL,
@@ -55,7 +53,7 @@ export interface FileMirrorMapping {
   readonly localFileId: string;
   readonly conversationWorkspaceId: string;
   readonly workspaceFileId: string;
-  readonly area: FileArea;
+  readonly area: UserFileArea;
   readonly fileName: string;
   readonly syncedDigest: string;
   readonly syncedContentVersion: number | null;
@@ -66,7 +64,7 @@ export interface CloudDeletedRecord {
   readonly localFileId: string;
   readonly conversationWorkspaceId: string;
   readonly cloudWorkspaceFileId: string;
-  readonly area: FileArea;
+  readonly area: UserFileArea;
   readonly fileName: string;
   /** What the file held when its copy went: until it changes, it isn't sent again. */
   readonly lastSyncedDigest: string;
@@ -275,7 +273,7 @@ interface CheckedFile {
   readonly local_workspace_id: string;
   readonly local_file_id: string;
   readonly conversation_workspace_id: string;
-  readonly area: FileArea;
+  readonly area: UserFileArea;
   readonly fileName: string;
 }
 
@@ -314,12 +312,12 @@ function checkedDigest(value: unknown): string {
   return digest;
 }
 
-function fileArea(value: unknown): FileArea | undefined {
-  return FILE_AREAS.find((area) => area === textOrEmpty(value).trim());
+function fileArea(value: unknown): UserFileArea | undefined {
+  return USER_FILE_AREAS.find((area) => area === textOrEmpty(value).trim());
 }
 
 /** Area and name key; null for a key that can match nothing. */
-function nameColumns(key: unknown): [FileArea, string] | null {
+function nameColumns(key: unknown): [UserFileArea, string] | null {
   if (!isRecord(key)) return null;
   const area = fileArea(key.area);
   const fileName = textForm(key.fileName);

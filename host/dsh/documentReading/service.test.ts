@@ -271,6 +271,8 @@ test('a pleading is filled in over several saves, and written with what is there
   t.after(resetSharedToolServices);
   const ofSubAgent = await act('save', { sessionId: 'dshs_sub-agent', values: { sex: '女' } });
   assert.equal(ofSubAgent.filledCount, 4);
+  const attached = await call('document_reading', { sessionId: 'dshs_sub-agent', resource: 'r1' });
+  assert.equal(attached.status, 'ok');
   deleteElementDrafts(drafts, 'dshs_other');
   assert.equal(readdirSync(drafts).length, 1);
   deleteElementDrafts(drafts, MATERIAL_SESSION);

@@ -36,13 +36,16 @@ const MEDIA_TYPES: Readonly<Record<ConversationToExport['format'], string>> = {
   pdf: 'application/pdf',
 };
 
+/** Fails with a `ConversationExportError`. */
+export type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
+
 export function createConversationExportInvoker(deps: {
   readonly getWorker: DocumentWorkerSource;
   readonly logger?: LogDelegate;
-}) {
+}): ConversationExport {
   const logger = documentToolsLogger(deps.logger, 'conversationExport');
 
-  return async ({ title, format, messages }: ConversationToExport): Promise<ExportedConversation> => {
+  return async ({ title, format, messages }) => {
     const manager = deps.getWorker();
     const unavailable = new ConversationExportError('unavailable', 'document worker unavailable');
     if (manager === null) throw unavailable;

@@ -2,7 +2,7 @@
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { ImageOcrFailure, ImageOcrReader, ImageToRead } from '../resourceContext/index.ts';
-import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from './fileFormats.ts';
+import { documentFormatForExtension, READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from './fileFormats.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';
 import { renderSnapshotText } from './snapshotText.ts';
@@ -35,7 +35,7 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
 
   return async (image) => {
     const { extension, sizeBytes } = image.entry;
-    if (!READ_IMAGE_FORMATS.includes(workerFileOf(image.entry, image.bytes).format))
+    if (!READ_IMAGE_FORMATS.includes(documentFormatForExtension(extension)))
       return fail('unsupported-format', `rejected: unsupported-format ext=${extension}`);
     if (sizeBytes > READ_IMAGE_MAX_BYTES) return fail('too-large', `rejected: too-large size=${sizeBytes}`);
     const ownerScope = deps.ownerScope();

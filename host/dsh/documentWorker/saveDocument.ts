@@ -4,7 +4,12 @@ import { hash } from 'node:crypto';
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
-import type { PublicFile } from '../../localWorkspace/store/records.ts';
+import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
+import {
+  type PublicFile,
+  USER_FILE_AREAS,
+  type WorkspaceRequest,
+} from '../../localWorkspace/store/records.ts';
 
 const HIGHEST_NUMBER = 999;
 
@@ -31,30 +36,17 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
   if (!store) throw new Error('WORKSPACE_UNAVAILABLE');
   const workspace = { ownerScope, workspaceId };
 
-  const listed = (['my_file', 'output_file'] as const).flatMap((area) => {
-    try {
-      return store.listFiles({ ...workspace, area });
-    } catch {
-      return [];
-    }
-  });
-  /** The list may still hold what the user has deleted or changed in another program. */
-  const contentHashOf = ({ id }: PublicFile) => {
-    try {
-      return hash('sha256', store.readFileBytesById({ ...workspace, fileId: id }).bytes);
-    } catch {
-      return null;
-    }
-  };
+  const listed = listFiles(store, workspace);
   const namesakes = listed
     .filter((file) => file.name === name)
-    .map((file) => [file, contentHashOf(file)] as const);
+    .map(({ id }) => ({ id, contentHash: contentHashOf(store, { ...workspace, fileId: id }) }));
   const contentHash = hash('sha256', bytes);
-  const [same] = namesakes.find(([, found]) => mayReuse && found === contentHash) ?? [];
-  if (same) return { fileId: same.id, fileName: name, reused: true };
+  const same = namesakes.find((file) => file.contentHash === contentHash);
+  if (mayReuse && same) return { fileId: same.id, fileName: name, reused: true };
 
   const taken = new Set(listed.map((file) => file.name));
-  if (namesakes.every(([, found]) => found === null)) taken.delete(name);
+  // The files of that name are gone, and only the list doesn't know yet.
+  if (namesakes.every((file) => file.contentHash === null)) taken.delete(name);
   for (const fileName of withNumbers(name)) {
     if (taken.has(fileName)) continue;
     try {
@@ -72,6 +64,28 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
     }
   }
   throw new Error('FILE_NAME_CONFLICT');
+}
+
+function listFiles(store: LinkedWorkspaceStore, workspace: WorkspaceRequest): PublicFile[] {
+  return USER_FILE_AREAS.flatMap((area) => {
+    try {
+      return store.listFiles({ ...workspace, area });
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** Read anew, null where there is nothing: the user may have deleted or changed a listed file in another program. */
+function contentHashOf(
+  store: LinkedWorkspaceStore,
+  file: WorkspaceRequest & { readonly fileId: string },
+): string | null {
+  try {
+    return hash('sha256', store.readFileBytesById(file).bytes);
+  } catch {
+    return null;
+  }
 }
 
 function* withNumbers(fileName: string): Generator<string> {

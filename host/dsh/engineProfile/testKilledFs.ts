@@ -6,7 +6,7 @@ import {
   type ProfileAssemblyFs,
 } from './profileLayer.ts';
 
-export class Killed extends Error {}
+class Killed extends Error {}
 
 /** Makes so many changes, leaves the next one half done, and makes no more. */
 export function killedAfter(changes: number): ProfileAssemblyFs {

@@ -1,6 +1,5 @@
 // The bridge's state in one record. Each concern is a module of functions that take it; what belongs to a session's
 // turns goes through `turnsOf`, so that nothing of one turn is taken for another's.
-
 import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
 import type { Clock } from '../../common/clock.ts';
 import { type ApprovalWorkspaceContext, getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -38,7 +37,7 @@ export interface Bridge {
   readonly contextStore: ResourceContextStore;
   readonly accessMode: DshAccessModeAuthority;
   readonly turnContexts: DshTurnContextRegistry;
-  /** In which workspace each prompt was accepted. Kept when the session is left: it goes on there. */
+  /** In which workspace each prompt was asked. Kept when the session is left: it goes on there. */
   readonly promptWorkspaces: TurnSnapshots<string>;
   readonly artifacts: ArtifactSlot;
   /** Deleted for good since the engine started; it may write their logs anew until it stops. */

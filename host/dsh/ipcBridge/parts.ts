@@ -4,10 +4,12 @@
 import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ResourceRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { DshPromptDesensitizationSettings } from '../bridgeContract.ts';
+import type { ConversationExport } from '../documentWorker/conversationExport.ts';
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import type { SubscriptionEventPipeline } from '../eventProjection/subscriptionPipeline.ts';
+import type { SessionTierApplier } from '../permissionBroker/sessionTierApplier.ts';
 import type { PromptFileResolution } from '../resourceContext/attachedFiles.ts';
-import type { DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
+import type { DshRuntimeSelection } from '../tools/runtimeSessionRegistry.ts';
 import type { Bridge } from './bridge.ts';
 
 export interface BridgeParts {
@@ -37,7 +39,7 @@ export interface UserDecisions {
   ensureCloudAgentService(): void;
   loadCloudAgentService(): void;
   /** Undefined until the tool services were assembled; null when that failed before there was one. */
-  tierApplier(): SessionTierApplier | null | undefined;
+  tierApplier(): TierApplier | null | undefined;
   hasPending(sessionId: string): boolean;
   /** Shows the cards that still wait for an answer. */
   showPending(sessionId: string, pipeline: SubscriptionEventPipeline): void;
@@ -49,42 +51,16 @@ export interface UserDecisions {
   answerUserQuestion(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
 }
 
-/** Brings the engine's own permissions in line with the access tier. */
-export interface SessionTierApplier {
-  ensureAppliedStrict(
-    sessionId: string,
-  ): Promise<{ readonly ok: true } | { readonly ok: false; readonly reason: string }>;
-  onTierChanged(): Promise<unknown>;
-  /** Makes a change that had to wait for the end of a turn. */
-  applyDeferred(sessionId: string): Promise<unknown>;
-  forgetSession(sessionId: string): void;
-}
-
-export type RuntimeSelection = DshTurnContextSnapshot['selectedRuntime'];
+type TierApplier = Pick<
+  SessionTierApplier,
+  'ensureAppliedStrict' | 'onTierChanged' | 'applyDeferred' | 'forgetSession'
+>;
 
 /** What the user chose with a prompt and the tools read by session. */
 export interface ToolSettings {
-  registerRuntimeSession(sessionId: string, runtime: RuntimeSelection): unknown;
-  runtimeForSession(sessionId: string): RuntimeSelection | null;
+  registerRuntimeSession(sessionId: string, runtime: DshRuntimeSelection): unknown;
+  runtimeForSession(sessionId: string): DshRuntimeSelection | null;
   registerMountedKnowledgeBases(sessionId: string, ids: readonly string[]): unknown;
   /** Null takes the settings back. */
   setDesensitization(sessionId: string, settings: DshPromptDesensitizationSettings | null): void;
 }
-
-export interface ExportMessage {
-  readonly role: 'user' | 'assistant';
-  readonly content: string;
-  readonly createdAt?: string;
-}
-
-/** Fails with an error whose `kind` tells why. */
-export type ConversationExport = (conversation: {
-  readonly title: string;
-  readonly format: 'word' | 'pdf';
-  readonly messages: readonly ExportMessage[];
-}) => Promise<{
-  readonly filename: string;
-  readonly mediaType: string;
-  readonly sizeBytes: number;
-  readonly contentB64: string;
-}>;

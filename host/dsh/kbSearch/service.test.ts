@@ -40,19 +40,14 @@ test('only the knowledge bases that the user chose are searched', async () => {
   assert.equal(await ask('kb-1'), '403 KB_SEARCH_NOT_MOUNTED');
 });
 
-test('a choice is bounded, and the session that chose longest ago is forgotten', (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+test('a choice is bounded, and the session that chose longest ago is forgotten', () => {
   assert.equal(registerMountedKnowledgeBases('', ['a']).ok, false);
   registerMountedKnowledgeBases(
     's0',
     [...Array(12)].map((_, index) => `kb-${index}`),
   );
   assert.equal(mountedKnowledgeBasesFor('s0')?.size, 10);
-  for (let index = 1; index < 64; index += 1) {
-    t.mock.timers.tick(1);
-    registerMountedKnowledgeBases(`s${index}`, []);
-  }
-  t.mock.timers.tick(1);
+  for (let index = 1; index < 64; index += 1) registerMountedKnowledgeBases(`s${index}`, []);
   registerMountedKnowledgeBases('s0', ['again']);
   registerMountedKnowledgeBases('s64', []);
   assert.deepEqual(

@@ -1,6 +1,5 @@
 // Looks up what an answer cites although its turn has not found it. The host asks by itself: no call of the engine, no
 // marker and no card is part of it. Each turn has a few queries, whoever asks for them.
-
 import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { BackendReply } from '../../common/backendClient.ts';

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import { type ApprovalCard, type ApprovalChannelDeps, createApprovalChannel } from './approvalChannel.ts';
 import { createApprovalGrants } from './approvalGrants.ts';
+import { deskClockOf } from './decisionDesk.ts';
 import { createPermissionBroker } from './permissionBroker.ts';
 
 const MINUTE = 60_000;
@@ -22,11 +23,7 @@ function startChannel(deps: Partial<ApprovalChannelDeps> = {}) {
       return deliveries.shift() ?? Promise.resolve();
     },
     onApprovalRequested: (card) => void cards.push(card),
-    clock: {
-      now: time.now,
-      setTimer: (delayMs, handler) => time.setTimeout(handler, delayMs),
-      clearTimer: time.clearTimeout,
-    },
+    clock: deskClockOf(time),
     logger: { info: write, warn: write },
     ...deps,
   });

@@ -166,6 +166,13 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     onApprovalRequested(card);
   }
 
+  /** For the log. */
+  function kindOf(approvalId: string): string {
+    const request = desk.find(approvalId);
+    if (request) return request.eventId === null ? 'local' : 'waterfall';
+    return desk.isSettled(approvalId) ? 'terminal' : 'unknown';
+  }
+
   function remember(grant: 'session' | 'workspace', { capability }: ApprovalRequest): void {
     const { grants } = broker;
     const isRecorded =
@@ -181,17 +188,16 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
 
     async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<AnswerOutcome> {
       const request = desk.find(approvalId);
-      const wasSettled = desk.isSettled(approvalId);
+      const kind = kindOf(approvalId);
       const isAllowed = decision === 'allow-once';
       const outcome = await desk.answer(approvalId, isAllowed ? 'allowed-once' : 'rejected', (answered) => {
         if (isAllowed && grant) remember(grant, answered);
       });
-      const kind = request ? (request.eventId === null ? 'local' : 'waterfall') : wasSettled && 'terminal';
       logger?.info(
         [
           `approval decided: id=${approvalId.slice(0, 12)}… decision=${decision}`,
           grant && `grant=${grant}`,
-          `kind=${kind || 'unknown'}`,
+          `kind=${kind}`,
           request && `tool=${request.capability.toolId}`,
           request && `age=${Math.max(0, Math.round((clock.now() - request.askedAt) / 1000))}s`,
           `result=${outcome.status}`,

@@ -2,7 +2,7 @@
 // the host's own tools. Each is answered once. The kinds of request differ in what they check and in what they show.
 import { createHash } from 'node:crypto';
 import { isFilled } from '../../../src/services/dsh/text.ts';
-import { realClock, type TimerHandle } from '../../common/clock.ts';
+import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 
 export interface DeskClock {
@@ -12,11 +12,13 @@ export interface DeskClock {
   clearTimer(handle: TimerHandle): void;
 }
 
-export const realDeskClock: DeskClock = {
-  now: realClock.now,
-  setTimer: (delayMs, handler) => realClock.setTimeout(handler, delayMs),
-  clearTimer: realClock.clearTimeout,
-};
+export const deskClockOf = (clock: Clock): DeskClock => ({
+  now: clock.now,
+  setTimer: (delayMs, handler) => clock.setTimeout(handler, delayMs),
+  clearTimer: clock.clearTimeout,
+});
+
+export const realDeskClock = deskClockOf(realClock);
 
 export interface DeskRequest<Answer> {
   readonly id: string;
@@ -236,9 +238,8 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   /** Hands over what waits in the session, the engine's requests first; gives their number. */
   reproject(sessionId: string, project: (request: Request) => void): number {
     const own = this.pending.filter((request) => request.sessionId === sessionId);
-    const [ofEngine, ofHost] = [true, false].map((isEngine) =>
-      own.filter(({ eventId }) => (eventId !== null) === isEngine),
-    );
+    const ofEngine = own.filter(({ eventId }) => eventId !== null);
+    const ofHost = own.filter(({ eventId }) => eventId === null);
     for (const request of [...ofEngine, ...ofHost]) project(request);
     const { name, logger } = this.#deps;
     if (own.length > 0)

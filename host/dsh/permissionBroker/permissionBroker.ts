@@ -72,8 +72,8 @@ export function createPermissionBroker({ grants, accessMode }: PermissionBrokerD
       ? { tier: null, capabilityKey: approvalCapabilityKey({ toolId, action, dataEgress }) }
       : grants.check({ sessionId, toolId, dataEgress });
     if (!capabilityKey) return { kind: 'deny', reason: 'invalid-capability' };
+    if (grantedFor) return { kind: 'allow', via: `${grantedFor}-grant`, capabilityKey };
     const via =
-      (grantedFor && (`${grantedFor}-grant` as const)) ??
       (isEgress ? null : harmlessKindOf(toolId)) ??
       (isWorkspaceWriting(toolId, action) ? tierThatWrites(sessionId) : null);
     return via === null ? { kind: 'ask', capabilityKey } : { kind: 'allow', via, capabilityKey };

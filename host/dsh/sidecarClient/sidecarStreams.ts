@@ -68,7 +68,7 @@ type EngineFrame =
   | { readonly type: 'other' };
 
 /** The session's snapshot first, then its durable events and the live frames of the running answer. */
-export async function openFollowStream(
+export async function openSessionStream(
   link: StreamLink,
   sessionId: string,
   handlers: SidecarFollowHandlers,

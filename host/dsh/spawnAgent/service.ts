@@ -9,12 +9,8 @@ import {
   SERVED_RUNTIME,
   unregisterRuntimeSession,
 } from '../tools/runtimeSessionRegistry.ts';
-import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
-import type {
-  SubAgentRun as RunSummary,
-  ToolEndpointOutcome,
-  ToolEndpointRequest,
-} from '../tools/toolServices.ts';
+import { answerCall, joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import type { SubAgentSummary, ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import type { SubAgentCitation } from './citationNumbers.ts';
 import { createCitationWindows } from './citationWindows.ts';
 import { subAgentPrompt } from './subAgentPrompt.ts';
@@ -75,7 +71,7 @@ interface Task {
   /** Empty until the engine has made it. */
   subSessionId: string;
   cancelRequested: boolean;
-  state: RunSummary['state'];
+  state: SubAgentSummary['state'];
   run: SubAgentRun | null;
 }
 
@@ -135,7 +131,10 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     tasks.set(task.taskId, task);
     const answer = await answerOf(task, client, prompt, allGone);
     // What was given up because everybody had gone begins anew when the call comes again.
-    if (answer.status === 200 || !allGone()) keepLast(answers, answerKey(call), answer, SETTLED_LIMIT);
+    if (answer.status === 200 || !allGone()) {
+      answers.set(answerKey(call), answer);
+      dropOldest(answers, SETTLED_LIMIT);
+    }
     return answer;
   }
 
@@ -153,9 +152,8 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     }
     const { sessionId } = created;
     task.subSessionId = sessionId;
-    if (subSessions.size >= MAX_TRACKED_SUB_SESSIONS)
-      subSessions.delete(subSessions.values().next().value as string);
     subSessions.add(sessionId);
+    dropOldest(subSessions, MAX_TRACKED_SUB_SESSIONS);
     registerRuntimeSession(sessionId, SERVED_RUNTIME);
     logger?.info(`spawn agent accepted: task=${taskId} parent=${parentSessionId} sub=${sessionId}`);
     task.run = new SubAgentRun({
@@ -191,7 +189,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       return refuse(end.timedOut ? 'TIMEOUT' : 'FAILED');
     }
     const conclusion = shortened(text ?? EMPTY_CONCLUSION);
-    return { status: 200, body: JSON.stringify({ taskId, status: 'completed', conclusion }) };
+    return answerCall({ taskId, status: 'completed', conclusion });
   }
 
   /** Answers how many were running. */
@@ -216,7 +214,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       subSessionId === ''
         ? null
         : ([...tasks.values()].find((task) => task.subSessionId === subSessionId)?.parentSessionId ?? null),
-    runsOf: (parentSessionId: string): RunSummary[] =>
+    runsOf: (parentSessionId: string): SubAgentSummary[] =>
       tasksOf(parentSessionId).map(({ callId, subSessionId, state }) => ({ callId, subSessionId, state })),
     hasRunningFor: (parentSessionId: string): boolean =>
       tasksOf(parentSessionId).some(({ state }) => state === 'running'),
@@ -235,9 +233,10 @@ function answerKey({ sessionId, requestId }: ToolCall): string {
   return `${sessionId} ${requestId}`;
 }
 
-function keepLast<T>(kept: Map<string, T>, key: string, value: T, limit: number): void {
-  kept.set(key, value);
-  if (kept.size > limit) kept.delete(kept.keys().next().value as string);
+/** For after each addition: makes room for the one that is too many. */
+function dropOldest(kept: Map<string, unknown> | Set<string>, limit: number): void {
+  const [oldest] = kept.keys();
+  if (kept.size > limit) kept.delete(oldest);
 }
 
 function shortened(conclusion: string): string {

@@ -6,7 +6,7 @@ import {
   parseWireDurableEvent,
   parseWireSnapshot,
 } from '../eventProjection/adapter.ts';
-import { FollowStream } from '../sidecarClient/followStream.ts';
+import { ClosableStream } from '../sidecarClient/closableStream.ts';
 import type { SidecarClient } from '../sidecarClient.ts';
 
 export type SubAgentClient = Pick<
@@ -51,7 +51,7 @@ export class SubAgentRun {
   #isSettled = false;
   #hasTurnEnded = false;
   #finalText: string | null = null;
-  #stream: FollowStream | null = null;
+  #stream: ClosableStream | null = null;
   #prompted: Promise<unknown> | null = null;
   #cancelled: Promise<unknown> = Promise.resolve();
 
@@ -94,7 +94,7 @@ export class SubAgentRun {
   /** A stream that is lost is opened once more. What it repeats is told by its numbers. */
   async #follow({ isLast }: { readonly isLast: boolean }): Promise<void> {
     if (this.#isSettled) return;
-    const stream = new FollowStream();
+    const stream = new ClosableStream();
     this.#stream = stream;
     const isHeard = () => !stream.isClosed && !this.#isSettled;
     const over = () => {

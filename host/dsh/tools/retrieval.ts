@@ -17,7 +17,15 @@ import { frameInjection } from './injectionFrame.ts';
 import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
 import type { RetrievalCitation, RetrievalCitationsNotice } from './retrievedCitations.ts';
 import { runtimeForSession, SERVED_RUNTIME } from './runtimeSessionRegistry.ts';
-import { type AnswerOf, joinCall, readToolCall, storedAnswer, type ToolCall } from './toolCall.ts';
+import {
+  type AnswerOf,
+  answerCall,
+  joinCall,
+  markerAnswer,
+  readToolCall,
+  storedAnswer,
+  type ToolCall,
+} from './toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from './toolServices.ts';
 import { createTurnCounts } from './turnCounts.ts';
 
@@ -127,7 +135,7 @@ export function createRetrieval<Details>(
 ) {
   const { toolId, kind, tokens } = tool;
   const { logger, http, tokenStore: store = tokens.getSharedStore(), clock = realClock } = deps;
-  const { answerOf = ({ marker }) => ({ status: 'ok', marker }) } = tool;
+  const { answerOf = markerAnswer } = tool;
   const words = kind.replace('-', ' ');
   const calls = createTurnCounts(clock.now);
   const extensions = createTurnCounts(clock.now);
@@ -175,7 +183,7 @@ export function createRetrieval<Details>(
     store.register(entry);
     if (citations.length > 0) deps.onCitations?.({ sessionId, callId: requestId, citations });
     logger?.info(`${words} ok: ${facts} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
-    return { status: 200, body: JSON.stringify(answerOf(entry)) };
+    return answerCall(answerOf(entry));
   }
 
   function objectionTo(sessionId: string, wanted: Wanted): RetrievalError | null {

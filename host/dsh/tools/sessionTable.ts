@@ -6,25 +6,20 @@ const MAX_SESSIONS = 64;
 const MAX_ID_LENGTH = 128;
 
 export function createSessionTable<Choice>() {
-  const entries = new Map<string, { readonly choice: Choice; readonly registeredAt: number }>();
-
-  function oldest(): string | undefined {
-    let found: string | undefined;
-    let foundAt = Number.POSITIVE_INFINITY;
-    for (const [sessionId, { registeredAt }] of entries)
-      if (registeredAt < foundAt) [found, foundAt] = [sessionId, registeredAt];
-    return found;
-  }
+  /** The session whose prompt came last stands last. */
+  const choices = new Map<string, Choice>();
 
   return {
     register(sessionId: unknown, choice: Choice) {
       if (!isChoosableId(sessionId)) return { ok: false, reason: 'invalid-session' } as const;
-      if (!entries.has(sessionId) && entries.size >= MAX_SESSIONS) entries.delete(oldest() as string);
-      entries.set(sessionId, { choice, registeredAt: Date.now() });
+      choices.delete(sessionId);
+      choices.set(sessionId, choice);
+      const [oldest] = choices.keys();
+      if (choices.size > MAX_SESSIONS) choices.delete(oldest);
       return { ok: true } as const;
     },
-    get: (sessionId: string): Choice | null => entries.get(sessionId)?.choice ?? null,
-    remove: (sessionId: string): boolean => entries.delete(sessionId),
+    get: (sessionId: string): Choice | null => choices.get(sessionId) ?? null,
+    remove: (sessionId: string): boolean => choices.delete(sessionId),
   };
 }
 

@@ -48,7 +48,7 @@ export function toolCallOf(
 /** What the engine gets for an entry. */
 export type AnswerOf<Entry> = (entry: Entry) => object;
 
-const markerAnswer: AnswerOf<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
+export const markerAnswer: AnswerOf<MarkerTokenEntry> = ({ marker }) => ({ status: 'ok', marker });
 
 /** The answer that the call got before; null for a new call. */
 export function storedAnswer<Entry extends MarkerTokenEntry>(
@@ -57,7 +57,7 @@ export function storedAnswer<Entry extends MarkerTokenEntry>(
   answerOf: AnswerOf<Entry> = markerAnswer,
 ): ToolEndpointOutcome | null {
   const entry = store.find(sessionId, requestId);
-  return entry && success(answerOf(entry));
+  return entry && answerCall(answerOf(entry));
 }
 
 /** Null when the store refuses the entry: its marker would lead to nothing. */
@@ -66,10 +66,10 @@ export function registerAnswer<Entry extends MarkerTokenEntry>(
   entry: Entry,
   answerOf: AnswerOf<Entry> = markerAnswer,
 ): ToolEndpointOutcome | null {
-  return store.register(entry) ? success(answerOf(entry)) : null;
+  return store.register(entry) ? answerCall(answerOf(entry)) : null;
 }
 
-function success(answer: object): ToolEndpointOutcome {
+export function answerCall(answer: object): ToolEndpointOutcome {
   return { status: 200, body: JSON.stringify(answer) };
 }
 

@@ -1,7 +1,6 @@
 // Where the loopback proxy finds the services behind the engine's tools, and the agent bridge what it has to tell
 // them. Each service is published here once it has been assembled; until then its routes answer that it is
 // unavailable.
-
 import { createSlot } from '../../common/sharedSlot.ts';
 import type { DshDelegationAttachmentRef } from '../bridgeContract.ts';
 
@@ -85,7 +84,7 @@ export interface LegalRetrievalSupplement {
 }
 
 interface SubAgents {
-  runsOf(parentSessionId: string): readonly SubAgentRun[];
+  runsOf(parentSessionId: string): readonly SubAgentSummary[];
   hasRunningFor(parentSessionId: string): boolean;
   parentOf(subSessionId: string): string | null;
   notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void;
@@ -95,7 +94,7 @@ interface SubAgents {
   clearSession(parentSessionId: string): Promise<number>;
 }
 
-export interface SubAgentRun {
+export interface SubAgentSummary {
   readonly callId: string;
   readonly subSessionId: string;
   readonly state: 'running' | 'completed' | 'failed' | 'cancelled';

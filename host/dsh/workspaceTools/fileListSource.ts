@@ -2,7 +2,7 @@
 import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
-import type { PublicFile } from '../../localWorkspace/store/records.ts';
+import { type PublicFile, USER_FILE_AREAS } from '../../localWorkspace/store/records.ts';
 
 /** For each area. */
 const LIST_ENUMERATE_LIMIT = 500;
@@ -37,7 +37,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
     async listFiles({ workspaceId, sessionId = '' }) {
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
-        const areas = (['my_file', 'output_file'] as const).map((area) =>
+        const areas = USER_FILE_AREAS.map((area) =>
           store.listFiles({ ...workspace, area, limit: LIST_ENUMERATE_LIMIT }),
         );
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())

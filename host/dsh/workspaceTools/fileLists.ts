@@ -1,8 +1,8 @@
 // `workspace_list` and `workspace_search`: which files the case has, and which of them have a word in their name. Tells
 // nothing of what stands in them or where they lie.
-import { isBlank, isTextUpTo, isWholeNumber } from '../../../src/services/dsh/text.ts';
+import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { refuseCall } from '../tools/toolCall.ts';
+import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
   createDefaultWorkspaceFileListSource,
@@ -36,7 +36,7 @@ export async function answerList(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   const files = found.rows.slice(offset, end).map(fileMeta);
   const truncated = hasNext || found.truncated;
   call.audit(`broker=${found.via}`, { fileCount: files.length, truncated });
-  return success({ files, truncated, ...(hasNext && { pageToken: encodeWorkspaceListPageToken(end) }) });
+  return answerCall({ files, truncated, ...(hasNext && { pageToken: encodeWorkspaceListPageToken(end) }) });
 }
 
 export async function answerSearch(
@@ -58,11 +58,7 @@ export async function answerSearch(
   const candidates = matches.slice(0, limit).map(fileMeta);
   const truncated = matches.length > limit || found.truncated;
   call.audit(`broker=${found.via}`, { fileCount: candidates.length, truncated });
-  return success({ candidates, truncated });
-}
-
-function success(answer: object): ToolEndpointOutcome {
-  return { status: 200, body: JSON.stringify(answer) };
+  return answerCall({ candidates, truncated });
 }
 
 /** The members that the call has, as it has them. */
@@ -76,7 +72,7 @@ export function encodeWorkspaceListPageToken(offset: number): string {
 
 /** Null for anything that isn't such a token. */
 export function decodeWorkspaceListPageToken(token: unknown): number | null {
-  const [, digits] = (typeof token === 'string' && /^wlp(\d{1,7})$/.exec(token)) || [];
+  const [, digits] = /^wlp(\d{1,7})$/.exec(textOrEmpty(token)) ?? [];
   return digits === undefined ? null : Number(digits);
 }
 

@@ -1,5 +1,4 @@
 // `workspace_read`: the text of one file, whole, or in segments where it is long. Of an image, what can be read on it.
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isWholeNumber, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
 import {
   isWorkspaceReadableImageExtension,
@@ -7,7 +6,7 @@ import {
   WORKSPACE_FILE_MAX_BYTES,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../common/errorText.ts';
-import { sliceUtf8Segment } from '../resourceContext/fileText/longDocument.ts';
+import { presentSegment } from '../resourceContext/fileText/longDocument.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
   type ImageOcrFailure,
@@ -157,10 +156,10 @@ async function readWholeOrSegment(
 ): Promise<ReadFile> {
   const wanted = call.input.segment;
   const segment = isWholeNumber(wanted, 1) && wanted <= MAX_SEGMENT ? wanted : undefined;
-  const known = segment === undefined ? undefined : onDemandExtractionCache.get(key);
-  const slice =
-    known && segment && sliceUtf8Segment(known, segment, DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes);
-  if (slice) return fileText(entry, `【分段 ${segment}/${slice.totalSegments}】\n${slice.content}`);
+  if (segment !== undefined) {
+    const known = presentSegment(onDemandExtractionCache.get(key) ?? '', segment);
+    if (known) return fileText(entry, known.content);
+  }
 
   const uri = `local://${entry.workspaceId}/${entry.fileId}`;
   const ref = { kind: 'workspace-file', origin: 'local', uri, version } as const;
@@ -171,10 +170,8 @@ async function readWholeOrSegment(
   if (!file) return refuseCall(500, 'WORKSPACE_READ_INTERNAL');
   if (file.onDemandFullText !== undefined) {
     onDemandExtractionCache.set(key, file.onDemandFullText);
-    for (const oldest of onDemandExtractionCache.keys()) {
-      if (onDemandExtractionCache.size <= ON_DEMAND_CACHE_MAX) break;
-      onDemandExtractionCache.delete(oldest);
-    }
+    const [oldest] = onDemandExtractionCache.keys();
+    if (onDemandExtractionCache.size > ON_DEMAND_CACHE_MAX) onDemandExtractionCache.delete(oldest);
   }
   return file;
 }

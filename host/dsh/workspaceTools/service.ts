@@ -95,11 +95,7 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
 }
 
 /** Members that are left out don't show. */
-export function formatWorkspaceToolAuditLine({
-  tool,
-  decisionVia,
-  ...details
-}: {
+export function formatWorkspaceToolAuditLine(line: {
   readonly tool: string;
   readonly decisionVia: string;
   readonly fileCount?: number;
@@ -108,7 +104,7 @@ export function formatWorkspaceToolAuditLine({
   readonly durationMs: number;
   readonly reason: string;
 }): string {
-  const { fileCount, fileId, truncated, durationMs, reason } = details;
+  const { tool, decisionVia, fileCount, fileId, truncated, durationMs, reason } = line;
   const parts = Object.entries({ tool, decisionVia, fileCount, fileId, truncated, durationMs, reason });
   const written = parts.filter(([, value]) => value !== undefined).map(([name, value]) => `${name}=${value}`);
   return `workspace tool audit: ${written.join(' ')}`;

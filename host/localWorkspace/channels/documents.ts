@@ -126,10 +126,10 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     });
 
   return {
-    importFiles: importFiles,
-    importFileBytes: importFileBytes,
-    importSessionAttachment: importSessionAttachment,
-    exportDocument: exportDocument,
+    importFiles,
+    importFileBytes,
+    importSessionAttachment,
+    exportDocument,
     openWorkspaceFolder: (request) => desktop.openInSystem(rootOf(request)),
     openPathInSystem: (request) => desktop.openInSystem(assertDocument(fileByPath(request))),
     openDocument: (request) => desktop.openInSystem(assertDocument(fileById(request))),

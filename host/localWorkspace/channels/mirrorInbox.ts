@@ -30,6 +30,19 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService) {
     }, false);
   }
 
+  function untrackBatch(request: PageRequest): number {
+    const serverConversationIds = textList(request.serverConversationIds);
+    return ask(
+      (inbox, ownerScope) =>
+        inbox.untrackConversations({
+          ownerScope,
+          serverConversationIds,
+          ...textFields(request, ...BINDING),
+        }),
+      0,
+    );
+  }
+
   return {
     mirrorInboxTrack: (request) => ({ accepted: attempt(() => track(request), false) }),
     mirrorInboxUntrack: (request) => ({
@@ -39,21 +52,7 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService) {
         false,
       ),
     }),
-    mirrorInboxUntrackBatch: (request) => ({
-      untracked: attempt(
-        () =>
-          ask(
-            (inbox, ownerScope) =>
-              inbox.untrackConversations({
-                ownerScope,
-                serverConversationIds: textList(request.serverConversationIds),
-                ...textFields(request, ...BINDING),
-              }),
-            0,
-          ),
-        0,
-      ),
-    }),
+    mirrorInboxUntrackBatch: (request) => ({ untracked: attempt(() => untrackBatch(request), 0) }),
     mirrorInboxPull(request) {
       const serverConversationId = trimmedText(request.serverConversationId);
       if (serverConversationId) puller?.wakeConversation(serverConversationId);

@@ -1,7 +1,12 @@
 // The sealed database of one sync store. It lies beside the workspace store's and shares its data key.
 import path from 'node:path';
+import type { KeyProtector } from '../local-agent-crypto.ts';
 import { openSealedDatabase, type SealedDatabase, type SealedDatabaseOptions } from '../sealed-database.ts';
-import type { SyncStoreOptions } from '../service/syncParts.ts';
+
+export interface SyncStoreOptions {
+  readonly baseDir: string;
+  readonly keyProtector: KeyProtector | null;
+}
 
 export interface SyncDatabaseOptions extends SyncStoreOptions {
   /** Elsewhere than under its usual name in the folder. */

@@ -1,9 +1,16 @@
 // What the loops between a local store and the cloud have in common: a timer and wakes that start sweeps, one sweep at
 // a time, the identity under which they run, and the pauses without one or with one that the cloud refuses.
-
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { SyncIdentity } from '../service/syncParts.ts';
+import type { OwnerRequest, PublicWorkspace, WorkspaceRequest } from '../store/records.ts';
+
+export interface SyncIdentity extends OwnerRequest {
+  /** The backend token as the page handed it over. */
+  readonly token: string;
+}
+
+/** Null only where the owner has no such workspace; fails while that can't be told. */
+export type FindWorkspace = (request: WorkspaceRequest) => PublicWorkspace | null;
 
 export type SyncLoopState = 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
 

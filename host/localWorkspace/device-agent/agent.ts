@@ -7,7 +7,7 @@ import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { positiveSetting } from '../cloud-sync/cloud-call.ts';
-import type { SyncIdentity } from '../service/syncParts.ts';
+import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { createDeviceId, readDeviceId, writeDeviceId } from './device-id.ts';
 import { createErrands, DeviceRequestError, type Errand } from './errand.ts';
@@ -97,11 +97,11 @@ export class LocalDeviceAgent {
   }
 
   ensureDeviceId(): string {
-    if (this.#deviceId === null) {
-      const { stateDir } = this.#options;
-      this.#keepDeviceId((stateDir && readDeviceId(stateDir)) || createDeviceId());
-    }
-    return this.#deviceId as unknown as string;
+    if (this.#deviceId !== null) return this.#deviceId;
+    const { stateDir } = this.#options;
+    const deviceId = (stateDir && readDeviceId(stateDir)) || createDeviceId();
+    this.#keepDeviceId(deviceId);
+    return deviceId;
   }
 
   setIdentity({ token, ownerScope }: SyncIdentity): void {

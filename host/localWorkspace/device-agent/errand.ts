@@ -4,7 +4,7 @@ import { isRecord, parseJson, textForm, withoutTrailing } from '../../../src/ser
 import { type BackendHttp, fetchBackendBytes, tokenHeader } from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
 import { type CloudRequest, createCloudCall, isSuccess } from '../cloud-sync/cloud-call.ts';
-import type { SyncIdentity } from '../service/syncParts.ts';
+import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 
 /** As large as the files that a workspace takes. */
 const MAX_FILE_BYTES = 100 * 1024 * 1024;

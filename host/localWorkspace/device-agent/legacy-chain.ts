@@ -80,9 +80,11 @@ export async function runLegacyChain(
   return { assistantMessage, artifacts: [] };
 }
 
-function noteMissing({ materials: { missing }, errand, workspace, ...around }: Chain): string {
+function noteMissing(chain: Chain): string {
+  const { materials, errand, workspace } = chain;
+  const { missing } = materials;
   if (missing.length === 0) return '';
-  const names = listAllFiles(around, errand.ownerScope, workspace.id).map(fileLabel);
+  const names = listAllFiles(chain, errand.ownerScope, workspace.id).map(fileLabel);
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }
 
@@ -196,11 +198,11 @@ function announceWritten({ hooks, errand, task, workspace, log }: Chain, names: 
   }
 }
 
-function listWorkspace({ errand, workspace, store, ...rest }: Chain): string {
-  const around = { ...rest, store };
-  const { ownerScope } = errand;
-  const own = listFilesOf(around, ownerScope, workspace.id, 'my_file');
-  const made = listFilesOf(around, ownerScope, workspace.id, 'output_file');
+function listWorkspace(chain: Chain): string {
+  const { workspace, store } = chain;
+  const { ownerScope } = chain.errand;
+  const own = listFilesOf(chain, ownerScope, workspace.id, 'my_file');
+  const made = listFilesOf(chain, ownerScope, workspace.id, 'output_file');
   const section = (title: string, lines: readonly string[]) =>
     lines.length > 0 ? ['', title, ...lines.map((line, index) => `${index + 1}. ${line}`)] : [];
   const fileLine = (file: PublicFile) => fileLabel(file) + formatFileSize(file.size);
@@ -218,7 +220,7 @@ function listWorkspace({ errand, workspace, store, ...rest }: Chain): string {
   ].join('\n');
 }
 
-export function formatFileSize(size: unknown): string {
+function formatFileSize(size: unknown): string {
   const bytes = Number(size);
   if (!Number.isFinite(bytes) || bytes <= 0) return '';
   if (bytes < 1024) return `（${Math.round(bytes)} B）`;

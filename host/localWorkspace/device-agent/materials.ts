@@ -3,7 +3,12 @@
 import path from 'node:path';
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { PublicFile, PublicWorkspace, UserFileArea } from '../store/records.ts';
+import {
+  type PublicFile,
+  type PublicWorkspace,
+  USER_FILE_AREAS,
+  type UserFileArea,
+} from '../store/records.ts';
 import type { Errand } from './errand.ts';
 import { fileTokens, findNamedFile, stemOf, wantedName } from './instruction.ts';
 import { type LocalWorkspaceTask, reportProgress, type TaskSurroundings } from './task.ts';
@@ -93,10 +98,7 @@ export function listAllFiles(
   ownerScope: string,
   workspaceId: string,
 ): PublicFile[] {
-  return [
-    ...listFilesOf(around, ownerScope, workspaceId, 'my_file'),
-    ...listFilesOf(around, ownerScope, workspaceId, 'output_file'),
-  ];
+  return USER_FILE_AREAS.flatMap((area) => listFilesOf(around, ownerScope, workspaceId, area));
 }
 
 export function listFilesOf(

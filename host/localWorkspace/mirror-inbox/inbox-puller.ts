@@ -11,8 +11,14 @@ import {
   type FetchImpl,
   positiveSetting,
 } from '../cloud-sync/cloud-call.ts';
-import { type ClockOptions, clockOf, LoopOwner, type Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
-import type { FindWorkspace } from '../service/syncParts.ts';
+import {
+  type ClockOptions,
+  clockOf,
+  type FindWorkspace,
+  LoopOwner,
+  type Sweep,
+  SyncLoop,
+} from '../cloud-sync/sync-loop.ts';
 import type { MirrorInboxStore } from './inbox-store.ts';
 import { normalizeIncrementEvent, sequenceOf } from './increment-event.ts';
 import { INBOX_RETRY_DELAYS_MS, type InboxTarget } from './targets.ts';

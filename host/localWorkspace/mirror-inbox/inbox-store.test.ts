@@ -56,6 +56,8 @@ test('a page is applied in its order and moves the cursor with it', (t) => {
   ]);
   const { requestId, resultVersion, citations, metadata } = store.listEvents(CHAT).at(-1)!;
   assert.deepEqual([requestId, resultVersion, citations, metadata.title], ['r', 2, [], '案']);
+  absorb([{ ...message('m5', 42), metadata: { result_version: 1e18 } }]);
+  assert.equal(store.listEvents(CHAT).at(-1)!.resultVersion, null);
 });
 
 test('one event that can not be kept refuses its whole page', (t) => {

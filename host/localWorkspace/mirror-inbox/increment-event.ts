@@ -56,10 +56,10 @@ export function sequenceOf(raw: unknown): number | null {
   return isWholeNumber(sequence, 0) ? sequence : null;
 }
 
-/** A number, or a text that holds one; null where there is none. */
+/** A number, or a text that holds one; null where there is none, or one too large to be read back once it is stored. */
 export function finiteNumber(value: unknown): number | null {
   const number = value === undefined ? Number.NaN : Number(value);
-  return Number.isFinite(number) ? number : null;
+  return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : null;
 }
 
 export function isBoundedId(id: unknown): id is string {

@@ -104,8 +104,10 @@ function cancelPendingTurns(
   );
 }
 
+/** A time too large to be read back once it is stored still tells that something was deleted. */
 function timeOrNull(value: unknown): number | null {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.floor(value) : null;
+  if (typeof value !== 'number' || !Number.isFinite(value)) return null;
+  return Math.min(Math.floor(value), Number.MAX_SAFE_INTEGER);
 }
 
 /** Null where neither is a number from 0 on. */

@@ -1,8 +1,7 @@
 // What delivering a turn and delivering a task's report have in common: what they work with, and what becomes of a row
 // whose delivery failed.
 import type { CloudReply } from '../cloud-sync/cloud-call.ts';
-import type { Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
-import type { FindWorkspace } from '../service/syncParts.ts';
+import type { FindWorkspace, Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
 import { type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
 

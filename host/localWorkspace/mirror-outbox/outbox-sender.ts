@@ -1,11 +1,16 @@
 // Works off the outbox for the signed-in user, the oldest row first. Whatever has to last stands in the store.
-
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createCloudCall, type FetchImpl, positiveSetting } from '../cloud-sync/cloud-call.ts';
-import { type ClockOptions, clockOf, LoopOwner, type Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
-import type { FindWorkspace } from '../service/syncParts.ts';
+import {
+  type ClockOptions,
+  clockOf,
+  type FindWorkspace,
+  LoopOwner,
+  type Sweep,
+  SyncLoop,
+} from '../cloud-sync/sync-loop.ts';
 import type { Delivery } from './delivery.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
 import { deliverReceipt } from './receipt-delivery.ts';
@@ -66,14 +71,13 @@ export class MirrorOutboxSender extends LoopOwner<SweepWish> {
       clock,
       fetchImpl: options.fetchImpl,
     });
-    const notifying =
-      (hook: ((notice: object) => void) | null | undefined, subject: string) => (notice: object) => {
-        try {
-          hook?.(notice);
-        } catch (error) {
-          log(`mirror outbox ${subject} notify failed: ${errorText(error)}`);
-        }
-      };
+    const notifying = (hook: ((notice: object) => void) | undefined, subject: string) => (notice: object) => {
+      try {
+        hook?.(notice);
+      } catch (error) {
+        log(`mirror outbox ${subject} notify failed: ${errorText(error)}`);
+      }
+    };
     this.#delivery = {
       store,
       findWorkspace,

@@ -168,6 +168,8 @@ test('a deletion mark only grows, and waiting turns of what was deleted are canc
     localDeletedAtMs: 60,
   });
   assert.equal(store.getDeletionMark({ ...mark, ownerScope: 'vokt-customer:2' }), null);
+  store.upsertDeletionMark({ ...mark, localDeletedAtMs: 1e18 });
+  assert.equal(store.getDeletionMark(mark)!.localDeletedAtMs, Number.MAX_SAFE_INTEGER);
   assert.throws(() => store.upsertDeletionMark({ ...OWNER, dshcConversationId: ' ' }), {
     message: 'OUTBOX_DELETION_MARK_INVALID',
   });

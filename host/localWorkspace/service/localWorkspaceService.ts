@@ -7,6 +7,7 @@ import type { MainWindowSource, Shell } from '../../common/platform.ts';
 import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
 import type { LocalWorkspaceAccess } from '../access.ts';
 import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
+import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
@@ -14,7 +15,7 @@ import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
 import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
 import { startSync, stopSync } from './sync.ts';
-import type { FindWorkspace, SyncParts } from './syncParts.ts';
+import type { SyncParts } from './syncParts.ts';
 
 /** The process may end before the cloud has answered that this PC is signed off. */
 const MAX_REVOCATION_WAIT_MS = 1500;

@@ -2,13 +2,15 @@
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
 import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
 import { errorText } from '../../common/errorText.ts';
+import type { SyncStoreOptions } from '../cloud-sync/sync-database.ts';
+import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
 import type { LocalDeviceAgent } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
 import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
 import type { Desktop } from './desktop.ts';
-import type { FindWorkspace, SyncParts, SyncStore, SyncStoreOptions } from './syncParts.ts';
+import type { SyncParts } from './syncParts.ts';
 
 export interface RunningSync {
   readonly outboxStore: MirrorOutboxStore | null;
@@ -105,6 +107,12 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
   }));
 
   return { outboxStore, outboxSender, inboxStore, inboxPuller, fileMirrorStore, deviceAgent };
+}
+
+/** An encrypted database beside the workspace store's. */
+interface SyncStore {
+  initialize(): void;
+  close(): void;
 }
 
 /** Null where the part is missing or its database fails to open. */

@@ -15,8 +15,8 @@ export type WorkspaceSource = (typeof WORKSPACE_SOURCES)[number];
 export type WorkspaceStatus = 'available' | 'degraded';
 
 export const SESSION_ATTACHMENT_AREA = 'session_attachment';
-const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
 /** The areas that a caller may choose: the user's own files, and what the application and the agent wrote. */
+export const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
 export type UserFileArea = (typeof USER_FILE_AREAS)[number];
 export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
 

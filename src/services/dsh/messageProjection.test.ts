@@ -284,6 +284,32 @@ test('replayed turns take the places of those restored from a cache', () => {
   );
 });
 
+test('the current views show every change, and a turn without one keeps its view', () => {
+  const { projection, tell, turn } = conversation();
+  projection.applyRestoredTerminal(restored(0, { answerText: '旧' }));
+  turn('a', '甲');
+  turn('b', '乙');
+  const [first] = projection.currentViews();
+  const changes = [
+    () => tell('citations.attached', { taskId: 'x', citations: [{ document_title: '民法典' }] }),
+    () => tell('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://local/w/f' } }),
+    () => projection.applyRestoredTerminal(restored(1, { turnId: 'b', thinkingText: '想' })),
+    () => projection.noteDshAgentGateTerminal('b', 'partial'),
+    () => tell('turn.started', { turnId: 'c' }),
+    () => tell('answer.delta', { turnId: 'c', text: '丙' }),
+    () => tell('tool.started', call('c1', 'legal_retrieval')),
+    () => projection.noteCancelRequested('c') ?? true,
+    () => projection.forceTerminalCancelled('c'),
+  ];
+  for (const change of changes) {
+    const before = projection.currentViews();
+    assert.equal(change(), true);
+    assert.notDeepEqual(projection.currentViews(), before, String(change));
+    assert.deepEqual(projection.currentViews(), projection.views(), String(change));
+    assert.equal(projection.currentViews()[0], first);
+  }
+});
+
 test('a restored end completes a running turn, fills gaps of a finished one, or adds a turn', () => {
   const { projection, tell, view } = conversation();
   const full = {

@@ -1,7 +1,7 @@
 // Listens to what the engine asks the user, for all its sessions at once. While the engine is ready, a stream that is
 // lost is opened again: otherwise a turn would wait for an answer that nobody was asked for.
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
-import { FollowStream } from '../../sidecarClient/followStream.ts';
+import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import type { SidecarEventsHandlers, SidecarStreamError } from '../../sidecarClient/sidecarStreams.ts';
 import type { UserQuestionChannel } from '../../userQuestions/channel.ts';
 import type { Bridge } from '../bridge.ts';
@@ -19,7 +19,7 @@ export class DecisionStream {
   readonly #bridge: Bridge;
   readonly #getChannels: () => Promise<DecisionChannels | null>;
   /** The stream that counts; null while there is none. */
-  #stream: FollowStream | null = null;
+  #stream: ClosableStream | null = null;
   #lastLossAt = Number.NEGATIVE_INFINITY;
 
   /** Nothing is listened to while `getChannels` gives null. */
@@ -37,7 +37,7 @@ export class DecisionStream {
   async open(): Promise<void> {
     const client = this.#stream === null ? requireClient(this.#bridge) : null;
     if (client === null) return;
-    const stream = new FollowStream();
+    const stream = new ClosableStream();
     this.#stream = stream;
     const channels = await this.#getChannels();
     if (stream.isClosed) return;
@@ -54,7 +54,7 @@ export class DecisionStream {
     }
   }
 
-  #handlers(stream: FollowStream, channels: DecisionChannels): SidecarEventsHandlers {
+  #handlers(stream: ClosableStream, channels: DecisionChannels): SidecarEventsHandlers {
     const { approvals, questions } = channels;
     const { logger } = this.#bridge;
     const whileOpen =

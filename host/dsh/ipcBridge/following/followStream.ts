@@ -6,7 +6,7 @@ import {
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { parseWireSnapshot } from '../../eventProjection/adapter.ts';
 import { firstTurnNumber } from '../../eventProjection/turnId.ts';
-import { FollowStream } from '../../sidecarClient/followStream.ts';
+import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
@@ -23,7 +23,7 @@ const SECOND_LOOK_AT_CARDS_MS = 300;
 export async function openFollowStream(bridge: Bridge, subscription: Subscription): Promise<void> {
   const { id, sessionId, client, pipeline } = subscription;
   subscription.stream?.close();
-  const stream = new FollowStream();
+  const stream = new ClosableStream();
   subscription.stream = stream;
   const frame =
     <Frame>(take: (frame: Frame) => void) =>

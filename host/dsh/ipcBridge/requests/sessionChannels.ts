@@ -4,8 +4,12 @@ import type {
   DshBridgeErrorCode,
   DshBridgeResult,
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { isFilled, isRecord } from '../../../../src/services/dsh/text.ts';
+import { isFilled } from '../../../../src/services/dsh/text.ts';
 import { errorText } from '../../../common/errorText.ts';
+import {
+  ConversationExportError,
+  type ConversationToExport,
+} from '../../documentWorker/conversationExport.ts';
 import { TURN_ID_PREFIX } from '../../eventProjection/turnId.ts';
 import type { GatewayBootstrapFailure, GatewayBootstrapInput } from '../../gatewaySession/index.ts';
 import {
@@ -15,7 +19,6 @@ import {
 } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
-import type { ConversationExport } from '../parts.ts';
 import { stopHandovers } from '../prompts/promptHandover.ts';
 import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
 
@@ -87,12 +90,7 @@ export async function handleBootstrapGatewaySession(
 ): Promise<DshBridgeResult> {
   const gateway = deps.getGatewaySession?.() ?? null;
   if (gateway === null) return runtimeUnavailable();
-  const outcome = await gateway.bootstrap({
-    requestId,
-    voktToken,
-    ...(deviceId === undefined ? {} : { deviceId }),
-    ...(modelAliases === undefined ? {} : { modelAliases }),
-  });
+  const outcome = await gateway.bootstrap({ requestId, voktToken, deviceId, modelAliases });
   if (outcome.ok) {
     const { expiresAt, runtimeStatus } = outcome.summary;
     return ok({ expiresAt, runtimeStatus });
@@ -123,8 +121,7 @@ export function handleAccessMode({ accessMode, parts }: Bridge, input: AccessMod
 }
 
 export function handleSpawnRuns(_: Bridge, { sessionId }: { readonly sessionId: string }): DshBridgeResult {
-  const runs = getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [];
-  return ok({ runs: runs.map(({ callId, subSessionId, state }) => ({ callId, subSessionId, state })) });
+  return ok({ runs: getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [] });
 }
 
 export async function handleLegalRetrievalSupplement(
@@ -137,22 +134,15 @@ export async function handleLegalRetrievalSupplement(
   return supplement ? ok(supplement) : runtimeUnavailable();
 }
 
-type Conversation = Parameters<ConversationExport>[0];
-
 export async function handleExportConversation(
   { parts, logger }: Bridge,
-  { title, format, messages }: Conversation,
+  { title, format, messages }: ConversationToExport,
 ): Promise<DshBridgeResult> {
   if (!parts.exportConversation) return workerUnavailable();
   try {
-    const plainMessages = messages.map(({ role, content, createdAt }) => ({
-      role,
-      content,
-      ...(createdAt === undefined ? {} : { createdAt }),
-    }));
-    return ok(await parts.exportConversation({ title, format, messages: plainMessages }));
+    return ok(await parts.exportConversation({ title, format, messages }));
   } catch (error) {
-    const kind = isRecord(error) ? error.kind : undefined;
+    const kind = error instanceof ConversationExportError ? error.kind : null;
     if (kind === 'unavailable') return workerUnavailable();
     if (kind === 'invalid-request')
       return err('invalid-request', 'conversation export params rejected', false);

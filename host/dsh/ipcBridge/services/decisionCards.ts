@@ -17,14 +17,26 @@ export function showQuestion(bridge: Bridge, { sessionId, ...card }: QuestionCar
   showCard(bridge, 'question', sessionId, ({ pipeline }) => pipeline.applyUserQuestionRequest(card));
 }
 
-/** The model may put white space into an item's id; the page takes no card with such a one. */
+const WHITE_SPACE =
+  '\t\n\v\f\r \u00a0\u1680\u2000\u2001\u2002\u2003\u2004\u2005\u2006\u2007\u2008\u2009\u200a\u2028\u2029\u202f\u205f\u3000\ufeff';
+/** Code of a sign that no text uses. */
+const FIRST_STAND_IN = 0xe000;
+
+/**
+ * The model may put white space into an item's id; the page takes no card with such a one, nor with one that has become
+ * too long. So each of these signs has a stand-in.
+ */
 export function forPage<Card extends Pick<QuestionCard, 'questions'>>(card: Card): Card {
-  const toPageItemId = (id: string) => id.replace(/[\s%]/g, (sign) => `%${sign.charCodeAt(0)};`);
+  const toPageItemId = (id: string) =>
+    id.replace(/\s/g, (sign) => String.fromCharCode(FIRST_STAND_IN + WHITE_SPACE.indexOf(sign)));
   return { ...card, questions: card.questions.map((item) => ({ ...item, id: toPageItemId(item.id) })) };
 }
 
 export function fromPageItemId(id: string): string {
-  return id.replace(/%(\d+);/g, (_, code) => String.fromCharCode(Number(code)));
+  return id.replace(
+    /[\ue000-\ue018]/g,
+    (standIn) => WHITE_SPACE[standIn.charCodeAt(0) - FIRST_STAND_IN] as string,
+  );
 }
 
 /** A page that follows the session later is shown the card then. */

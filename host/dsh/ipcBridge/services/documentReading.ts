@@ -2,6 +2,7 @@
 import path from 'node:path';
 import { deleteElementDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
+import { getSharedDocumentWorkerManager } from '../../documentWorker/sharedManager.ts';
 import {
   getSharedDesensitizeTurnSettingsStore,
   normalizeDesensitizeTurnSettings,
@@ -32,7 +33,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     ownerScope,
     workspaceOf,
     contextStore,
-    getWorker: parts.documentWorker ?? (() => null),
+    getWorker: parts.documentWorker ?? getSharedDocumentWorkerManager,
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
     settingsOf: (sessionId) => settings.get(askingSessionOf(sessionId)),

@@ -2,6 +2,7 @@
 // service with what it needs of the bridge, and registers it.
 import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
 import { failureText } from '../../../common/errorText.ts';
+import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import type { PermissionBroker } from '../../permissionBroker/permissionBroker.ts';
 import type { Bridge } from '../bridge.ts';
@@ -36,7 +37,7 @@ export interface ToolAssembly extends BridgeHooks {
   /** The access tier under which the session's running prompt was accepted. */
   tierOf(sessionId: string): DshAccessMode;
   /** Tells the page and the local workspace of a file that a tool wrote. */
-  onFileWritten(written: WrittenFile): void;
+  onFileWritten(written: DocumentFileWritten): void;
   /** Brings the engine's own permissions for the session in line with the access tier. */
   ensureSessionTier(sessionId: string): Promise<unknown>;
 }
@@ -47,14 +48,6 @@ export interface ToolBackend {
   readonly datacenterBaseUrl: string;
   /** Null while nobody is signed in. */
   token(): string | null;
-}
-
-export interface WrittenFile {
-  readonly sessionId: string;
-  readonly workspaceId: string;
-  readonly fileId: string;
-  readonly fileName: string;
-  readonly size: number;
 }
 
 export type MakeToolService = (assembly: ToolAssembly) => void;

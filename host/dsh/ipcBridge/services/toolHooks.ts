@@ -5,9 +5,10 @@ import {
   type ApprovalWorkspaceContext,
   notifyLocalWorkspaceArtifactsWritten,
 } from '../../../localWorkspace/access.ts';
+import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
 import { showOnPages } from '../turns/shownCitations.ts';
-import type { BridgeHooks, ToolAssembly, WrittenFile } from './toolAssembly.ts';
+import type { BridgeHooks, ToolAssembly } from './toolAssembly.ts';
 
 const FILE_WRITTEN_CHANNEL = 'morvelin:dsh-file-written';
 
@@ -47,7 +48,7 @@ function ownerScopeOf(context: ApprovalWorkspaceContext | null): string | null {
   }
 }
 
-function noteFileWritten({ deps, logger }: Bridge, written: WrittenFile): void {
+function noteFileWritten({ deps, logger }: Bridge, written: DocumentFileWritten): void {
   try {
     deps.getMainWindowWebContents()?.send(FILE_WRITTEN_CHANNEL, written);
   } catch (error) {

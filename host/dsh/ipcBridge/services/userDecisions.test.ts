@@ -21,7 +21,9 @@ afterEach(() => {
   resetSharedToolServices();
 });
 
-const QUESTIONS = [{ id: '管辖 50%', question: '哪个法院？' }];
+/** As long as an id may be. */
+const ITEM_ID = '管辖\u3000 '.repeat(64);
+const QUESTIONS = [{ id: ITEM_ID, question: '哪个法院？' }];
 
 /** An engine that asks when the test says so. */
 async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
@@ -122,7 +124,7 @@ test('a card is shown on every page that follows the session, and the first answ
   );
   assert.deepEqual(answers, [
     'e2 "rejected"',
-    'e3 {"answers":[{"id":"管辖 50%","selected":[],"custom":"北京"}]}',
+    `e3 {"answers":[{"id":"${ITEM_ID}","selected":[],"custom":"北京"}]}`,
   ]);
 });
 

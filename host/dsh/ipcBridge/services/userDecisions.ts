@@ -10,6 +10,7 @@ import {
   type ApprovalDecision,
   createApprovalChannel,
 } from '../../permissionBroker/approvalChannel.ts';
+import { deskClockOf } from '../../permissionBroker/decisionDesk.ts';
 import {
   type ApprovalGrants,
   admitMainOwnedToolDecision,
@@ -107,14 +108,13 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     async decideApproval({ approvalId, decision, grant }) {
       const approvals = await loadApprovals();
       if (approvals === null) return runtimeUnavailable();
-      const given = { approvalId, decision, ...(grant ? { grant } : {}) } as ApprovalDecision;
+      const given = { approvalId, decision, grant } as ApprovalDecision;
       return decisionResult(bridge, await approvals.decide(given));
     },
     async answerUserQuestion({ questionId, answers }) {
-      const given = (answers as readonly UserQuestionAnswer[]).map(({ id, selected, custom }) => ({
-        id: fromPageItemId(id),
-        selected,
-        ...(custom === undefined ? {} : { custom }),
+      const given = (answers as readonly UserQuestionAnswer[]).map((answer) => ({
+        ...answer,
+        id: fromPageItemId(answer.id),
       }));
       const answer = { questionId: questionId as string, answers: given };
       return answerResult(bridge, await questions.answer(answer));
@@ -152,11 +152,7 @@ async function assemble(bridge: Bridge, assembled: Assembled): Promise<ApprovalC
     onApprovalRequested: (card) => showApproval(bridge, card),
     askingSessionOf,
     logger,
-    clock: deps.approvalClock ?? {
-      now: clock.now,
-      setTimer: (delayMs, handler) => clock.setTimeout(handler, delayMs),
-      clearTimer: clock.clearTimeout,
-    },
+    clock: deps.approvalClock ?? deskClockOf(clock),
   });
   assembled.approvals = approvals;
   const tierApplier = createSessionTierApplier({

@@ -1,6 +1,5 @@
 // Has the cloud read a whole PDF. While its service fails again and again, nothing is asked of it for some minutes, so that
 // a question with many files doesn't wait for each of them.
-
 import { textOrEmpty, withoutTrailing } from '../../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../../../common/backendClient.ts';
 import { type Clock, realClock } from '../../../common/clock.ts';

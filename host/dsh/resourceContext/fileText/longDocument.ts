@@ -34,16 +34,8 @@ export function presentLongDocument(
 ): LongDocument {
   const text = hasUnreadRest ? readText + UNREAD_REST : readText;
   const common = { onDemandFullText: text, referenceOnly: true } as const;
-  const slice = segment === undefined ? null : sliceUtf8Segment(text, segment, SEGMENT_BYTES);
-  if (slice) {
-    const { totalSegments } = slice;
-    return {
-      ...common,
-      content: `【分段 ${segment}/${totalSegments}】\n${slice.content}`,
-      byteLength: utf8Size(slice.content),
-      segmentInfo: { segment, totalSegments },
-    };
-  }
+  const wanted = segment === undefined ? null : presentSegment(text, segment);
+  if (wanted) return { ...common, ...wanted };
   const totalSegments = planUtf8Segments(text, SEGMENT_BYTES).length;
   const extent = isExtracted && !hasUnreadRest ? '全文' : '';
   const original = isExtracted ? `，原文 ${entry.sizeBytes} 字节` : '';
@@ -53,6 +45,21 @@ export function presentLongDocument(
     '请按回答需要逐段读取（先读 segment=1），勿凭不完整内容作答。',
   ].join('\n');
   return { ...common, content, byteLength: utf8Size(content), segmentInfo: { totalSegments } };
+}
+
+/** Null where the text has no such segment. */
+export function presentSegment(
+  text: string,
+  segment: number,
+): Pick<LongDocument, 'content' | 'byteLength' | 'segmentInfo'> | null {
+  const slice = sliceUtf8Segment(text, segment, SEGMENT_BYTES);
+  if (slice === null) return null;
+  const { content, totalSegments } = slice;
+  return {
+    content: `【分段 ${segment}/${totalSegments}】\n${content}`,
+    byteLength: utf8Size(content),
+    segmentInfo: { segment, totalSegments },
+  };
 }
 
 /** Ranges of the text that each take at most `segmentBytes` in UTF-8 and end between characters. */

@@ -32,7 +32,7 @@ import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './worksp
 const MAX_PAGES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceExtractPages;
 const WORKSPACE_OCR_TURN_BUDGET_EXHAUSTED_NOTICE = '本轮识别时长已达上限，该文件未识别';
 
-export async function readDocument(
+export async function readDocumentFile(
   entry: WorkspaceFileEntry,
   adapter: WorkspaceResourceStoreAdapter,
   ocr: OcrOfCall | null,

@@ -16,7 +16,7 @@ import type { AttachedFile, DroppedFile, PromptFileResolution } from '../attache
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
-import { readDocument } from './workspaceDocumentText.ts';
+import { readDocumentFile } from './workspaceDocumentText.ts';
 import {
   FILE_TEXT_CEILING_BYTES,
   LOOKUP_REFUSALS,
@@ -146,7 +146,7 @@ async function readFile(
     );
   const mayBeCut = truncationLimit === WORKSPACE_FILE_MAX_BYTES;
   const read = await (isExtracted
-    ? readDocument(entry, adapter, ocr)
+    ? readDocumentFile(entry, adapter, ocr)
     : readTextFile(entry, adapter, mayBeCut ? WORKSPACE_FILE_MAX_BYTES : FILE_TEXT_CEILING_BYTES));
   if (!read.ok) return read;
 

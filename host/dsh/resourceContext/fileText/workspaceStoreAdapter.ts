@@ -1,10 +1,9 @@
 // The reader through which prompts and tools get at the user's files in the local workspace. Whatever its store
 // throws becomes one of a few reasons, so no operation ever fails by exception.
-
 import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
-import type { PublicFile } from '../../../localWorkspace/store/records.ts';
+import { type PublicFile, USER_FILE_AREAS } from '../../../localWorkspace/store/records.ts';
 
 export interface WorkspaceFileEntry extends WorkspaceFileRef {
   readonly name: string;
@@ -65,9 +64,7 @@ export function createWorkspaceResourceStoreAdapter({
       answer(() => {
         const workspace = { ownerScope: ownerScope(), workspaceId };
         // The lists tell a foreign workspace from a missing file, and hold most files that are asked for.
-        const listed = (['my_file', 'output_file'] as const).flatMap((area) =>
-          store.listFiles({ ...workspace, area }),
-        );
+        const listed = USER_FILE_AREAS.flatMap((area) => store.listFiles({ ...workspace, area }));
         const file =
           listed.find(({ id }) => id === fileId) ?? store.findFileRowById({ ...workspace, fileId });
         if (file === null) throw new Error('FILE_NOT_FOUND');

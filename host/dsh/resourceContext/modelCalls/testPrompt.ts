@@ -1,5 +1,4 @@
 // For tests: a prompt with one attached file, as the context store takes it.
-
 import { type AttachedFile, buildResourceTurnContext } from '../attachedFiles.ts';
 import type { ResourceContext } from '../contextStore.ts';
 

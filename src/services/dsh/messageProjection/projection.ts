@@ -95,6 +95,8 @@ export function createDshMessageProjection({
   const audits: NoEvidenceAuditRecord[] = [];
   /** In which turn each delegated task was first heard of. */
   const delegatingTurns = new Map<string, string>();
+  /** Of the turns that nobody has got hold of since. */
+  const currentViews = new WeakMap<Turn, DshTurnView>();
   let sessionEvents = createInitialSessionEventState(sessionId);
   let consumedCount = 0;
 
@@ -153,17 +155,29 @@ export function createDshMessageProjection({
     (folds[event.type] as (event: unknown) => void)(event);
   }
 
+  /** Whoever changes a turn gets it from here or from the next two. */
   function turnOf(turnId: unknown): Turn | undefined {
-    return turns.findLast((turn) => turn.turnId === turnId);
+    return toChange(turns.findLast((turn) => turn.turnId === turnId));
   }
 
   function streamingTurn(): Turn | undefined {
-    return turns.findLast((turn) => turn.status === 'streaming');
+    return toChange(turns.findLast((turn) => turn.status === 'streaming'));
   }
 
   /** The turn to which an event belongs that names none. */
   function ownerTurn(): Turn | undefined {
-    return streamingTurn() ?? turns.at(-1);
+    return streamingTurn() ?? toChange(turns.at(-1));
+  }
+
+  function toChange(turn: Turn | undefined): Turn | undefined {
+    if (turn) currentViews.delete(turn);
+    return turn;
+  }
+
+  function currentViewOf(turn: Turn): DshTurnView {
+    const view = currentViews.get(turn) ?? viewOf(turn);
+    currentViews.set(turn, view);
+    return view;
   }
 
   function startTurn({ turnId, startedAtMs }: { readonly turnId: string; readonly startedAtMs?: number }) {
@@ -268,6 +282,8 @@ export function createDshMessageProjection({
     /** Gives the number of events that were accepted. */
     applyAll: (events: readonly unknown[]): number => events.filter((event) => apply(event)).length,
     views: (): DshTurnView[] => turns.map(viewOf),
+    /** For who looks at every change, and only reads: the view of a turn stays the same object until that changes. */
+    currentViews: (): DshTurnView[] => turns.map(currentViewOf),
     artifacts: (): ArtifactChip[] => structuredClone([...artifacts.values()]),
     auditRecords: (): NoEvidenceAuditRecord[] => structuredClone(audits),
     streamingTurnId: (): string | null => streamingTurn()?.turnId ?? null,

@@ -1,12 +1,12 @@
-// A stream of the engine that falls silent when its follower is done with it.
+// A stream of the engine that can be closed at any time, also while it is being opened.
 import type { SidecarStreamHandle } from './sidecarStreams.ts';
 
 /** Once closed, nothing that the engine still delivers on it is heard, its own end included. */
-export class FollowStream implements SidecarStreamHandle {
+export class ClosableStream implements SidecarStreamHandle {
   isClosed = false;
   #handle: SidecarStreamHandle | null = null;
 
-  /** It may have been closed while it was being opened. */
+  /** Takes the stream once it is open. */
   hold(handle: SidecarStreamHandle): void {
     this.#handle = handle;
     if (this.isClosed) handle.close();
