@@ -2,7 +2,7 @@
 // the page is sent, and reading the thinking of finished turns again, each against parsing the same JSON.
 import { replayRestoredThinkingTurns } from '../host/dsh/eventProjection/restoreThinkingReplay.ts';
 import { createTestBridge } from '../host/dsh/ipcBridge/testBridge.ts';
-import { openFollowStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
+import { openSessionStream } from '../host/dsh/sidecarClient/sidecarStreams.ts';
 import { sanitizeDshThinkingText } from '../src/services/dsh/messageProjection.ts';
 import { type Comparison, compare, fastestInTurn, report, timed } from './compare.ts';
 
@@ -42,7 +42,7 @@ async function timeToPage(texts: readonly string[]): Promise<number> {
   };
   const link = { cookie: '', baseUrl: '', wsFactory: async () => socket, logger: { warn() {} } };
   const { subscribe, ends } = createTestBridge({
-    client: { followSession: (sessionId, handlers) => openFollowStream(link, sessionId, handlers) },
+    client: { followSession: (sessionId, handlers) => openSessionStream(link, sessionId, handlers) },
   });
   await subscribe();
   const streamId = await opened.promise;

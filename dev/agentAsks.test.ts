@@ -54,7 +54,7 @@ describe('the agent asks', () => {
     await button(/^等您处理\s*起草催款函$/).click();
     await approval().waitFor();
     await clicked.page.reload();
-    await button(/起草催款函/).click();
+    await button(/^等您处理\s*起草催款函$/).click();
     await approval().waitFor();
     const known = timesAsked();
     await clicked.engineFault('drop-streams');

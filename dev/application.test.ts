@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { type Application, launchHost, startApplication } from './application.ts';
+import { type Application, launchApplication, launchHost } from './application.ts';
 
 describe('a running application', () => {
   let application: Application;
@@ -31,7 +31,7 @@ describe('a running application', () => {
   before(async () => {
     await new Promise<void>((resolve) => backend.listen(0, '127.0.0.1', resolve));
     const { port } = backend.address() as AddressInfo;
-    application = await startApplication({ env: { MORVELIN_PROXY_MORVELIN: `http://127.0.0.1:${port}` } });
+    application = await launchApplication({ env: { MORVELIN_PROXY_MORVELIN: `http://127.0.0.1:${port}` } });
   });
   after(async () => {
     await application[Symbol.asyncDispose]();
@@ -100,7 +100,7 @@ describe('a running application', () => {
 });
 
 test('ends once, however often it is asked to', async () => {
-  await using application = await startApplication();
+  await using application = await launchApplication();
   await application.run(({ app }) => {
     app.on('quit', () => process.stdout.write('the end\n'));
     app.quit();

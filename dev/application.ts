@@ -40,7 +40,7 @@ export interface StartOptions {
 }
 
 /** Settles when the window shows its page. */
-export async function startApplication(options: StartOptions = {}): Promise<Application> {
+export async function launchApplication(options: StartOptions = {}): Promise<Application> {
   const host = launchHost(options);
   try {
     await host.run(waitForWindow);

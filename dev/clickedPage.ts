@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
-import { type Application, startApplication } from './application.ts';
+import { type Application, launchApplication } from './application.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
@@ -39,7 +39,7 @@ export class ClickedPage {
 
   async start(): Promise<void> {
     const userDataDir = path.join(this.folder, 'user');
-    this.application = await startApplication({ userDataDir, env: this.#settings });
+    this.application = await launchApplication({ userDataDir, env: this.#settings });
     this.page.setDefaultTimeout(WAITING_LIMIT_MS);
   }
 

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { startApplication } from './application.ts';
+import { launchApplication } from './application.ts';
 
 function createFolder(t: test.TestContext): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
@@ -26,7 +26,7 @@ test('the window comes back where it was, and fits a smaller screen', async (t) 
   const userDataDir = createFolder(t);
   const bounds = { x: 500, y: 200, width: 1100, height: 700 };
   {
-    await using application = await startApplication({ userDataDir });
+    await using application = await launchApplication({ userDataDir });
     await application.run(({ BrowserWindow }, bounds) => {
       BrowserWindow.getFocusedWindow()!.setBounds(bounds);
     }, bounds);
@@ -38,7 +38,7 @@ test('the window comes back where it was, and fits a smaller screen', async (t) 
     ['1920x1040', bounds],
     ['1000x600', { x: 500, y: 200, width: 1000, height: 600 }],
   ] as const) {
-    await using application = await startApplication({ userDataDir, env: { SHELL_WORK_AREA: workArea } });
+    await using application = await launchApplication({ userDataDir, env: { SHELL_WORK_AREA: workArea } });
     const restored = await application.run(({ BrowserWindow }) =>
       BrowserWindow.getFocusedWindow()!.getBounds(),
     );
@@ -47,7 +47,7 @@ test('the window comes back where it was, and fits a smaller screen', async (t) 
 });
 
 test('on Windows the closed window waits in the tray, which also ends the application', async () => {
-  await using application = await startApplication({ env: { SHELL_PLATFORM: 'win32' } });
+  await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32' } });
   const { page } = application;
   const answer = await page.evaluate('desktop.closeBehavior.get()');
   assert.deepEqual(answer, { supported: true, closeBehavior: 'tray' });
@@ -67,7 +67,7 @@ test('on Windows the closed window waits in the tray, which also ends the applic
 
 test('a download asks where to save, and the page hears of it', async (t) => {
   const file = path.join(createFolder(t), '判决书.pdf');
-  await using application = await startApplication();
+  await using application = await launchApplication();
   await application.run(({ desk }, filePath) => {
     desk.answers.push({ canceled: false, filePath });
   }, file);
@@ -97,7 +97,7 @@ test('an update is found, downloaded and installed', async (t) => {
   });
   const address = await listen(t, feed);
   const env = { MORVELIN_UPDATE_FEED: address, APPIMAGE: installed, XDG_CACHE_HOME: folder };
-  await using application = await startApplication({ env });
+  await using application = await launchApplication({ env });
   for (const step of ['检查更新', '下载', '安装更新'])
     await application.page.getByRole('button', { name: step }).click({ timeout: 10_000 });
   assert.equal(await application.exited, 0);
@@ -110,7 +110,7 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
     response.end('<a target="_blank" href="/second">next</a>');
   });
   const address = await listen(t, site);
-  await using application = await startApplication();
+  await using application = await launchApplication();
   const { page } = application;
 
   await page.getByRole('button', { name: '浏览器' }).click();

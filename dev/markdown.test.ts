@@ -61,6 +61,8 @@ describe('answers in Markdown', () => {
       '文件里写了什么',
       [
         '[判决书](javascript:document.title="planted") [附件](data:text/html,planted) [官网](https://law.example/a)',
+        '[裁定书](javascript&colon;document.title="planted") [法规](https://law.example/?a=1&amp;b=2)',
+        '甲方&nbsp;&amp; &lt;script&gt;',
         '![印章](https://planted.example/seal.png)',
         '<script>document.title = "planted"</script>',
         '<img src="https://planted.example/x.png" onerror="document.title=\'planted\'">',
@@ -70,7 +72,12 @@ describe('answers in Markdown', () => {
     const links = await answer
       .getByRole('link')
       .evaluateAll((all) => all.map((link) => link.getAttribute('href')));
-    assert.deepEqual(links, ['https://law.example/a', 'https://law.example/b']);
+    assert.deepEqual(links, [
+      'https://law.example/a',
+      'https://law.example/?a=1&b=2',
+      'https://law.example/b',
+    ]);
+    assert.match(await answer.innerText(), /甲方\u00a0& <script>/);
     assert.equal(await answer.locator('img, script, iframe').count(), 0);
     assert.match(await answer.innerText(), /!\[印章\]\(https:\/\/planted\.example\/seal\.png\)\s+<script>/);
     await answer.getByText('javascript:').click();

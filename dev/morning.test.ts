@@ -25,11 +25,14 @@ describe('a morning', () => {
     await lawyer.button('不附上 采购合同.txt').waitFor();
 
     lawyer.backend.models.options.paceMs = 60;
+    // The agent is still starting.
     await lawyer.ask('付款期限写清楚了吗？');
-    await lawyer.turn('付款期限').getByText('一、先确认事实').waitFor();
     await lawyer.ask('违约责任呢？');
+    await lawyer.turn('付款期限').getByText('一、先确认事实').waitFor();
     await lawyer.button('新对话').click();
     await questionBox().fill('还没写完的新问题');
+    await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '签收单.txt': '三月八日' });
+    await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
     // The second question still waits at the engine for its turn.
     await new Promise((resolve) => setTimeout(resolve, 1500));
@@ -45,9 +48,34 @@ describe('a morning', () => {
     await lawyer.page.waitForFunction(
       'document.querySelector("[aria-label=问题]")?.value === "还没写完的新问题"',
     );
+    await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.page.waitForFunction('document.querySelector("[aria-label=问题]")?.value === "接着问"');
     await lawyer.turn('付款期限').getByText('《采购合同.txt》', { exact: true }).waitFor();
+  });
+
+  test('a question for an agent that is still starting is there again after a restart', async () => {
+    const holds = (text: string) =>
+      lawyer.page.waitForFunction(
+        `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
+      );
+    const quit = async () => {
+      await lawyer.application.run(({ app }) => app.quit());
+      await lawyer.application.exited;
+    };
+    await quit();
+    lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
+    await lawyer.start();
+    await lawyer.button('不附上 签收单.txt').click();
+    await lawyer.ask('谁来举证');
+    await lawyer.turn('谁来举证').waitFor();
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await quit();
+    lawyer.backend.faults.clear();
+    await lawyer.start();
+    await holds('谁来举证');
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await holds('接着问');
   });
 
   test('a question that is too long is there again, with a word on what to do', async () => {
@@ -64,5 +92,16 @@ describe('a morning', () => {
     await lawyer.start();
     await lawyer.button(/证言/).click();
     await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
+  });
+
+  test('a window with room for one thing shows each of them', async () => {
+    await lawyer.page.setViewportSize({ width: 700, height: 500 });
+    assert.equal(await questionBox().isVisible(), false);
+    await lawyer.button('菜单').click();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await lawyer.turn('付款期限').waitFor();
+    await lawyer.button('文件').click();
+    await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
+    assert.equal(await questionBox().isVisible(), false);
   });
 });

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { type Application, startApplication } from './application.ts';
+import { type Application, launchApplication } from './application.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
@@ -33,7 +33,7 @@ describe('sources', () => {
   before(async () => {
     const standIns = await startStandIns();
     ({ backend } = standIns);
-    application = await startApplication({ userDataDir, env: standIns.settings });
+    application = await launchApplication({ userDataDir, env: standIns.settings });
     ({ page } = application);
     page.setDefaultTimeout(15_000);
     await button('以林律师登录').click();

@@ -102,6 +102,15 @@ describe('the workbench', () => {
     await shows(page.locator('body'), '已恢复到');
     assert.equal(await editor.inputValue(), '第一稿\n请于三日内付款');
 
+    await files.getByRole('button', { name: '更多' }).click();
+    await files.getByLabel('名称').fill('律师函');
+    await page.keyboard.press('Enter');
+    await files.getByRole('heading', { name: '律师函.txt' }).waitFor();
+    await button('恢复').click();
+    await shows(page.locator('body'), '被替换的版本存成了《催款函.txt》');
+    assert.equal(readFileSync(path.join(chosen, '催款函.txt'), 'utf8'), '第二稿\r\n请立即付款');
+    assert.equal(readFileSync(path.join(chosen, '律师函.txt'), 'utf8'), '第一稿\r\n请于三日内付款');
+
     const copy = path.join(folder, '副本.txt');
     await clicked.answerDialog({ canceled: false, filePath: copy });
     await button('导出副本').click();
@@ -109,7 +118,7 @@ describe('the workbench', () => {
     assert.equal(readFileSync(copy, 'utf8'), '第一稿\r\n请于三日内付款');
     await button('删除').click();
     await button('撤销').click();
-    await button(/催款函/).waitFor();
+    await button(/律师函/).waitFor();
   });
 
   test('an attached file reaches the model masked, with its own question only', async () => {
@@ -147,7 +156,10 @@ describe('the workbench', () => {
     await button(/笔记/).click();
     const editor = page.getByRole('textbox', { name: '笔记.txt' });
     await editor.fill('开庭前核对原件');
+    await button('新对话').click();
+    await page.getByLabel('问题').fill('原件在谁手里');
     await page.reload();
+    await page.waitForFunction('document.querySelector("[aria-label=问题]")?.value === "原件在谁手里"');
     await button(/笔记/).click();
     await editor.waitFor();
     assert.equal(await editor.inputValue(), '开庭前核对原件');

@@ -16,6 +16,7 @@ import { defaultSidecarHttp } from '../../host/dsh/sidecarClient.ts';
 import { SidecarManager, type SidecarState } from '../../host/dsh/sidecarManager.ts';
 import type { SpawnFn } from '../../host/dsh/sidecarProcess.ts';
 import { createSidecarSandboxController } from '../../host/dsh/sidecarSandbox.ts';
+import { buildPlugIns } from '../../scripts/build.ts';
 import { LAUNCH_FAULTS_ENV } from './faults.ts';
 import { ENGINE_ROOT } from './harness.ts';
 
@@ -26,8 +27,7 @@ const TOKEN = 'mgw_secret-credential-0001';
 /** The engine starts with tools only, so they are built here whatever has been built before. */
 const builtTools = temporaryFolder({ after });
 before(async () => {
-  const { buildToolPackages } = await import(path.join(TOOLS_ROOT, 'build.mjs'));
-  await buildToolPackages(builtTools);
+  await buildPlugIns(builtTools);
   for (const file of TOOLS.map((name) => path.join(name, 'package.json')))
     cpSync(path.join(TOOLS_ROOT, file), path.join(builtTools, file));
 });

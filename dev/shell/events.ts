@@ -1,12 +1,12 @@
 // Electron's events carry an object through which a listener can hold back what is about to happen.
 import type { EventEmitter } from 'node:events';
 
-export interface CancellableEvent {
+interface CancellableEvent {
   readonly defaultPrevented: boolean;
   preventDefault(): void;
 }
 
-export function cancellable<Details extends object>(details: Details): Details & CancellableEvent {
+function cancellable<Details extends object>(details: Details): Details & CancellableEvent {
   let prevented = false;
   return Object.defineProperty(
     Object.assign(details, {

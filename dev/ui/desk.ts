@@ -3,11 +3,10 @@ import { effect, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
 import { Conversation } from './conversation/conversation.ts';
 import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
-import { openDraft, questionBox } from './conversation/draft.ts';
+import { openDraft, turnToQuestion } from './conversation/draft.ts';
 import { promptOf } from './conversation/prompt.ts';
 import { purgeSession } from './conversation/purge.ts';
 import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
-import { focusWhenDrawn } from './frame/focus.ts';
 import { notifyFailure } from './notices.ts';
 import { occasions } from './occasions.ts';
 import { readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
@@ -114,7 +113,7 @@ export async function openConversation(id: string | null): Promise<void> {
     left.value = [...left.value.filter((other) => other !== next), conversation];
     openDraft(next).catch(notifyFailure);
   }
-  focusWhenDrawn(questionBox);
+  turnToQuestion();
   if (id) occasions.conversationOpened.tell(next).catch(notifyFailure);
   await (followed ? next.session() : next.open());
 }

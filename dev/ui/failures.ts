@@ -26,9 +26,9 @@ const WORKSPACE_FAILURES = {
 };
 
 const AGENT_FAILURES = {
-  'approval-settled': '这项请求已经有了结果',
+  'approval-settled': '这项请求不用再答复了',
   'approval-not-found': '这项请求已经失效',
-  'question-settled': '这个问题已经有了答复',
+  'question-settled': '这个问题不用再答复了',
   'question-not-found': '这个问题已经失效',
   'document worker unavailable': '文档组件还没有就绪，请稍后再试',
   'conversation export failed': '没能生成文件，请稍后再试',
@@ -47,7 +47,14 @@ const UNSAVED_FILES = {
 
 export type UnsavedFile = keyof typeof UNSAVED_FILES;
 
-export const wordsForUnsavedFile = (outcome: UnsavedFile): string => UNSAVED_FILES[outcome];
+/** Where the user can do something about a file that failed its checks, or its writing. */
+const UNSAVED_REASONS = {
+  CONTENT_MUTATED: '助手后来又改过这份文件，请让它重新给出',
+  UNKNOWN: '没能写进工作空间的文件夹，请看看磁盘是否已满，再试一次',
+};
+
+export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =>
+  ownValue(UNSAVED_REASONS, reason) ?? UNSAVED_FILES[outcome];
 
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
   if (isForUser(message)) return message;

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { installAppMenu } from '../appMenu.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
+import { packagedWorkerLaunch } from '../dsh/documentWorker/launch.ts';
 import { type PackagedResourcePaths, resolvePackagedWorkerLaunch } from '../packagedResources.ts';
 import { registerSessionDownloadHandler } from '../sessionDownload.ts';
 import { mainPage, mainWindowSource } from '../shellState.ts';
@@ -106,7 +107,7 @@ function agentBridgeDeps(
     getPdfOcrCacheFilePath: inUserData('dsh-pdf-ocr-cache.json'),
     documentWorkerLaunch() {
       const launch = resolvePackagedWorkerLaunch(resources);
-      return launch && subsystems.packagedWorkerLaunch(launch, { rootDir: documentWorkerRootDir() });
+      return launch && packagedWorkerLaunch(launch, { rootDir: documentWorkerRootDir() });
     },
     getAccessModeFilePath: inUserData('dsh-access-mode.json'),
     getCloudDelegateConversationsFilePath: inUserData('dsh-cloud-delegate-conversations.json'),

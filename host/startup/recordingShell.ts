@@ -205,7 +205,7 @@ function noting(subsystems: Subsystems, note: (name: string) => void): Subsystem
   return Object.fromEntries(wrapped);
 }
 
-export class RecordedWindow extends EventEmitter {
+class RecordedWindow extends EventEmitter {
   isGone = false;
   minimized = false;
   readonly webContents = Object.assign(new EventEmitter(), {

@@ -7,7 +7,7 @@ import type { ShownTurn } from './conversation.ts';
 /** With a turn, the numbers in the text lead to its sources. */
 export function Answer({ text, turn }: { readonly text: string; readonly turn?: ShownTurn }) {
   const sources = turn ? sourcesOf(turn) : [];
-  // Every piece of any answer makes new turns of all. Only other sources are a reason to draw the whole text again.
+  // Every piece of the answer makes a new turn. Only other sources are a reason to draw the whole text again.
   const titles = sources.map(({ document_title }) => document_title).join('\n');
   const drawWords = useMemo(
     () => (turn && titles ? (words: string) => <WithSourceNumbers text={words} turn={turn} /> : undefined),

@@ -14,14 +14,17 @@ import type { CaseFile } from '../files/caseFiles.ts';
 import { askAgent, followSession } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { occasions } from '../occasions.ts';
+import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversations } from './conversations.ts';
 import type { Draft } from './draft.ts';
+import { putTogether } from './shownTurns.ts';
 
 const FOLLOW_AGAIN_MS = 500;
 /** The engine tells of a session's turns at once; what it doesn't know by then, it has lost. */
 const TOLD_WITHIN_MS = 1000;
 /** Sources also come after their turn's end. */
 const WORTH_KEEPING = /^(turn\.|citations\.)/;
+const NOT_SENT = '智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里';
 const TURN_END = /^turn\.(completed|failed|cancelled)$/;
 
 /** The prompt of a question, without its session. */
@@ -38,12 +41,14 @@ interface DroppedFile {
   readonly message: string;
 }
 
-interface Question extends Draft {
+export interface Question extends Draft {
   turnId: string | null;
   /** Names of those that the host couldn't send. */
   unsentFiles?: readonly string[];
   /** For its turn to start. False, too, once the engine that had the question is gone. */
   isWaiting: boolean;
+  /** It never reached the engine. */
+  isLost?: boolean;
   /** That the agent has made for the answer, and that are saved. */
   agentFiles?: readonly ArtifactRefDto[];
   /** Sessions in which parts of it were worked on. */
@@ -71,14 +76,16 @@ export class Conversation {
   readonly #promptOf: PromptOf;
   #questions: Question[] = [];
   /** Questions for an engine that is still starting, each with the way to take it back. */
-  readonly #unsent = new Map<Question, (reason?: string) => void>();
+  readonly #unsent = new Map<Question, (reason: Error) => void>();
+  /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
+  #earlierSent: Promise<unknown> = Promise.resolve();
   #projection: DshMessageProjection;
   #session: Promise<string> | null = null;
   #stopFollowing = () => {};
   /** Turns whose end is known, and isn't news when the engine tells it again. */
   readonly #ended = new Set<unknown>();
   #isClosed = false;
-  #isDeleted = false;
+  isDeleted = false;
 
   /** A new conversation has no id until the first question. */
   constructor(id: string | null, conversations: Conversations, promptOf: PromptOf) {
@@ -92,10 +99,18 @@ export class Conversation {
     return this.#sessionId.value;
   }
 
+  /** The turn that is being answered, else the last one that was. */
+  get newestTurnId(): string | undefined {
+    return this.#projection.streamingTurnId() ?? this.turns.findLast(({ view }) => view)?.turnId ?? undefined;
+  }
+
   /** In the order in which they were asked. */
   get turns(): readonly ShownTurn[] {
     const changes = this.#changes.value;
-    if (this.#shown.changes !== changes) this.#shown = { changes, turns: this.#putTogether() };
+    if (this.#shown.changes !== changes) {
+      const views = this.#projection.currentViews();
+      this.#shown = { changes, turns: putTogether(this.#questions, views, this.#shown.turns) };
+    }
     return this.#shown.turns;
   }
 
@@ -105,7 +120,7 @@ export class Conversation {
     const turns = await this.conversations.readTurns(this.id);
     this.#questions = turns.map(({ view, ...question }) => ({
       ...question,
-      isWaiting: !view || view.status === 'streaming',
+      isWaiting: view ? view.status === 'streaming' : !question.isLost,
     }));
     for (const { view, turnId } of turns) if (view && view.status !== 'streaming') this.#ended.add(turnId);
     this.#startAfresh(turns);
@@ -129,18 +144,10 @@ export class Conversation {
     const prompt = this.#promptOf(question);
     this.#questions.push(question);
     this.#show();
+    const sent = this.#send(question, prompt);
+    this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
     try {
-      const sessionId = await this.#readyFor(question);
-      // The engine's record doesn't have it as it was asked.
-      await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
-      const sent = { sessionId, ...prompt };
-      const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', sent);
-      if (answer) {
-        question.unsentFiles = answer.droppedFiles.map(({ displayName }) => displayName);
-        this.#show();
-        this.#keep();
-        notify(wordsForDropped(answer.droppedFiles));
-      }
+      await sent;
     } catch (error) {
       // It may have reached the engine before it was taken back.
       if (question.turnId === null) this.#questions = this.#questions.filter((other) => other !== question);
@@ -148,13 +155,28 @@ export class Conversation {
       this.#keep();
       throw error;
     }
-    if (!this.#isDeleted) await this.conversations.note(this.id ?? '', text);
+    if (!this.isDeleted) await this.conversations.note(this.id ?? '', text);
+  }
+
+  async #send(question: Question, prompt: object): Promise<void> {
+    const sessionId = await this.#readyFor(question);
+    // The engine's record doesn't have it as it was asked.
+    await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
+    const sent = { sessionId, ...prompt };
+    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
+    const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', sent);
+    if (!answer) return;
+    question.unsentFiles = answer.droppedFiles.map(({ displayName }) => displayName);
+    this.#show();
+    this.#keep();
+    notify(wordsForDropped(answer.droppedFiles));
   }
 
   async stop(): Promise<void> {
     const turnId = this.#projection.streamingTurnId();
-    const isOnlyHere = turnId === null && this.#unsent.size > 0;
-    for (const takeBack of this.#unsent.values()) takeBack();
+    const isOnWay = this.#questions.some((question) => question.isWaiting && !this.#unsent.has(question));
+    const isOnlyHere = turnId === null && this.#unsent.size > 0 && !isOnWay;
+    this.#takeBack();
     if (isOnlyHere) return;
     if (turnId) this.#projection.noteCancelRequested(turnId);
     this.#show();
@@ -197,9 +219,7 @@ export class Conversation {
   }
 
   /** Of the newest turn where none is named. One that the page didn't ask for has a question without words. */
-  #questionOf(
-    turnId = this.#projection.streamingTurnId() ?? this.turns.findLast(({ view }) => view)?.turnId,
-  ) {
+  #questionOf(turnId = this.newestTurnId) {
     if (!turnId) return null;
     const known = this.#questions.find((question) => question.turnId === turnId);
     if (known) return known;
@@ -214,45 +234,37 @@ export class Conversation {
       this.#projection.streamingTurnId() !== null || this.#questions.some(({ isWaiting }) => isWaiting);
   }
 
-  #putTogether(): ShownTurn[] {
-    const views = new Map(this.#projection.views().map((view) => [view.turnId.replace(KEPT, ''), view]));
-    const unanswered = new Set(this.#questions.filter(({ turnId }) => !views.has(turnId ?? '')));
-    const shown: ShownTurn[] = [];
-    for (const [turnId, view] of views) {
-      const place = this.#questions.findIndex((question) => question.turnId === turnId);
-      for (const earlier of this.#questions.slice(0, Math.max(place, 0)))
-        if (unanswered.delete(earlier)) shown.push({ ...earlier, view: null });
-      const question = this.#questions[place] ?? { text: '', files: [], isWaiting: false };
-      shown.push({ ...question, turnId, view });
-    }
-    return [...shown, ...Array.from(unanswered, (question) => ({ ...question, view: null }))];
-  }
-
   /** An answer that is being written goes on, and is there when the conversation is opened again. */
   close(): void {
     this.#isClosed = true;
     this.#stopFollowing();
   }
 
-  /** For a workspace that is left: what the engine gets later counts for the one that is open then. */
+  /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */
   takeBackUnsent(): void {
-    for (const takeBack of this.#unsent.values())
-      takeBack('智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里');
+    this.#takeBack(NOT_SENT);
+  }
+
+  /** The last one first: each goes back to the question box, before what stands there. */
+  #takeBack(reason = '已取消发送'): void {
+    for (const takeBack of [...this.#unsent.values()].reverse()) takeBack(new Error(reason));
   }
 
   /** Nothing that still arrives is kept. */
   forget(): void {
-    this.#isDeleted = true;
-    for (const takeBack of this.#unsent.values()) takeBack();
+    this.isDeleted = true;
+    this.#takeBack();
     this.close();
   }
 
   /** Gives the session once it can take the question, unless the user takes that back before. */
   async #readyFor(question: Question): Promise<string> {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
-    this.#unsent.set(question, (reason = '已取消发送') => reject(new Error(reason)));
+    this.#unsent.set(question, reject);
     try {
-      return await Promise.race([takenBack, provideModelAccess().then(() => this.session())]);
+      const ready = Promise.all([provideModelAccess().then(() => this.session()), this.#earlierSent]);
+      const [sessionId] = await Promise.race([takenBack, ready]);
+      return sessionId;
     } finally {
       this.#unsent.delete(question);
     }
@@ -301,6 +313,7 @@ export class Conversation {
     const question =
       this.#questions.find((known) => known.turnId === turnId) ??
       open.find(({ isWaiting }) => isWaiting) ??
+      open.find(({ isLost }) => !isLost) ??
       open[0];
     if (question) Object.assign(question, { turnId, isWaiting: false });
   }
@@ -309,8 +322,10 @@ export class Conversation {
   #giveUpOnceIdle(questions: readonly Question[], wasIdle = false): void {
     setTimeout(() => {
       const isIdle = this.#projection.streamingTurnId() === null;
-      if (isIdle && wasIdle) this.#giveUp(questions);
-      else if (!this.#isClosed) this.#giveUpOnceIdle(questions, isIdle);
+      if (isIdle && wasIdle) {
+        for (const question of questions) if (question.turnId === null) question.isLost = true;
+        this.#giveUp(questions);
+      } else if (!this.#isClosed) this.#giveUpOnceIdle(questions, isIdle);
     }, TOLD_WITHIN_MS / 2);
   }
 
@@ -330,7 +345,7 @@ export class Conversation {
   }
 
   #keep(): void {
-    if (this.id && !this.#isDeleted) this.conversations.keepTurns(this.id, this.turns).catch(notifyFailure);
+    if (this.id && !this.isDeleted) this.conversations.keepTurns(this.id, this.turns).catch(notifyFailure);
   }
 }
 

@@ -7,6 +7,7 @@ import { askCache, askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import type { ShownTurn } from './conversation.ts';
 import type { Draft } from './draft.ts';
+import { turnsToKeep } from './keptTurns.ts';
 
 export interface ConversationEntry {
   readonly id: string;
@@ -20,8 +21,6 @@ export interface ConversationEntry {
 }
 
 const TITLE_LENGTH = 24;
-/** The cache takes 5 MB of a conversation, and a character takes up to 3 bytes. */
-const KEPT_ANSWERS_LENGTH = 1_000_000;
 
 export type Conversations = ReturnType<typeof conversationsOf>;
 
@@ -50,15 +49,16 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
   const read = async <Value>(cacheKind: string, cacheKey: string): Promise<readonly Value[]> =>
     (conversationWorkspaceId && (await askCache<readonly Value[]>('read', placeOf(cacheKind, cacheKey)))) ||
     [];
-  /** Null removes what is kept. */
-  const keep = oneAtATime(async (cacheKind, cacheKey, payload: readonly unknown[] | null) => {
+  /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
+  const keep = oneAtATime(async (cacheKind, cacheKey, payloadOf: () => readonly unknown[] | null) => {
     if (conversationWorkspaceId === null) return;
     const place = placeOf(cacheKind, cacheKey);
+    const payload = payloadOf();
     await (payload ? askCache('write', { ...place, payload }) : askCache('delete', place));
   });
   const keepEntries = (next: readonly ConversationEntry[]) => {
     entries.value = next;
-    return keep('history', 'conversations', next);
+    return keep('history', 'conversations', () => next);
   };
 
   const find = (id: string | null) => entries.value.find((entry) => entry.id === id);
@@ -83,41 +83,29 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
         await keepEntries(entries.value.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
     },
     async remove(id: string): Promise<void> {
-      await keep('messages', id, null);
-      await keep('files', draftKey(id), null);
+      await keep('messages', id, () => null);
+      await keep('files', draftKey(id), () => null);
       await keepEntries(entries.value.filter((entry) => entry.id !== id));
     },
     /** As they were last seen. */
     readTurns: (id: string) => read<ShownTurn>('messages', id),
-    /** Of long answers only the newest: the engine has them all. */
-    keepTurns: (id: string, turns: readonly ShownTurn[]) => keep('messages', id, withNewestAnswers(turns)),
+    keepTurns: (id: string, turns: readonly ShownTurn[]) => keep('messages', id, () => turnsToKeep(turns)),
     async readDraft(id: string | null): Promise<Draft | undefined> {
       const [draft] = await read<Draft>('files', draftKey(id));
       return draft;
     },
     /** Null for one that was sent. */
-    keepDraft: (id: string | null, draft: Draft | null) => keep('files', draftKey(id), draft && [draft]),
+    keepDraft: (id: string | null, draft: Draft | null) =>
+      keep('files', draftKey(id), () => draft && [draft]),
     /** The text of a document that is being written. */
     readUnsaved: async (): Promise<UnsavedText | undefined> => (await read<UnsavedText>('files', UNSAVED))[0],
-    keepUnsaved: (unsaved: UnsavedText | null) => keep('files', UNSAVED, unsaved && [unsaved]),
+    keepUnsaved: (unsaved: UnsavedText | null) => keep('files', UNSAVED, () => unsaved && [unsaved]),
   };
 }
 
 const UNSAVED = 'document';
 /** A new conversation has no id yet. */
 const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
-
-function withNewestAnswers(turns: readonly ShownTurn[]): readonly ShownTurn[] {
-  let left = KEPT_ANSWERS_LENGTH;
-  return turns
-    .toReversed()
-    .map((turn) => {
-      const { view } = turn;
-      left -= (view?.answerText.length ?? 0) + (view?.thinkingText?.length ?? 0);
-      return view && left < 0 ? { ...turn, view: { ...view, answerText: '', thinkingText: '' } } : turn;
-    })
-    .reverse();
-}
 
 /**
  * While a document is being written, the next one for its place waits; of several only the last is written. Everybody

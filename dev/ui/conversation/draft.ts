@@ -5,6 +5,7 @@ import { createRef } from 'preact';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { notifyFailure } from '../notices.ts';
+import { showConversation } from '../tabs.ts';
 import type { AttachedFile, Conversation } from './conversation.ts';
 import type { PromptChoices } from './prompt.ts';
 
@@ -26,38 +27,70 @@ export const questionBox = createRef<HTMLTextAreaElement>();
 /** Whose draft it is. */
 let owner: Conversation | null = null;
 let timer = 0;
-/** What the cache holds of it, and under which conversation. A new one gets its id with the first question. */
+/** What the cache holds of it, and under which conversation: null for any that isn't in the list yet. */
 let kept = EMPTY;
 let keptUnder: string | null = null;
+/** Questions that were sent, for an agent that may have to start first. The window may go before that. */
+const onWay = new Map<Draft, Conversation>();
 
 effect(() => {
-  clearTimeout(timer);
-  if (draft.value !== kept) timer = setTimeout(keep, KEPT_AFTER_MS);
+  if (draft.value !== kept) keepSoon();
 });
 
-function keep(): void {
+addEventListener('beforeunload', () => {
+  void keepDraft();
+  for (const [question, conversation] of onWay)
+    if (!isAtBox(conversation)) void conversation.conversations.keepDraft(listedIdOf(conversation), question);
+});
+
+function keepSoon(): void {
   clearTimeout(timer);
-  if (!owner || draft.value === kept) return;
-  const { id, conversations } = owner;
-  if (id !== keptUnder) conversations.keepDraft(keptUnder, null).catch(notifyFailure);
-  kept = draft.value;
+  timer = setTimeout(keepDraft, KEPT_AFTER_MS);
+}
+
+/** With the questions that were sent from here and may still come back. */
+export function keepDraft(): Promise<void> {
+  const unsent = [...onWay.keys()].filter((question) => isAtBox(onWay.get(question)!));
+  return keep([...unsent, draft.value].reduce(joined));
+}
+
+async function keep(next: Draft): Promise<void> {
+  clearTimeout(timer);
+  if (!owner || next === kept) return;
+  const { conversations } = owner;
+  const id = listedIdOf(owner);
+  const writes = id === keptUnder ? [] : [conversations.keepDraft(keptUnder, null)];
+  kept = next;
   keptUnder = id;
-  conversations.keepDraft(id, kept === EMPTY ? null : kept).catch(notifyFailure);
+  writes.push(conversations.keepDraft(id, kept === EMPTY ? null : kept));
+  await Promise.all(writes).catch(notifyFailure);
+}
+
+/** All of a workspace that aren't in the list yet share one question box. */
+function isAtBox(conversation: Conversation): boolean {
+  return (
+    owner?.conversations === conversation.conversations && listedIdOf(owner) === listedIdOf(conversation)
+  );
 }
 
 /** Puts away that of the conversation before, and takes out this one's. */
 export async function openDraft(conversation: Conversation): Promise<void> {
-  keep();
+  const putAway = keep(draft.value);
   owner = conversation;
-  keptUnder = conversation.id;
+  keptUnder = listedIdOf(conversation);
   kept = EMPTY;
   draft.value = EMPTY;
-  const known = await conversation.conversations.readDraft(conversation.id);
-  // Whoever has begun to write meanwhile goes on with that.
-  if (!known || owner !== conversation || draft.value !== EMPTY) return;
+  // It may lie in the same place.
+  await putAway;
+  const known = await conversation.conversations.readDraft(listedIdOf(conversation));
+  if (!known || owner !== conversation) return;
   kept = known;
-  draft.value = known;
+  // The user may have begun to write meanwhile.
+  draft.value = joined(known, draft.value);
 }
+
+/** Nobody finds the way back to another one. */
+const listedIdOf = ({ id, conversations }: Conversation): string | null => conversations.find(id)?.id ?? null;
 
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
@@ -67,6 +100,11 @@ export function changeDraft(changes: Partial<Draft>): void {
 export function attachFile(file: AttachedFile): void {
   const others = draft.value.files.filter(({ id }) => id !== file.id);
   changeDraft({ files: [...others, attachedFile(file)] });
+  turnToQuestion();
+}
+
+export function turnToQuestion(): void {
+  showConversation();
   focusWhenDrawn(questionBox);
 }
 
@@ -74,20 +112,46 @@ export function attachFile(file: AttachedFile): void {
 export async function sendDraft(conversation: Conversation): Promise<void> {
   const asked = draft.value;
   if (isBlank(asked.text)) return;
+  onWay.set(asked, conversation);
   draft.value = EMPTY;
+  keepSoon();
   try {
     await conversation.ask(asked);
+    onWay.delete(asked);
   } catch (error) {
-    // The user may be in another conversation by now.
-    if (owner !== conversation) {
-      await conversation.conversations.keepDraft(conversation.id, asked);
-      throw error;
-    }
-    const { text, files } = draft.value;
-    const isUntouched = text === '' && files.length === 0;
-    draft.value = isUntouched ? asked : { ...draft.value, text: text || asked.text };
+    onWay.delete(asked);
+    if (conversation.isDeleted) throw error;
+    // Several may come back at once.
+    puttingBack = puttingBack.then(() => putBack(conversation, asked)).catch(notifyFailure);
+    await puttingBack;
     throw error;
+  } finally {
+    keepSoon();
   }
+}
+
+let puttingBack = Promise.resolve();
+
+/** The user may be in another conversation by now. */
+async function putBack(conversation: Conversation, asked: Draft): Promise<void> {
+  if (isAtBox(conversation)) {
+    draft.value = joined(asked, draft.value);
+    return;
+  }
+  const { conversations } = conversation;
+  const id = listedIdOf(conversation);
+  await conversations.keepDraft(id, joined(asked, (await conversations.readDraft(id)) ?? EMPTY));
+}
+
+/** Nothing that was written is lost where two drafts meet. */
+function joined(first: Draft, second: Draft): Draft {
+  if (second === EMPTY) return first;
+  const others = second.files.filter(({ id }) => !first.files.some((file) => file.id === id));
+  return {
+    text: [first.text, second.text].filter(Boolean).join('\n\n'),
+    files: [...first.files, ...others],
+    choices: { ...first.choices, ...second.choices },
+  };
 }
 
 /** What is kept of a file with its question. */

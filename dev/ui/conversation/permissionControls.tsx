@@ -14,6 +14,8 @@ const TIERS: Record<DshAccessMode, string> = {
 interface Permissions {
   readonly mode: DshAccessMode;
   readonly aiRead: boolean;
+  /** An update has taken back the full access that the user had chosen. */
+  readonly legacyFullAccess?: boolean;
 }
 
 export function PermissionControls() {
@@ -22,6 +24,7 @@ export function PermissionControls() {
     askAgent<Permissions>('accessMode', { op: 'get' }).then(
       (known) => {
         permissions.value = known;
+        if (known.legacyFullAccess) notify('更新后助手只能查看文件；要让它改动，请重新选择权限');
       },
       () => {},
     );

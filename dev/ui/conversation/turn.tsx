@@ -1,6 +1,6 @@
 // One question and its answer, written as it arrives: what the agent thinks and does, then the answer, then how it
 // ended.
-import { useState } from 'preact/hooks';
+import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import { wordsForTurnFailure } from '../failures.ts';
@@ -15,7 +15,12 @@ export interface TurnProps {
   readonly conversation: Conversation;
 }
 
+/** Not drawn again until something in it has changed: there may be hundreds. */
 export function TurnArticle({ turn, conversation }: TurnProps) {
+  return useMemo(() => <Article turn={turn} conversation={conversation} />, [turn, conversation]);
+}
+
+function Article({ turn, conversation }: TurnProps) {
   const { text, files, view } = turn;
   const ending = endOf(turn);
   return (

@@ -54,7 +54,7 @@ export interface Folder {
 
 const AREAS = ['my_file', 'output_file'];
 /** Of each area. */
-export const MAX_LISTED = 500;
+const MAX_LISTED = 500;
 const MAX_VERSIONS = 500;
 /** So many files more with each step: the host reads the new ones, and does nothing else meanwhile. */
 const SCAN_STEP = 500;
@@ -127,6 +127,10 @@ export function caseFilesOf(workspaceId: string) {
     else await ask('importFileBytes', await bytesOf(file));
   }
 
+  /** Under its name of that time, or one like it. */
+  const restoreBeside = (fileId: string, backupId: string) =>
+    ask<CaseFile>('restoreDocumentBackup', { fileId, backupId, conflict: 'auto_rename' }).finally(refresh);
+
   return {
     workspaceId,
     listed,
@@ -142,8 +146,16 @@ export function caseFilesOf(workspaceId: string) {
     },
     listFolder,
 
-    /** Lets the user choose the files. */
-    choose: () => ask('importFiles').finally(refresh),
+    /** Lets the user choose the files. The host stops at the first that it refuses, and doesn't say which. */
+    async choose(): Promise<void> {
+      try {
+        await ask('importFiles');
+      } catch (error) {
+        throw new Error(`${(error as Error).message}。它和排在后面的都没有导入，拖进列表可以逐份导入`);
+      } finally {
+        await refresh();
+      }
+    },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
     bringIn: (files: readonly File[]) => tryEach(files, bringIn).finally(refresh),
     async create(name: string, content: string): Promise<CaseFile> {
@@ -187,6 +199,7 @@ export function caseFilesOf(workspaceId: string) {
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
       ask('restoreDocumentBackup', { fileId, backupId, expectedVersion }).finally(refresh),
+    restoreBeside,
     removeVersion: (backupId: string) => ask('deleteDocumentBackup', { backupId }),
 
     remove: (fileId: string) => ask('deleteDocument', { fileId }).finally(refresh),
@@ -205,9 +218,7 @@ export function caseFilesOf(workspaceId: string) {
     /** Under another name where its own is taken by now. */
     async takeBackRemoval(fileId: string): Promise<void> {
       const [latest] = await listVersions(fileId);
-      if (latest)
-        await ask('restoreDocumentBackup', { fileId, backupId: latest.id, conflict: 'auto_rename' });
-      await refresh();
+      if (latest) await restoreBeside(fileId, latest.id);
     },
     async removeForGood(fileId: string): Promise<void> {
       for (const { id } of await listVersions(fileId)) await ask('deleteDocumentBackup', { backupId: id });

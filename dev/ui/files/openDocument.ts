@@ -209,6 +209,11 @@ async function readDocument(
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
       await save();
+      if (version.name !== current().name) {
+        const { name } = await files.restoreBeside(id, version.id);
+        await readVersions();
+        return notify(`这份文件后来改了名，${whenOf(version.created_at)} 被替换的版本存成了《${name}》`);
+      }
       const { version: present } = await files.read(id);
       await files.restore(id, version.id, present);
       content.value = await readContent(file, files);

@@ -1,7 +1,8 @@
-// The window's right edge: the tabs, of which one lies open beside the conversation.
+// The window's right edge: the tabs, of which one lies open beside the conversation, and the way to the sidebar where
+// there is no room for that.
 import { user } from '../account/account.ts';
 import { tabs } from '../places.ts';
-import { openTab, startedTabs, toggleTab } from '../tabs.ts';
+import { isSidebarWanted, openTab, startedTabs, toggleSidebar, toggleTab } from '../tabs.ts';
 
 export function Side() {
   const offered = tabs.filter(({ worksSignedOut }) => worksSignedOut || user.value);
@@ -18,6 +19,11 @@ export function Side() {
           ))}
       </div>
       <div class="openers">
+        {user.value && (
+          <button type="button" class="to-sidebar" aria-expanded={isSidebarWanted()} onClick={toggleSidebar}>
+            菜单
+          </button>
+        )}
         {offered.map(({ id, label }) => (
           <button type="button" key={id} aria-expanded={id === open?.id} onClick={() => toggleTab(id)}>
             {label}

@@ -1,21 +1,25 @@
 // The window's left edge: the workspace, its conversations, and who is signed in.
 import { signOut, user } from '../account/account.ts';
 import { ConversationList } from '../conversation/conversationList.tsx';
+import { keepDraft } from '../conversation/draft.ts';
 import { openConversation } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
+import { isSidebarWanted } from '../tabs.ts';
 import { WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 
 /** What is being written belongs to whom is signed in. */
 async function leave(): Promise<void> {
-  if (await closeDocument()) await signOut();
+  if (!(await closeDocument())) return;
+  await keepDraft();
+  await signOut();
 }
 
 export function Sidebar() {
   return (
-    <aside class="sidebar">
+    <aside class={`sidebar ${isSidebarWanted() ? 'wanted' : ''}`}>
       <WorkspaceChoice />
       <Action class="begin" title={commandName('j')} run={() => openConversation(null)}>
         新对话

@@ -3,6 +3,7 @@
 import type { MarkedToken, Token, Tokens } from 'marked';
 import { type ComponentChildren, h } from 'preact';
 import { useMemo, useRef } from 'preact/hooks';
+import { decodeCharacters } from './characters.ts';
 import { NOTHING_READ, readMarkdown } from './reading.ts';
 
 /** Draws the words of a text, in which there may be something to point at. */
@@ -87,7 +88,7 @@ function draw(given: Token, drawWords: DrawWords): ComponentChildren {
     case 'escape':
       return token.text;
     case 'text':
-      return token.tokens ? inside(token.tokens) : drawWords(token.text);
+      return token.tokens ? inside(token.tokens) : drawWords(decodeCharacters(token.text));
     case 'html':
       // The only way to a new line within a table.
       return /^<br *\/?>$/i.test(token.raw) ? <br /> : drawWords(token.raw);
@@ -130,7 +131,7 @@ function Table({
 }
 
 function WebLink({ link, drawWords }: { readonly link: Tokens.Link; readonly drawWords: DrawWords }) {
-  const { protocol, href } = URL.parse(link.href) ?? {};
+  const { protocol, href } = URL.parse(decodeCharacters(link.href)) ?? {};
   if (protocol !== 'http:' && protocol !== 'https:') return drawWords(link.raw);
   // Its words may name another address.
   return (

@@ -1,7 +1,7 @@
 // The frames of a page as the host sees them: one object for each, so that they can be compared.
 import type { WebFrameMain } from 'electron';
 import type { Frame } from 'playwright-core';
-import { fromBrowserUrl } from './schemes.ts';
+import { fromBrowserUrl } from '../schemes.ts';
 
 type StandInFrame = Pick<
   WebFrameMain,

@@ -1,9 +1,9 @@
 // Guest pages: what a <webview> element embeds. Each is a page of its own in the browser, in the session that the host
 // has chosen for it.
 import type { Size, WebPreferences } from 'electron';
-import { heldBack } from './events.ts';
-import { StandInPage } from './pages.ts';
-import { session } from './sessions.ts';
+import { heldBack } from '../events.ts';
+import { StandInPage } from '../pages.ts';
+import { session } from '../sessions.ts';
 
 export type FromGuestElement = { kind: 'guest'; id: number } & (
   | { action: 'attach'; attributes: Record<string, string>; size: Size }

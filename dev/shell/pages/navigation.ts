@@ -2,10 +2,10 @@
 // only ever a question to the host.
 import type { HandlerDetails } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
-import { heldBack } from './events.ts';
-import type { StandInPage } from './pages.ts';
-import { say } from './say.ts';
-import { fromBrowserUrl } from './schemes.ts';
+import { heldBack } from '../events.ts';
+import type { StandInPage } from '../pages.ts';
+import { say } from '../say.ts';
+import { fromBrowserUrl } from '../schemes.ts';
 
 /** Codes of the failures that tests and developers meet; the others count as the general one. */
 const LOAD_ERRORS: Record<string, number> = {

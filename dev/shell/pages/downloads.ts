@@ -2,10 +2,10 @@
 import { EventEmitter } from 'node:events';
 import type { DownloadItem, SaveDialogOptions } from 'electron';
 import type { Download } from 'playwright-core';
-import { dialog } from './dialogs.ts';
-import { heldBack } from './events.ts';
-import type { StandInPage } from './pages.ts';
-import { fromBrowserUrl } from './schemes.ts';
+import { dialog } from '../dialogs.ts';
+import { heldBack } from '../events.ts';
+import type { StandInPage } from '../pages.ts';
+import { fromBrowserUrl } from '../schemes.ts';
 
 type Used =
   | 'getFilename'

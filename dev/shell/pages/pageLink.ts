@@ -4,12 +4,12 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { IpcMainInvokeEvent, Rectangle } from 'electron';
 import type { CDPSession, Frame, Page } from 'playwright-core';
+import type { StandInPage } from '../pages.ts';
+import { settings } from '../settings.ts';
 import { markBuffers, restoreBuffers } from './buffers.ts';
 import { answerRequest } from './channels.ts';
 import { frameOf } from './frames.ts';
 import { type FromGuestElement, handleGuestElement } from './guests.ts';
-import type { StandInPage } from './pages.ts';
-import { settings } from './settings.ts';
 
 type FromPage =
   | { kind: 'request'; id: string; channel: string; args: unknown[] }

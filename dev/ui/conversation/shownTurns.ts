@@ -1,0 +1,42 @@
+// Questions and the engine's turns, put together to what the page shows.
+import {
+  type DshTurnView,
+  DSH_RESTORED_TURN_ID_PREFIX as KEPT,
+} from '../../../src/services/dsh/messageProjection.ts';
+import type { Question, ShownTurn } from './conversation.ts';
+
+/** In the order of the turns; a question without one keeps its place among the others. */
+export function putTogether(
+  questions: readonly Question[],
+  views: readonly DshTurnView[],
+  before: readonly ShownTurn[],
+): readonly ShownTurn[] {
+  const viewOf = new Map(views.map((view) => [view.turnId.replace(KEPT, ''), view]));
+  const placeOf = new Map(questions.map(({ turnId }, place) => [turnId, place]));
+  const shown: ShownTurn[] = [];
+  let next = 0;
+  const showUnanswered = (end: number) => {
+    for (; next < end; next += 1) {
+      const question = questions[next]!;
+      if (!viewOf.has(question.turnId ?? '')) shown.push({ ...question, view: null });
+    }
+  };
+  for (const [turnId, view] of viewOf) {
+    const place = placeOf.get(turnId) ?? -1;
+    showUnanswered(place);
+    const question = questions[place] ?? { text: '', files: [], isWaiting: false };
+    shown.push({ ...question, turnId, view });
+  }
+  showUnanswered(questions.length);
+  return shown.map((turn, index) => asBefore(turn, before[index]));
+}
+
+/** A turn that hasn't changed stays the same object, and isn't drawn again. */
+function asBefore(turn: ShownTurn, before: ShownTurn | undefined): ShownTurn {
+  if (!before) return turn;
+  const fields = Object.entries(before);
+  const isSame =
+    fields.length === Object.keys(turn).length &&
+    fields.every(([name, value]) => turn[name as keyof ShownTurn] === value);
+  return isSame ? before : turn;
+}
