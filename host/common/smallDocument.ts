@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 
@@ -44,10 +45,34 @@ export function writeFileWhole(
       closeSync(descriptor);
     }
     lastCheck?.();
-    renameSync(temporaryPath, filePath);
+    renameFile(temporaryPath, filePath);
   } catch (error) {
     rmSync(temporaryPath, { force: true });
     throw error;
+  }
+}
+
+const HELD_CODES = ['EACCES', 'EBUSY', 'EPERM'];
+const LONGEST_HOLD_MS = 300;
+
+/**
+ * Replaces what has the new name. Windows refuses while another program holds one of the files, and virus checkers and
+ * search indexes do so for a moment after every write. What another program saved meanwhile stays.
+ */
+export function renameFile(from: string, to: string, rename = renameSync, platform = process.platform): void {
+  const giveUpAt = performance.now() + LONGEST_HOLD_MS;
+  const changedAt = () => statSync(to, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  let seen: number | null = null;
+  for (;;) {
+    try {
+      rename(from, to);
+      return;
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (platform !== 'win32' || !HELD_CODES.includes(code) || performance.now() > giveUpAt) throw error;
+      seen ??= changedAt();
+      if (changedAt() !== seen) throw error;
+    }
   }
 }
 
@@ -63,5 +88,5 @@ export const documentFiles: DocumentFiles = {
   existsSync,
   readFileSync,
   writeFileSync: writeFileWhole,
-  renameSync,
+  renameSync: renameFile,
 };

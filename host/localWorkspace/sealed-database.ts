@@ -107,10 +107,12 @@ export function openSealedDatabase(options: SealedDatabaseOptions): SealedDataba
   try {
     // Only a new database takes the page size, and only before it gets its log. With the usual 4 KB, and with the
     // usual cache of 2 MB, a large workspace takes longer to index and to forget.
+    // On macOS an ordinary flush leaves data in the disk's own memory, and a power cut could damage the database.
     database.exec(`
       PRAGMA page_size = 16384;
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = FULL;
+      PRAGMA checkpoint_fullfsync = ON;
       PRAGMA cache_size = -32000;
     `);
     options.createSchema(database);

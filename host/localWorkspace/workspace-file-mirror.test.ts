@@ -56,6 +56,7 @@ test('records are found and removed by name, blanks around it aside', (t) => {
   ledger.upsertMapping(file({ fileName: ' 合同.docx ' }));
   ledger.upsertMapping(file({ localFileId: 'lf_2' }));
   ledger.upsertMapping(file({ localFileId: 'lf_3', area: 'output_file' }));
+  ledger.upsertMapping(file({ localFileId: 'lf_4', fileName: '说明.docx' }));
   ledger.recordCloudDeleted(file({ localFileId: 'lf_1', lastSyncedDigest: 'aa' }));
   ledger.recordCloudDeleted(file({ localFileId: 'lf_2', lastSyncedDigest: 'bb' }));
   const name = { area: 'my_file', fileName: '合同.docx' };
@@ -63,7 +64,8 @@ test('records are found and removed by name, blanks around it aside', (t) => {
   assert.equal(ledger.findCloudDeletedByName({ ...WORKSPACE, ...name, area: 'session_attachment' }), null);
   assert.equal(ledger.removeMappingsByName({ ...WORKSPACE, keys: [name, { ...name, fileName: ' ' }] }), 2);
   assert.deepEqual(ledger.listCloudDeletedByWorkspace(WORKSPACE), []);
-  assert.equal(ledger.listMappingsByWorkspace(WORKSPACE).length, 1);
+  const left = ledger.listMappingsByWorkspace(WORKSPACE).map(({ localFileId }) => localFileId);
+  assert.deepEqual(left.sort(), ['lf_3', 'lf_4']);
 });
 
 test('removing a file or a workspace takes both kinds of records along', (t) => {
@@ -72,9 +74,12 @@ test('removing a file or a workspace takes both kinds of records along', (t) => 
     ledger.upsertMapping(file({ localFileId }));
     ledger.recordCloudDeleted(file({ localFileId }));
   }
+  const other = { ...WORKSPACE, localWorkspaceId: 'lws_2' };
+  ledger.upsertMapping(file(other));
   assert.equal(ledger.removeFiles({ ...WORKSPACE, localFileIds: ['', ' lf_1 '] }), 1);
   assert.equal(ledger.clearCloudDeleted({ ...WORKSPACE, localFileIds: ['lf_1'] }), 0);
   assert.deepEqual(ledger.removeWorkspace(WORKSPACE), { removedMappings: 1, removedDeleted: 1 });
+  assert.equal(ledger.listMappingsByWorkspace(other).length, 1);
   ledger.close();
   assert.equal(ledger.removeFiles({ ...WORKSPACE, localFileIds: [] }), 0);
   const message = 'workspace file mirror store unavailable';

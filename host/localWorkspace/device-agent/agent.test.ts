@@ -265,6 +265,47 @@ test('whoever signs in during a task gets nothing of it, and does not wait for i
   assert.deepEqual(store.listFiles({ ...scope, area: 'output_file' }), []);
 });
 
+test('what the cloud still sends after the user has left is not written', async (t) => {
+  const document = { title: '证据清单', markdown: '# 清单' };
+  const sent: Record<string, object> = {
+    '/download': Buffer.from('金额 100 元'),
+    '/messages': {
+      answer: '已整理。',
+      assistant_message_id: 'm1',
+      metadata: { document_artifacts: [document] },
+    },
+    '/export/word': Buffer.from('word file'),
+  };
+  for (const leavesAt of Object.keys(sent)) {
+    const { agent, anna, clock, queue, store, scope, answers, requests } = startAgent(t, {
+      onTaskClaimedExecute: () => {
+        throw new Error('no window');
+      },
+    });
+    for (const [service, reply] of Object.entries(sent))
+      answers[service] = () => {
+        if (service === leavesAt) agent.setIdentity(BEN);
+        return reply;
+      };
+    agent.setIdentity(anna);
+    const isDownload = leavesAt === '/download';
+    queue({
+      instruction: { type: 'generate_document', text: '生成一份证据清单' },
+      ...(isDownload && {
+        server_file_refs: [{ workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' }],
+      }),
+    });
+    await clock.advance(4_000);
+    assert.equal(
+      requests.some((request) => request.path.includes(leavesAt)),
+      true,
+      leavesAt,
+    );
+    store.scanWorkspace(scope);
+    assert.equal(store.countWorkspaceFiles(scope), 0, leavesAt);
+  }
+});
+
 test('a new token of the same user does not disturb a running task, nor does the old one end his session', async (t) => {
   const { agent, anna, clock, queue, answers, sent } = startAgent(t);
   const late = Promise.withResolvers<Reply>();

@@ -85,6 +85,7 @@ export function asksAboutWorkspace(text: string): boolean {
   return now >= 0 && /工作区|工作空间/.test(plain.slice(now));
 }
 
+/** Names that macOS has given hold accents as letters of their own: here they are composed. */
 function withoutBlanks(text: string): string {
-  return text.replace(/\s+/g, '');
+  return text.normalize().replace(/\s+/g, '');
 }

@@ -121,6 +121,34 @@ test('what is no longer followed goes with its messages, of one owner only', (t)
   );
 });
 
+test('a change reaches the conversation that it is about, and no other', (t) => {
+  const changes: [string, (inbox: ReturnType<typeof openInbox>['store']) => unknown][] = [
+    ['a page', (inbox) => inbox.absorbBatch({ ...CHAT, events: [removal('m1', 9)] })],
+    ['a reset', (inbox) => inbox.resetConversation(CHAT)],
+    ['a failure', (inbox) => inbox.scheduleRetry(CHAT)],
+    ['an error', (inbox) => inbox.noteError({ ...CHAT, code: 'x' })],
+    ['a stop', (inbox) => inbox.stopTarget(CHAT)],
+    ['no longer followed', (inbox) => inbox.untrackConversations({ ...OWNER, localWorkspaceId: 'lws_1' })],
+  ];
+  const others = [
+    { ...OWNER, serverConversationId: 'c2' },
+    { ...CHAT, ownerScope: 'vokt-customer:2' },
+    { ownerScope: 'vokt-customer:2', serverConversationId: 'c2' },
+  ];
+  for (const [name, change] of changes) {
+    const { store } = openInbox(t);
+    // A binding of the other owner must not choose what is dropped here.
+    store.trackConversation({ ...others[2]!, localWorkspaceId: 'lws_1' });
+    for (const other of others.slice(0, 2)) store.trackConversation(other);
+    for (const key of [CHAT, ...others]) store.absorbBatch({ ...key, events: [message('m1', 1)] });
+    const state = (key: typeof CHAT) => [store.getTarget(key), store.listEvents(key)];
+    const before = [CHAT, ...others].map(state);
+    change(store);
+    assert.notDeepEqual(state(CHAT), before[0], name);
+    assert.deepEqual(others.map(state), before.slice(1), name);
+  }
+});
+
 test('three failures in a row hold a conversation back, and no file holds a word of it', (t) => {
   const { store, baseDir } = openInbox(t);
   store.absorbBatch({ ...CHAT, events: [message('m1', 1, '违约金三十万元')] });

@@ -107,6 +107,19 @@ test('six tries are put off, longer each time; the seventh failure ends the row,
   assert.deepEqual(store.scheduleRetry({ id: 99 }), { exhausted: false, nextDelayMs: null });
 });
 
+test('a database from before turns had numbers goes on', (t) => {
+  const { store, enqueue, alter } = openOutbox(t);
+  enqueue();
+  store.close();
+  alter('ALTER TABLE outbox_entries DROP COLUMN turn_seq');
+  store.initialize();
+  enqueue({ turnId: 't2', turnSeq: 2 });
+  assert.deepEqual(
+    store.listDueRows(OWNER).map(({ turnSeq }) => turnSeq),
+    [null, 2],
+  );
+});
+
 test('a row that can no longer be opened is set aside, and those behind it go on', (t) => {
   const { store, enqueue, alter } = openOutbox(t);
   for (const turnId of ['t1', 't2', 't3']) enqueue({ turnId });
@@ -168,6 +181,7 @@ test('a deletion mark only grows, and waiting turns of what was deleted are canc
     localDeletedAtMs: 60,
   });
   assert.equal(store.getDeletionMark({ ...mark, ownerScope: 'vokt-customer:2' }), null);
+  assert.equal(store.getDeletionMark({ ...mark, dshcConversationId: 'dshs_b' }), null);
   store.upsertDeletionMark({ ...mark, localDeletedAtMs: 1e18 });
   assert.equal(store.getDeletionMark(mark)!.localDeletedAtMs, Number.MAX_SAFE_INTEGER);
   assert.throws(() => store.upsertDeletionMark({ ...OWNER, dshcConversationId: ' ' }), {
@@ -180,6 +194,44 @@ test('a deletion mark only grows, and waiting turns of what was deleted are canc
   assert.equal(store.cancelPendingRowsByConversation(mark), 0);
   assert.equal(store.cancelPendingRowsByWorkspace({ ...OWNER, localWorkspaceId: ' ' }), 0);
   assert.equal(store.getRow(1)!.lastErrorCode, 'LOCAL_CONVERSATION_DELETED');
+});
+
+test('a change reaches the rows that it is about, and no other', (t) => {
+  type Outbox = ReturnType<typeof openOutbox>['store'];
+  const other = { ownerScope: 'vokt-customer:2' };
+  const dshcConversationId = 'dshs_a';
+  const readdressed = { dshcConversationId, fromServerConversationId: 'old', toServerConversationId: 'new' };
+  const cases: [(outbox: Outbox) => unknown, number[]][] = [
+    [(outbox) => outbox.markSynced({ id: 1 }), [1]],
+    [(outbox) => outbox.markConflicted({ id: 1 }), [1]],
+    [(outbox) => outbox.markTerminal({ id: 1, sendStatus: 'terminal_error' }), [1]],
+    [(outbox) => outbox.scheduleRetry({ id: 1 }), [1]],
+    [(outbox) => [1, 2, 3, 4, 5, 6, 7].map(() => outbox.scheduleRetry({ id: 2 })), [2]],
+    [(outbox) => outbox.updateConversationTarget({ id: 1, serverConversationId: 'new' }), [1]],
+    [(outbox) => outbox.readdressPendingRows({ ...OWNER, ...readdressed }), [1]],
+    [(outbox) => outbox.enqueueTurn({ ...OWNER, entry: turnEntry({ resultVersion: 2 }) }), [1]],
+    [(outbox) => outbox.enqueueTaskReceipt({ ...OWNER, taskId: 'task-1', attempts: 1 }), [3]],
+    [(outbox) => outbox.removeTaskReceipts({ ...OWNER, taskId: 'task-1' }), [3]],
+    [(outbox) => outbox.cancelPendingRowsByConversation({ ...OWNER, dshcConversationId }), [1]],
+    [(outbox) => outbox.cancelPendingRowsByWorkspace({ ...OWNER, localWorkspaceId: 'lws_1' }), [1]],
+  ];
+  for (const [change, expected] of cases) {
+    const { store } = openOutbox(t);
+    const address = { turnSeq: 1, serverConversationId: 'old', taskId: 'task-1' };
+    const elsewhere = { turnId: 't2', dshcConversationId: 'dshs_b', localWorkspaceId: 'lws_2' };
+    store.enqueueTurn({ ...OWNER, entry: turnEntry(address) });
+    store.enqueueTurn({ ...OWNER, entry: turnEntry({ ...address, ...elsewhere }) });
+    for (const taskId of ['task-1', 'task-2']) store.enqueueTaskReceipt({ ...OWNER, taskId });
+    store.enqueueTurn({ ...other, entry: turnEntry(address) });
+    store.enqueueTaskReceipt({ ...other, taskId: 'task-1' });
+    const rows = () =>
+      [1, 2, 3, 4, 5, 6].map((id) => JSON.stringify({ ...store.getRow(id), updatedAtMs: 0 }));
+    const before = rows();
+    change(store);
+    const after = rows();
+    const changed = [1, 2, 3, 4, 5, 6].filter((id) => before[id - 1] !== after[id - 1]);
+    assert.deepEqual(changed, expected, `${change}`);
+  }
 });
 
 test('what is asked about the outbox concerns its owner only', (t) => {
@@ -195,10 +247,18 @@ test('what is asked about the outbox concerns its owner only', (t) => {
   assert.deepEqual(store.getObservabilityMetrics(OWNER).pendingOldestWaitMs, null);
   enqueue();
   enqueue({ turnId: 't2' });
-  store.scheduleRetry({ id: 1 });
+  enqueue({ turnId: 't3', dshcConversationId: 'dshs_b' });
+  const other = { ownerScope: 'vokt-customer:2' };
+  store.enqueueTurn({ ...other, entry: turnEntry() });
+  for (const id of [1, 4]) store.scheduleRetry({ id });
   store.markSynced({ id: 2, note: 'stale_version:3', assistantMessageId: 'm2' });
-  assert.deepEqual(store.getStatusCounts(OWNER), { ...nothing, pending: 1, synced: 1 });
-  assert.deepEqual(store.getStatusCounts({ ownerScope: 'vokt-customer:2' }), nothing);
+  assert.deepEqual(store.getStatusCounts(OWNER), { ...nothing, pending: 2, synced: 1 });
+  store.markTerminal({ id: 4, sendStatus: 'terminal_error' });
+  assert.deepEqual(
+    store.listTerminalRowDigests(OWNER).map(({ id }) => id),
+    [2],
+  );
+  assert.equal(store.getObservabilityMetrics(other).staleRejectsTotal, 0);
   const { attemptsPending, staleRejectsTotal, pendingOldestWaitMs } = store.getObservabilityMetrics({
     ...OWNER,
     now: 0,
@@ -216,8 +276,13 @@ test('what is asked about the outbox concerns its owner only', (t) => {
   const watched = { ...OWNER, dshcConversationId: 'dshs_a', serverWorkspaceId: '', localWorkspaceId: 'w' };
   store.watchConversation({ ...watched, serverConversationId: 'c1', taskId: 'task-1' });
   store.watchConversation({ ...watched, serverConversationId: 'c2' });
-  const [{ serverConversationId, lastTaskId }] = store.listWatchedConversations(OWNER) as [never];
-  assert.deepEqual([serverConversationId, lastTaskId], ['c2', 'task-1']);
+  store.watchConversation({ ...watched, ...other, serverConversationId: 'c3' });
+  assert.deepEqual(
+    store
+      .listWatchedConversations(OWNER)
+      .map(({ serverConversationId, lastTaskId }) => [serverConversationId, lastTaskId]),
+    [['c2', 'task-1']],
+  );
   assert.throws(() => store.watchConversation({ ...watched, serverConversationId: 'c'.repeat(201) }), {
     message: 'OUTBOX_WATCH_INVALID',
   });
@@ -231,7 +296,10 @@ test('what was delivered is forgotten after a week, and traces of failures once 
   const now = Date.now() + 30 * DAY_MS;
   alter('UPDATE outbox_entries SET updated_at_ms = ?', now - 7 * DAY_MS - 1);
   alter('UPDATE outbox_entries SET updated_at_ms = ? WHERE id = 1', now - 7 * DAY_MS);
+  const deleted = { ...OWNER, dshcConversationId: 'dshs_a' };
+  store.upsertDeletionMark({ ...deleted, localDeletedAtMs: 1 });
   assert.equal(store.pruneExpiredRows({ now }), 1);
+  assert.ok(store.getDeletionMark(deleted), 'still keeps late turns from being sent');
   assert.deepEqual(
     [1, 2, 3].map((id) => store.getRow(id)?.turnId),
     ['kept', undefined, 'waiting'],
@@ -247,6 +315,8 @@ test('what was delivered is forgotten after a week, and traces of failures once 
     WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4797)
     SELECT 'another', 'mirror_turn', i, x'', x'', 0, 0 FROM n`);
   assert.deepEqual(enqueue({ turnId: 'next', resultVersion: 3 }), { outcome: 'rejected_capacity', id: null });
+  store.pruneExpiredRows({ now: now + 61 * DAY_MS });
+  assert.equal(store.getDeletionMark(deleted), null);
 });
 
 test('no file of the outbox holds a word of a turn, and a closed one refuses', (t) => {

@@ -18,10 +18,10 @@ test('messages are kept only for a conversation workspace that the owner is boun
   const workspaceId = store.createWorkspace({ ownerScope: owner, name: '', rootPath: folder }).id;
   const scope = { ownerScope: owner, workspaceId };
   const write = (entry: typeof files | typeof messages) =>
-    store.writeConversationCache({ ...entry, payload: [1] });
+    store.writeConversationCache({ ...entry, payload: entry.cacheKind });
   const read = () => [store.readConversationCache(files), store.readConversationCache(messages)];
   assert.deepEqual([write(files), write(messages)], [true, false]);
-  assert.deepEqual(read(), [[1], null]);
+  assert.deepEqual(read(), ['files', null]);
 
   store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });
   assert.equal(write(messages), true);
@@ -30,7 +30,7 @@ test('messages are kept only for a conversation workspace that the owner is boun
     false,
   );
   store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });
-  assert.deepEqual(read(), [[1], [1]]);
+  assert.deepEqual(read(), ['files', 'messages']);
 
   store.unlinkWorkspaceCloudBinding(scope);
   store.setConversationWorkspaceId({ ...scope, conversationWorkspaceId: cloudId });

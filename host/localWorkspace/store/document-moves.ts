@@ -1,13 +1,14 @@
 // Renames documents, deletes them, and hands them to the world outside the workspace: as a copy elsewhere, or as a
 // path for the system's own programs.
-import { existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import { renameFile } from '../../common/smallDocument.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { audited } from './audit-log.ts';
 import { changeWithBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
-import { assertVersion, versionAt } from './disk-identity.ts';
+import { assertVersion, isOtherSpelling, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
 import { indexFile } from './file-index.ts';
@@ -58,9 +59,9 @@ export function renameDocument(
       };
       const file = await writeInTurn(context, find, ({ workspace, row, target, newTarget }) => {
         if (request.expectedVersion) assertVersion(target, request.expectedVersion);
-        if (existsSync(newTarget)) throw storeError('FILE_EXISTS');
+        if (existsSync(newTarget) && !isOtherSpelling(target, newTarget)) throw storeError('FILE_EXISTS');
         assertSize(context, extension, statSync(target).size);
-        renameSync(target, newTarget);
+        renameFile(target, newTarget);
         fsyncDirectory(path.dirname(newTarget));
         return indexFile(context, workspace, newTarget, { preferredFileId: row.id });
       });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -148,6 +149,19 @@ test('a write that is refused changes nothing', async (t) => {
   assert.deepEqual(readdirSync(root).sort(), ['a.txt', 'b.pdf', 'link']);
   assert.equal(read(root, 'a.txt'), 'old');
   assert.deepEqual(store.listDocumentBackups(scope), []);
+});
+
+test('a name can be spelled with other capitals where the disk takes both for one', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('a.txt');
+  store.scanWorkspace(scope);
+  // Both names lead to one file, as on Windows and macOS.
+  linkSync(path.join(root, 'a.txt'), path.join(root, 'A.txt'));
+  const file = { ...scope, fileId: store.listFiles(scope)[0].id };
+  assert.equal((await store.renameDocument({ ...file, name: 'A.txt' })).name, 'A.txt');
+  rmSync(path.join(root, 'a.txt'));
+  addFile('a.txt', 'another file');
+  await assert.rejects(store.renameDocument({ ...file, name: 'a.txt' }), { message: 'FILE_EXISTS' });
 });
 
 test('on a full disk the old files stay, and no backup is spent', async (t) => {

@@ -67,3 +67,23 @@ test('a file on the disk is copied, under a free name if the user wants both', a
     await assert.rejects(store.importFileFromPath({ ...scope, sourcePath: refusedPath }), { message });
   assert.equal(readdirSync(root).length, 3);
 });
+
+test('on Windows a file gets no name that its programs could not open', async (t) => {
+  const { store, scope, root } = openTestWorkspace(t);
+  t.mock.property(process, 'platform', 'win32');
+  const bytes = Buffer.from('x');
+  const cases = [
+    ['2026:05 "起诉状"?.txt', '2026_05 _起诉状__.txt'],
+    ['Aux.txt', 'Aux_.txt'],
+    ['com1.tar.txt', 'com1_.tar.txt'],
+    ['合同（终稿）.txt', '合同（终稿）.txt'],
+    ['console.txt', 'console.txt'],
+  ];
+  for (const [fileName, expected] of cases)
+    assert.equal((await store.importFileFromBytes({ ...scope, fileName, bytes })).name, expected);
+  const fileId = store.listFiles(scope)[0].id;
+  const refused = { message: 'FILE_NAME_INVALID' };
+  await assert.rejects(store.renameDocument({ ...scope, fileId, name: 'a:b.txt' }), refused);
+  await assert.rejects(store.createDocument({ ...scope, relativePath: 'nul.md', content: '' }), refused);
+  assert.deepEqual(readdirSync(root).sort(), cases.map(([, name]) => name).sort());
+});

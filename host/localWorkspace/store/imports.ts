@@ -10,7 +10,7 @@ import { assertSize, readContent } from './file-content.ts';
 import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import { locatePath } from './file-location.ts';
 import { writeNewFile } from './file-writes.ts';
-import { binaryBuffer, isBareName } from './input.ts';
+import { binaryBuffer, isBareName, keepableName } from './input.ts';
 import { availableImportName, resolve, type WorkspaceRoot } from './paths.ts';
 import {
   assertUserFileArea,
@@ -108,7 +108,7 @@ export function nameBytes(context: StoreContext, { fileName, bytes, mimeType }: 
 export function importedName(fileName: unknown): string {
   const name = textForm(fileName).trim();
   if (!isBareName(name)) throw storeError('FILE_NAME_INVALID');
-  return name;
+  return keepableName(name);
 }
 
 function extensionForMimeType(mimeType: unknown): string {

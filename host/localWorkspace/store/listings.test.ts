@@ -3,6 +3,7 @@ import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
+import { exactEntry } from './folder-entries.ts';
 
 test('the folder tree shows what users work with, folders first', (t) => {
   const { store, scope, root, clock, addFile } = openTestWorkspace(t);
@@ -78,4 +79,18 @@ test('entries are told apart, and links are not followed', (t) => {
     byName['a.pdf'].version,
     store.readBinaryDocument({ ...scope, relativePath: '案卷/a.pdf' }).version,
   );
+});
+
+test('what Windows lists as a link for being kept by OneDrive is the file or folder that it is', (t) => {
+  const { root, addFile } = openTestWorkspace(t);
+  addFile('案卷/a.pdf');
+  symlinkSync(path.join(root, '案卷'), path.join(root, 'link'));
+  const kindOf = (folder: string, name: string) => {
+    const listed = { name, isFile: () => false, isDirectory: () => false, isSymbolicLink: () => true };
+    const entry = exactEntry(folder, listed);
+    return [entry.name, entry.isFile(), entry.isDirectory(), entry.isSymbolicLink()];
+  };
+  assert.deepEqual(kindOf(path.join(root, '案卷'), 'a.pdf'), ['a.pdf', true, false, false]);
+  assert.deepEqual(kindOf(root, '案卷'), ['案卷', false, true, false]);
+  assert.deepEqual(kindOf(root, 'link'), ['link', false, false, true]);
 });

@@ -1,13 +1,14 @@
 // Lists what lies in a workspace's folder, and what the index knows of it.
-import { type Dirent, lstatSync, opendirSync } from 'node:fs';
+import { lstatSync, opendirSync } from 'node:fs';
 import path from 'node:path';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { versionForStat } from './disk-identity.ts';
 import { storeError } from './errors.ts';
-import { capabilityForName, extensionOf, type FileCapability, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import { capabilityForName, type FileCapability, isDocumentName } from './file-kinds.ts';
 import { type FileLocation, type FileRequest, locatePath } from './file-location.ts';
+import { exactEntry, type FolderEntry } from './folder-entries.ts';
 import { clampLimit } from './input.ts';
 import {
   assertUserFileArea,
@@ -113,10 +114,10 @@ export function listWorkspaceTreeLevel(
   );
 }
 
-function isShownInTree(entry: Dirent): boolean {
+function isShownInTree(entry: FolderEntry): boolean {
   if (entry.name.startsWith('.')) return false;
   if (entry.isDirectory()) return !TREE_HIDDEN_DIRECTORIES.includes(entry.name);
-  return entry.isFile() && SUPPORTED_EXTENSIONS.has(extensionOf(entry.name));
+  return entry.isFile() && isDocumentName(entry.name);
 }
 
 function sizeAndTime(target: string): Pick<WorkspaceTreeEntry, 'size' | 'mtime_ms'> {
@@ -135,10 +136,11 @@ function locateFolder(context: StoreContext, request: WorkspaceRequest, relative
 }
 
 /** Reads no more of a large folder than is asked for. */
-function* entriesOf(folder: string): Generator<Dirent, void> {
+function* entriesOf(folder: string): Generator<FolderEntry, void> {
   const directory = opendirSync(folder);
   try {
-    for (let entry = directory.readSync(); entry; entry = directory.readSync()) yield entry;
+    for (let entry = directory.readSync(); entry; entry = directory.readSync())
+      yield exactEntry(folder, entry);
   } finally {
     directory.closeSync();
   }

@@ -4,6 +4,7 @@ import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import { storeError } from './errors.ts';
+import { keepableName } from './input.ts';
 
 export interface PathOptions {
   /** Whether the empty text and "." may stand for the workspace's folder itself. */
@@ -56,6 +57,8 @@ export function resolve(
   const target = path.join(root, relative);
   const exists = existsWithoutLinks(root, relative);
   if (mustExist && !exists) throw storeError('FILE_NOT_FOUND');
+  const name = path.basename(target);
+  if (!exists && keepableName(name) !== name) throw storeError('FILE_NAME_INVALID');
   const realPath = realpathSync(exists ? target : path.dirname(target));
   if (leadsOutside(path.relative(root, realPath))) throw storeError('PATH_OUTSIDE_WORKSPACE');
   return { target, relative: withSlashes(relative) };

@@ -1,8 +1,9 @@
 // Files that the user gave to one chat session. They lie in a folder of their own inside the workspace, are seen by
 // their session only, and go with it, unless the user makes them files of the workspace.
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import { renameFile } from '../../common/smallDocument.ts';
 import { fsyncDirectory } from '../atomic-write.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import {
@@ -163,7 +164,7 @@ export function moveSessionAttachmentToMyFile(
         ({ workspace, row, relativePath }) => {
           const { target } = resolve(workspace, relativePath, { mustExist: true });
           const newTarget = resolve(workspace, freeName(workspace, path.basename(target))).target;
-          renameSync(target, newTarget);
+          renameFile(target, newTarget);
           fsyncDirectory(workspace.root);
           const options = { area: 'my_file', preferredFileId: row.id, sessionId: null } as const;
           const file = indexFile(context, workspace, newTarget, options);

@@ -6,7 +6,7 @@ import path from 'node:path';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { type Folder, findRecordedFolder, inspectFolder } from './disk-identity.ts';
+import { type Folder, findRecordedFolder, inspectFolder, lastingPart } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertId, WORKSPACE_ID_PATTERN } from './input.ts';
 import {
@@ -112,13 +112,16 @@ function makeFolder(folder: string): void {
 function findRowByFolder(
   { database }: StoreContext,
   ownerScope: string,
-  { identity }: Folder,
+  { realPath, identity }: Folder,
 ): WorkspaceRow | undefined {
-  return database.get<WorkspaceRow>(
-    'SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? AND root_identity = ? ORDER BY created_at',
+  const rows = database.all<WorkspaceRow>(
+    "SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? AND root_identity LIKE '%' || ? ORDER BY created_at",
     hashIdentity(ownerScope),
-    identity,
+    lastingPart(identity),
   );
+  const isThere = (row: WorkspaceRow) =>
+    findRecordedFolder(database.unseal(row.root_enc), row.root_identity) === realPath;
+  return rows.find(isThere) ?? rows.find((row) => row.root_identity === identity);
 }
 
 /** A folder that the user moved and then chose again is from now on found at its new place. */

@@ -9,6 +9,7 @@ import {
 import { removeBackupFiles } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { dropBoundConversationCache } from './conversation-cache.ts';
+import { lastingPart } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import {
   type DecodedWorkspace,
@@ -55,7 +56,8 @@ function removeAttachments(
   { root, root_identity }: DecodedWorkspace,
   attachments: readonly { readonly relative_path_enc: Uint8Array }[],
 ): void {
-  if (!database.get('SELECT 1 FROM linked_workspaces WHERE root_identity = ?', root_identity)) {
+  const isShared = "SELECT 1 FROM linked_workspaces WHERE root_identity LIKE '%' || ?";
+  if (!database.get(isShared, lastingPart(root_identity))) {
     rmSync(path.join(root, SESSION_ATTACHMENT_DIR_NAME), { recursive: true, force: true });
     return;
   }

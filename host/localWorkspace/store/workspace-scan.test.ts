@@ -6,13 +6,14 @@ import { openTestWorkspace } from '../testStore.ts';
 
 test('a scan follows what other programs did, and keeps the ids of what stayed', (t) => {
   const { store, scope, root, folder, addFile } = openTestWorkspace(t);
-  for (const name of ['a.txt', '案卷/b.docx', '.hidden/c.md', 'd.exe']) addFile(name);
+  const documents = ['a.txt', '案卷/b.docx', '.hidden/c.md'];
+  for (const name of [...documents, 'd.exe', '案卷/~$b.docx', '._a.txt']) addFile(name);
   symlinkSync(folder, path.join(root, 'link'));
   const paths = () => new Map(store.listFiles(scope).map((file) => [file.relative_path, file.id]));
 
   assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 3, parsed: 3, unchanged: 0 });
   const before = paths();
-  assert.deepEqual([...before.keys()].sort(), ['.hidden/c.md', 'a.txt', '案卷/b.docx']);
+  assert.deepEqual([...before.keys()].sort(), documents.sort());
 
   addFile('a.txt', 'changed');
   rmSync(path.join(root, '.hidden'), { recursive: true });

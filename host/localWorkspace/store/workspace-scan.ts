@@ -1,5 +1,5 @@
 // Brings the index up to date with a workspace's folder, whatever other programs did there.
-import { type Dirent, lstatSync, readdirSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
@@ -7,7 +7,8 @@ import type { StoreContext } from './context.ts';
 import { versionForStat } from './disk-identity.ts';
 import type { FileContent } from './file-content.ts';
 import { type KnownFile, listKnownFiles, readForIndex, recordFile } from './file-index.ts';
-import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import { isDocumentName } from './file-kinds.ts';
+import { exactEntry, type FolderEntry } from './folder-entries.ts';
 import { clampLimit } from './input.ts';
 import {
   type DecodedWorkspace,
@@ -66,19 +67,21 @@ export function scanWorkspace(
 
 /** The files that can be indexed, each folder's where it is met; links are not followed. */
 function* filesBelow(root: string, folder: string, failures: unknown[]): Generator<string> {
-  let entries: Dirent[] = [];
+  const target = path.join(root, folder);
+  let entries: FolderEntry[] = [];
   try {
-    entries = readdirSync(path.join(root, folder), { withFileTypes: true });
+    entries = readdirSync(target, { withFileTypes: true });
   } catch (error) {
     failures.push(error);
   }
-  for (const entry of entries) {
+  for (const listed of entries) {
+    const entry = exactEntry(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
     if (entry.isDirectory()) {
       // Another workspace may lie within this one: its chats' attachments are no business of this one.
       if (folder !== '' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
       yield* filesBelow(root, relativePath, failures);
-    } else if (entry.isFile() && SUPPORTED_EXTENSIONS.has(extensionOf(entry.name))) yield relativePath;
+    } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
   }
 }
 

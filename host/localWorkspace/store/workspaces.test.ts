@@ -117,6 +117,25 @@ test('a folder that was moved and chosen again is found at its new place', (t) =
   assert.equal(store.resolveWorkspaceRecordedRoot(scope), newPlace);
 });
 
+test('a folder is known again after a restart that gave its disk another number', (t) => {
+  const opened = openTestStore(t);
+  const { store } = opened;
+  const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, '案卷') };
+  const workspace = store.createWorkspace(request);
+  const scope = { ownerScope: owner, workspaceId: workspace.id };
+  const record = (change: string) => {
+    const database = new DatabaseSync(opened.databasePath);
+    database.exec(`UPDATE linked_workspaces SET root_identity = ${change}`);
+    database.close();
+  };
+  record("'9' || root_identity");
+  assert.equal(store.isWorkspaceRootAvailable(scope), true);
+  assert.deepEqual(store.createOrRestoreWorkspace(request), { workspace, restored: true });
+
+  record("root_identity || '9'");
+  assert.equal(store.isWorkspaceRootAvailable(scope), false);
+});
+
 test('a workspace that can not be created leaves no row', (t) => {
   const opened = openTestStore(t);
   const { store, folder } = opened;

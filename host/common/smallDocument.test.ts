@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { readFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { renameFile } from './smallDocument.ts';
+import { temporaryFolder } from './testFolder.ts';
+
+test('on Windows a rename waits for whoever looks at the file, but not over what they save', (t) => {
+  const folder = temporaryFolder(t);
+  const [from, to] = ['new', 'old'].map((name) => path.join(folder, name)) as [string, string];
+  /** Refuses the first two attempts, as Windows does while another program holds the file. */
+  const held = (code: string, meanwhile = () => {}) => {
+    let attempts = 0;
+    return (...names: Parameters<typeof renameSync>) => {
+      attempts += 1;
+      if (attempts > 2) return renameSync(...names);
+      if (attempts === 2) meanwhile();
+      throw Object.assign(new Error(code), { code });
+    };
+  };
+  const outcome = (platform: NodeJS.Platform, rename: typeof renameSync) => {
+    writeFileSync(from, 'new');
+    writeFileSync(to, 'old');
+    try {
+      renameFile(from, to, rename, platform);
+    } catch {}
+    return readFileSync(to, 'utf8');
+  };
+  assert.equal(outcome('win32', held('EBUSY')), 'new');
+  assert.equal(outcome('win32', held('ENOENT')), 'old');
+  assert.equal(outcome('darwin', held('EPERM')), 'old');
+  const save = () => {
+    writeFileSync(to, 'saved meanwhile');
+    utimesSync(to, 1, 1);
+  };
+  assert.equal(outcome('win32', held('EPERM', save)), 'saved meanwhile');
+});
