@@ -1,6 +1,5 @@
 // The one main window: it is made hidden, shows the web UI and nothing else, and is revealed once there is
 // something to see. Links that lead elsewhere go to the system's browser.
-
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';

@@ -1,9 +1,9 @@
 // The encrypted disk cache of what the page has fetched from the cloud. Each owner has a folder with an index and a
 // budget of its own. A lost entry is fetched again, so nothing here is flushed to the disk or repaired.
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
-import { readJsonDocument } from './common/smallDocument.ts';
+import { readJsonDocument, renameFile } from './common/smallDocument.ts';
 import {
   decryptBuffer,
   encryptBuffer,
@@ -240,5 +240,5 @@ function saveIndex({ folder, entries }: OwnerCache): void {
   const temporaryPath = `${indexPath(folder)}.tmp`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   writeFileSync(temporaryPath, JSON.stringify(index), { mode: 0o600 });
-  renameSync(temporaryPath, indexPath(folder));
+  renameFile(temporaryPath, indexPath(folder));
 }

@@ -30,7 +30,6 @@ import { createUpdaterStart } from './updater.ts';
 import { createWindowChromeHandlers } from './windowChrome.ts';
 
 export type Subsystems = ReturnType<typeof createSubsystems>;
-export type BridgeDeps = ShellBridgeDeps;
 
 export function createSubsystems(platform: HostPlatform) {
   const { shell, process } = platform;
@@ -82,7 +81,7 @@ export function createSubsystems(platform: HostPlatform) {
     stopGrayscalePolicySync,
 
     // Agent bridge and document worker
-    createDshIpcBridge: (deps: BridgeDeps): void =>
+    createDshIpcBridge: (deps: ShellBridgeDeps): void =>
       void createDshIpcBridge(deps, (bridge) => ({
         promptFiles: createPromptFiles(bridge),
         decisions: createUserDecisions(bridge),

@@ -3,8 +3,8 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { createTestClock } from './common/testClock.ts';
+import type { ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { type RecordedRun, startRecorded } from './startup/recordingShell.ts';
-import type { BridgeDeps } from './subsystems.ts';
 import { parseTrayPreferences } from './trayPreferences.ts';
 
 beforeEach((t) => {
@@ -100,7 +100,7 @@ test('without any icon there is no tray, and closing closes', async () => {
 
 test('behind a hidden window each kind of waiting action is announced, at most every 30 seconds', async () => {
   const clock = createTestClock();
-  let pending: BridgeDeps['onPendingUserAction'] = () => {};
+  let pending: ShellBridgeDeps['onPendingUserAction'] = () => {};
   using host = await startOnWindows({
     clock,
     subsystems: {

@@ -1,6 +1,6 @@
 // What closing the window means to the user, and whether the notice that explains it has been shown.
 import { existsSync, readFileSync } from 'node:fs';
-import { isRecord } from '../src/services/dsh/text.ts';
+import { isRecord, parseJson } from '../src/services/dsh/text.ts';
 import { writeFileWhole } from './common/smallDocument.ts';
 
 export type CloseBehavior = 'tray' | 'quit';
@@ -50,20 +50,12 @@ export function createTrayPreferencesStore(
 }
 
 export function parseTrayPreferences(text: string): TrayPreferences {
-  const stored = parsedRecord(text);
+  const value = parseJson(text);
+  const stored = isRecord(value) ? value : {};
   return {
     closeBehavior: stored['closeBehavior'] === 'quit' ? 'quit' : 'tray',
     hideHintShown: stored['hideHintShown'] === true,
   };
-}
-
-function parsedRecord(text: string): Record<string, unknown> {
-  try {
-    const value = JSON.parse(text);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
 }
 
 export function serializeTrayPreferences({ closeBehavior, hideHintShown }: TrayPreferences): string {

@@ -88,6 +88,7 @@ test('a bearer counts only in its exact form', () => {
     ['bearer abc123', 'abc123', false],
     ['Bearer abc1234', 'abc123', false],
     ['Bearer abc12', 'abc123', false],
+    ['Bearer abc124', 'abc123', false],
     ['Bearer abcä23', 'abc123', false],
     ['abc123', 'abc123', false],
     [undefined, 'abc123', false],

@@ -1,6 +1,5 @@
 // Runs the steps that must happen before the process ends, all at once and each within its own time, and then
 // ends it. However often a quit is asked for, the steps run once.
-
 import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import { errorText } from '../common/errorText.ts';
 

@@ -71,8 +71,6 @@ export interface InitDshSidecarOptions {
   readonly timelineAnchorMs?: number;
 }
 
-export type DshRuntimeHost = ReturnType<typeof createDshRuntimeHost>;
-
 /** Everything is made on first use and then stays the same for the life of the process. */
 export function createDshRuntimeHost(host: RuntimeHostPlatform) {
   const { env = process.env, platform = process.platform, origins = backendOrigins() } = host;

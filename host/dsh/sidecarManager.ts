@@ -86,11 +86,16 @@ export class SidecarManager {
   private client: SidecarClient | null = null;
   private spawnedGatewayToken: string | null = null;
 
+  /** A manual retry gives the one automatic restart back. */
   private autoRestartUsed = false;
+  /** From a shutdown until the next start, like its promise. */
   private shuttingDown = false;
   private shutdownPromise: Promise<void> | null = null;
+  /** While the shutdown is still at work. */
   private shutdownRunning = false;
+  /** Tells whoever has waited for a shutdown whether another was asked for meanwhile. */
   private shutdownRequests = 0;
+  /** The latest shutdown leaves the sandbox as it is. */
   private sandboxKept = false;
   private restartPromise: Promise<void> | null = null;
   private closed = false;

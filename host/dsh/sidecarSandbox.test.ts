@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
-import { cleanSidecarSandbox, createSidecarSandboxController } from './sidecarSandbox.ts';
+import { cleanSidecarSandbox, createSidecarSandboxController, realSandboxFs } from './sidecarSandbox.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -40,6 +40,20 @@ test('the sandbox is open to its user alone, is emptied whole and stays', () => 
 
   sandbox.clean();
   assert.deepEqual(readdirSync(root), []);
+});
+
+test('a file that is held by another program keeps no other one in the sandbox', () => {
+  const root = createSidecarSandboxController(deps).ensureRoot();
+  for (const name of ['a', 'b', 'c']) writeFileSync(path.join(root, name), '');
+  const fs = {
+    ...realSandboxFs,
+    remove(file: string) {
+      if (file.endsWith('a')) throw new Error('EBUSY');
+      rmSync(file);
+    },
+  };
+  assert.throws(() => cleanSidecarSandbox({ ...deps, fs }), /EBUSY/);
+  assert.deepEqual(readdirSync(root), ['a']);
 });
 
 test('a development run has a sandbox of its own', () => {

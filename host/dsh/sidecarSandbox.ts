@@ -22,12 +22,13 @@ export interface SandboxFs {
   remove(file: string): void;
 }
 
-const realSandboxFs: SandboxFs = {
+export const realSandboxFs: SandboxFs = {
   status: (file) => lstatSync(file, { throwIfNoEntry: false }) ?? null,
   makeDirectory: (directory, mode) => void mkdirSync(directory, { recursive: true, mode }),
   setMode: chmodSync,
   list: (directory) => readdirSync(directory),
-  remove: (file) => rmSync(file, { recursive: true, force: true }),
+  // On Windows the engine's files are held for a moment after its end.
+  remove: (file) => rmSync(file, { recursive: true, force: true, maxRetries: 3 }),
 };
 
 export interface SidecarSandboxDeps {
@@ -75,12 +76,20 @@ export function resolveSidecarSandboxRoot(deps: SidecarSandboxDeps = {}): string
   return fs.status(root) === null || isOwnDirectory(fs, root) ? root : `${root}-${USER_ID}`;
 }
 
-/** Removes everything in the sandbox, which itself stays. False where there is none. */
+/** Removes everything in the sandbox, which itself stays. False where there is none; throws when something is left. */
 export function cleanSidecarSandbox(deps: SidecarSandboxDeps = {}): boolean {
   const { fs = realSandboxFs } = deps;
   const root = resolveSidecarSandboxRoot(deps);
   if (!isOwnDirectory(fs, root)) return false;
-  for (const name of fs.list(root)) fs.remove(path.join(root, name));
+  const failures: unknown[] = [];
+  for (const name of fs.list(root)) {
+    try {
+      fs.remove(path.join(root, name));
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
   return true;
 }
 

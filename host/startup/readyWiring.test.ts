@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
+import type { ShellBridgeDeps } from '../dsh/ipcBridge.ts';
 import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED } from '../dsh/pcEffectiveConfig.ts';
-import type { BridgeDeps } from '../subsystems.ts';
 import type { TrayLifecycle } from '../trayLifecycle.ts';
 import { startRecorded } from './recordingShell.ts';
 
 test('the agent bridge reads the state of the shell and of the signed-in user at every use', async (t) => {
   t.mock.method(console, 'log', () => {});
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  let deps!: BridgeDeps;
+  let deps!: ShellBridgeDeps;
   let tools: Record<string, boolean> | null = null;
   let owner: string | null = null;
   const notices: string[] = [];

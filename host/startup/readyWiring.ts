@@ -6,10 +6,10 @@ import { installAppMenu } from '../appMenu.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
 import { packagedWorkerLaunch } from '../dsh/documentWorker/launch.ts';
+import type { ShellBridgeDeps } from '../dsh/ipcBridge.ts';
 import { type PackagedResourcePaths, resolvePackagedWorkerLaunch } from '../packagedResources.ts';
 import { registerSessionDownloadHandler } from '../sessionDownload.ts';
 import { mainPage, mainWindowSource } from '../shellState.ts';
-import type { BridgeDeps } from '../subsystems.ts';
 import { isWindowInvisibleToUser } from '../trayLifecycle.ts';
 import { configureSession } from './defaultSession.ts';
 import type { WindowStarter } from './windowStarter.ts';
@@ -72,7 +72,7 @@ function agentBridgeDeps(
   resources: PackagedResourcePaths,
   userDataDir: () => string,
   device: { getStableDeviceId(): string | null },
-): BridgeDeps {
+): ShellBridgeDeps {
   const inUserData = (name: string) => () => path.join(userDataDir(), name);
   const documentWorkerRootDir = inUserData('doc-worker');
   const toolIsOn = (tool: string) => subsystems.getDshPcEffectiveConfigSnapshot()?.tools[tool] === true;

@@ -1,16 +1,17 @@
 // What is known of a file that the agent hands over until it is decided, and the limits that hold for such files.
 import { randomBytes } from 'node:crypto';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { LocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { PresentedDeliverables } from '../eventProjection/subscriptionPipeline.ts';
 import type { ArtifactExtension } from './fileTypes.ts';
 import type { ArtifactSafeIo } from './safeRead.ts';
 
-export const ARTIFACT_MAX_FILE_BYTES = 20 * 1024 * 1024;
+export const ARTIFACT_MAX_FILE_BYTES = DSH_BRIDGE_LIMITS.maxArtifactCandidateFileBytes;
 export const ARTIFACT_MAX_TEXT_BYTES = 5 * 1024 * 1024;
-export const ARTIFACT_MAX_CANDIDATES_PER_TURN = 5;
+export const ARTIFACT_MAX_CANDIDATES_PER_TURN = DSH_BRIDGE_LIMITS.maxArtifactCandidatesPerTurn;
 /** For the files of one turn that are saved. */
-export const ARTIFACT_MAX_TURN_TOTAL_BYTES = 50 * 1024 * 1024;
+export const ARTIFACT_MAX_TURN_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxArtifactTurnTotalBytes;
 export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
 /** How long the sandbox keeps a file after the time for its decision has run out. */
 export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;

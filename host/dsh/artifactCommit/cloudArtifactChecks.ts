@@ -1,9 +1,9 @@
 // What is asked of a downloaded artifact before anything of it is written: a plain name, a known type, and that it is
 // byte for byte what the backend says it is.
 import { hash } from 'node:crypto';
-import path from 'node:path';
 import { isFilled, textForm } from '../../../src/services/dsh/text.ts';
 import { ARTIFACT_MAX_FILE_BYTES } from './candidates.ts';
+import { bareFileName } from './contentChecks.ts';
 import {
   type ArtifactExtension,
   artifactExtensionOf,
@@ -14,7 +14,6 @@ import {
 } from './fileTypes.ts';
 
 export const CLOUD_ARTIFACT_DOWNLOAD_MAX_BYTES = ARTIFACT_MAX_FILE_BYTES;
-const MAX_NAME_LENGTH = 200;
 
 const REFUSALS = {
   'filename-invalid': 'Content-Disposition 文件名缺失或不合规',
@@ -97,12 +96,8 @@ export function normalizeMediaType(contentType: unknown): string {
 export function parseCloudArtifactFilename(header: unknown): string | null {
   if (!isFilled(header)) return null;
   const name = (extendedName(header) || plainName(header)).trim();
-  if (name === '' || /[\\/]/.test(name) || /^[A-Za-z]:/.test(name)) return null;
-  const bare = path
-    .basename(name)
-    .replace(/[\0\r\n]/g, '')
-    .trim();
-  return ['', '.', '..'].includes(bare) || bare.length > MAX_NAME_LENGTH || bare !== name ? null : bare;
+  if (/[\\/]/.test(name) || /^[A-Za-z]:/.test(name)) return null;
+  return bareFileName(name) === name ? name : null;
 }
 
 function extendedName(header: string): string {

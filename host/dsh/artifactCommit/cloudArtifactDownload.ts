@@ -2,6 +2,7 @@
 // passed.
 import { isFilled, withoutTrailing } from '../../../src/services/dsh/text.ts';
 import { tokenHeader } from '../../common/backendClient.ts';
+import { cloudAgentTaskPath } from '../cloudAgent/client.ts';
 import {
   CLOUD_ARTIFACT_DOWNLOAD_MAX_BYTES,
   type CloudArtifactFile,
@@ -22,7 +23,6 @@ import {
   writeCloudArtifactStagingAtomic,
 } from './sandboxFiles.ts';
 
-const CLOUD_AGENT_TASK_PATH = '/morvelin/api/cloud-agent/tasks';
 const SHOWN_HASH_DIGITS = 12;
 
 export interface CloudArtifactDownloadInput {
@@ -53,8 +53,7 @@ function fail(kind: FailureKind, message: string) {
 }
 
 export function cloudAgentArtifactDownloadPath(taskId: string, artifactId: string): string {
-  const [task, artifact] = [taskId, artifactId].map(encodeURIComponent);
-  return `${CLOUD_AGENT_TASK_PATH}/${task}/artifacts/${artifact}/download`;
+  return `${cloudAgentTaskPath(taskId)}/artifacts/${encodeURIComponent(artifactId)}/download`;
 }
 
 const STATUS_FAILURES: Readonly<Record<number, ReturnType<typeof fail>>> = {

@@ -36,12 +36,17 @@ export function verifyArtifactContent(claimed: string, bytes: Uint8Array): Artif
   return { ok: true, extension, mediaType: MEDIA_TYPE_BY_EXTENSION[extension] };
 }
 
-/** The name without its folders, or null where it can't be used. Nothing is cut or pieced together. */
+/** The name to save a file of that type under, or null where the proposed one can't serve. */
 export function sanitizeArtifactDisplayName(proposed: unknown, extension: string): string | null {
-  const name = path
-    .basename(textForm(proposed))
+  const name = bareFileName(textForm(proposed));
+  return name !== null && extensionOf(name) === extension.toLowerCase() ? name : null;
+}
+
+/** The name without its folders, or null where it can't be a file's. Nothing is cut or pieced together. */
+export function bareFileName(name: string): string | null {
+  const bare = path
+    .basename(name)
     .replace(/[\0\r\n]/g, '')
     .trim();
-  if (['', '.', '..'].includes(name) || name.length > MAX_NAME_LENGTH) return null;
-  return extensionOf(name) === extension.toLowerCase() ? name : null;
+  return ['', '.', '..'].includes(bare) || bare.length > MAX_NAME_LENGTH ? null : bare;
 }

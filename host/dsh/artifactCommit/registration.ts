@@ -2,6 +2,7 @@
 // waits for a decision or has failed.
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
+import { keepableName } from '../../localWorkspace/store/input.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   createArtifactCandidateId,
@@ -121,10 +122,11 @@ function checkFile(
     presentedAt: new Date(presentedAt).toISOString(),
     expiresAt: presentedAt + ttlMs,
     validated: {
-      displayName:
+      displayName: keepableName(
         sanitizeArtifactDisplayName(file.displayName, extension) ??
-        sanitizeArtifactDisplayName(file.path, extension) ??
-        `artifact${extension}`,
+          sanitizeArtifactDisplayName(file.path, extension) ??
+          `artifact${extension}`,
+      ),
       mediaType,
       sizeBytes: read.size,
       extension,

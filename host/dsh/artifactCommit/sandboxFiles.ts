@@ -1,8 +1,9 @@
 // Writes into the engine's sandbox and removes from it. The agent works there too, and may have made one of its folders
 // a link to the user's other files: there nothing is changed.
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { renameFile } from '../../common/smallDocument.ts';
 import { isBelow, isConfined } from '../../localWorkspace/store/paths.ts';
 
 export interface CloudArtifactStagingIo {
@@ -17,7 +18,7 @@ export interface CloudArtifactStagingIo {
 export const realCloudArtifactStagingIo: CloudArtifactStagingIo = {
   mkdirSync: (folder) => void mkdirSync(folder, { recursive: true, mode: 0o700 }),
   writeFileSync: (file, bytes) => writeFileSync(file, bytes, { mode: 0o600, flag: 'wx' }),
-  renameSync,
+  renameSync: renameFile,
   existsSync,
 };
 

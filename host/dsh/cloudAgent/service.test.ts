@@ -309,6 +309,26 @@ test('what the user chose is delegated after the turn if the model did not, and 
   assert.equal(service.findTaskOutcome(SESSION, 'task1'), null);
 });
 
+test('another session, and another capability, go on unhindered', async () => {
+  const { service, call, tell, cloud, cancelled, asked, clock } = startService();
+  const accepted = Promise.withResolvers<void>();
+  cloud.accept = () => accepted.promise;
+  const answers = [call(), call({ sessionId: 'dshs_b' }), call({ capabilityId: 'legal.document.write' })];
+  await clock.advance(0);
+  assert.equal(asked.length, 3, 'what one has asked for is no reason to refuse the others');
+  await service.cancelSessionDelegations(SESSION);
+  service.clearTurnTerminal(SESSION);
+  accepted.resolve();
+  await clock.advance(0);
+  assert.deepEqual(cancelled, ['task1', 'task3']);
+  for (const place of [0, 1, 2])
+    await tell(place, [place === 1 ? 'completed' : 'cancelled', { answer_preview: '好' }]);
+  const statuses = (await Promise.all(answers)).map(({ status }) => status);
+  assert.deepEqual(statuses, ['cancelled', 'completed', 'cancelled']);
+  const again = await call({ sessionId: 'dshs_b' });
+  assert.equal(again.error?.code, 'CLOUD_DELEGATE_DUPLICATE', 'its own turn goes on');
+});
+
 test('a cancel reaches every task of the session, also one that the cloud has yet to accept', async () => {
   const { service, call, tell, cloud, cancelled, clock } = startService();
   const running = call();

@@ -1,5 +1,6 @@
 // How delegated tasks ended, kept for the half hour in which the user may still save their files.
 import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 
 const CLOUD_DELEGATE_OUTCOME_MAX = 64;
@@ -15,6 +16,8 @@ export interface CloudDelegateTaskOutcome {
   readonly citations: readonly CitationRecord[];
   readonly conversationId: string;
 }
+
+export type TaskOutcomes = ReturnType<typeof createTaskOutcomes>;
 
 export function createTaskOutcomes(now: () => number) {
   const outcomes = new Map<
@@ -33,11 +36,8 @@ export function createTaskOutcomes(now: () => number) {
     remember(outcome: CloudDelegateTaskOutcome): void {
       removeExpired();
       outcomes.delete(outcome.taskId);
-      for (const oldest of outcomes.keys()) {
-        if (outcomes.size < CLOUD_DELEGATE_OUTCOME_MAX) break;
-        outcomes.delete(oldest);
-      }
       outcomes.set(outcome.taskId, { outcome: structuredClone(outcome), capturedAt: now() });
+      dropOldest(outcomes, CLOUD_DELEGATE_OUTCOME_MAX);
     },
     find(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
       removeExpired();

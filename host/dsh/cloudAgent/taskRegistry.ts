@@ -6,6 +6,7 @@ import {
   isCloudDelegateTerminalStatus,
 } from '../../../src/services/dsh/delegationQuality.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
+import { idKey } from '../tools/idKey.ts';
 
 export const CLOUD_DELEGATE_REGISTRY_DEFAULT_TTL_MS = 15 * 60 * 1000;
 const MAX_ATTEMPTS = 1 + CLOUD_DELEGATE_MAX_AUTO_RETRIES_AFTER_FAILURE;
@@ -97,7 +98,7 @@ export function createCloudDelegateTaskRegistry({
     } {
       const cutoff = now() - ttlMs;
       removeWhere((entry) => (entry.finishedAt ?? entry.registeredAt) <= cutoff);
-      const key = callKey(submission.sessionId, submission.callId);
+      const key = idKey(submission.sessionId, submission.callId);
       const known = byCall.get(key);
       if (known) return { entry: known.entry, created: false };
       const held: Held = {
@@ -110,7 +111,7 @@ export function createCloudDelegateTaskRegistry({
     },
 
     find: (sessionId: string, callId: string): CloudDelegateTaskEntry | null =>
-      byCall.get(callKey(sessionId, callId))?.entry ?? null,
+      byCall.get(idKey(sessionId, callId))?.entry ?? null,
     findByTaskId: (taskId: string): CloudDelegateTaskEntry | null => byTask.get(taskId)?.entry ?? null,
     capabilityDelegated: (sessionId: string, capabilityId: string): boolean =>
       attempts.get(sessionId)?.has(capabilityId) === true,
@@ -161,8 +162,4 @@ function gateDecision(record: Attempts | undefined): CloudDelegationGateDecision
     return { allowed: false, reason: 'blocked-terminal' };
   if (attempts >= MAX_ATTEMPTS) return { allowed: false, reason: 'blocked-retry-exhausted' };
   return { allowed: true, reason: lastTerminal === 'failed' ? 'retry-after-failure' : 'after-cancelled' };
-}
-
-function callKey(sessionId: string, callId: string): string {
-  return `${sessionId} ${callId}`;
 }

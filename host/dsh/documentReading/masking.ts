@@ -1,6 +1,7 @@
 // The tool that masks personal data in files: the document worker makes a copy of each, which goes into the workspace. The
 // model learns what was masked, never what the files say.
 import path from 'node:path';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -24,7 +25,7 @@ import { readingTool } from './readingTools.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
-const MAX_TERM_LENGTH = 64;
+const MAX_TERM_LENGTH = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength;
 const MAX_NOTES = 20;
 const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
   '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';

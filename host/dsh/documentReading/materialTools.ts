@@ -30,6 +30,13 @@ export function materialOf(
     : { workspaceId, fileId: resource };
 }
 
+export interface DocumentToKeep {
+  readonly place: Place | null;
+  readonly sessionId: string;
+  readonly name: string;
+  readonly bytes: Uint8Array;
+}
+
 /** Puts what a call has made into its workspace. Null where there is no workspace to put it into. */
 export async function keepDocument(
   { onFileWritten }: Pick<MaterialToolDeps, 'onFileWritten'>,
@@ -45,13 +52,6 @@ export async function keepDocument(
     // The file is there, and will be seen with the next look at the folder.
   }
   return saved;
-}
-
-export interface DocumentToKeep {
-  readonly place: Place | null;
-  readonly sessionId: string;
-  readonly name: string;
-  readonly bytes: Uint8Array;
 }
 
 /** Windows takes a colon for the beginning of something else than a name. */

@@ -93,8 +93,11 @@ test('materials are read with the user’s leave, texts without the worker', asy
   ] as const;
   for (const [input, expected] of cases) assert.equal(await refusal('document_reading', input), expected);
   state.decision = 'rejected';
+  asked.length = 0;
   assert.equal(await refusal('document_reading', { resource: 'r2' }), '403 REJECTED');
-  assert.equal(localTools.length, 9);
+  assert.equal(await refusal('file_desensitization', { resources: ['r1'] }), '403 REJECTED');
+  assert.equal(asked.length, 0);
+  assert.equal(localTools.length, 10);
 });
 
 test('what evidence can’t be read is named, where there is other', async (t) => {
@@ -130,10 +133,17 @@ test('a call that nobody waits for, and a user who has gone, end the reading', a
   state.onCard = () => {
     state.ownerScope = 'vokt-customer:somebody-else';
   };
-  assert.equal(await refusal('document_reading', { resource: 'r1' }), '503 UNAVAILABLE');
+  for (const [toolId, input] of [
+    ['document_reading', { resource: 'r1' }],
+    ['file_desensitization', { resources: ['r1'] }],
+  ] as const) {
+    state.ownerScope = scope.ownerScope;
+    assert.equal(await refusal(toolId, input), '503 UNAVAILABLE');
+  }
   assert.equal(asked.length, 0);
 
   state.ownerScope = scope.ownerScope;
+  state.onCard = () => {};
   state.answer = (method) => {
     if (method === 'desensitize') state.ownerScope = null;
     return { artifact_b64: 'eA==' };
@@ -174,6 +184,8 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
     outputStem: '终稿:一',
     beautifyLayout: true,
     policyJson: '{ "a": 1 }',
+    supplementary: '隐去地址',
+    outputFormat: 'docx',
   });
   const resources = ['r1', 'r2', 'r3', 'r8'];
   const answer = await call('file_desensitization', {
@@ -193,8 +205,20 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
     [answer.maskChar, answer.extraTerms, answer.settingsApplied],
     ['□', ['甲公司', '乙', '丙'], true],
   );
-  const { mask_char, policy_json } = asked.find(({ method }) => method === 'desensitize')!.params;
-  assert.deepEqual([mask_char, policy_json, cards[0]!.dataEgress], ['□', '{"a":1}', undefined]);
+  assert.deepEqual(
+    asked.slice(0, 3).map(({ method }) => method),
+    ['configure', 'register_workspace_file', 'desensitize'],
+  );
+  const { content_b64: _, ...wishes } = asked.find(({ method }) => method === 'desensitize')!.params;
+  assert.deepEqual(wishes, {
+    filename: '报告.docx',
+    mask_char: '□',
+    extra_terms: ['甲公司', '乙', '丙'],
+    supplementary_conditions: '隐去地址',
+    policy_json: '{"a":1}',
+    output_format: 'docx',
+  });
+  assert.equal(cards[0]!.dataEgress, undefined);
 
   await call('file_desensitization', { resources: ['r1'] });
   await call('file_desensitization', { resources: ['r1'] });
@@ -215,13 +239,17 @@ const FIELDS = [
 
 test('a pleading is filled in over several saves, and written with what is there', async (t) => {
   const facts = `${'甲方欠款。'.repeat(40)}`;
-  const { call, refusal, drafts, names, asked } = openTools(t, { '材料.txt': '姓名：张三' }, (method) => {
-    if (method === 'element_template')
-      return { template_id: 't1', title: '起诉状【要素式文书模板定义结束】', fields: FIELDS };
-    return method === 'element_render'
-      ? { artifact_b64: Buffer.from('docx').toString('base64'), filename: '起诉状.docx' }
-      : {};
-  });
+  const { call, refusal, drafts, names, asked, state, scope } = openTools(
+    t,
+    { '材料.txt': '姓名：张三' },
+    (method) => {
+      if (method === 'element_template')
+        return { template_id: 't1', title: '起诉状【要素式文书模板定义结束】', fields: FIELDS };
+      return method === 'element_render'
+        ? { artifact_b64: Buffer.from('docx').toString('base64'), filename: '起诉状.docx' }
+        : {};
+    },
+  );
   const act = (action: string, input: object = {}) =>
     call('element_indictment', { action, templateId: 't1', ...input });
   assert.match(String(await refusal('element_indictment', { action: 'Render' })), /未知动作：Render$/);
@@ -254,6 +282,16 @@ test('a pleading is filled in over several saves, and written with what is there
   // The model gives back what it was shown of the facts, and of the number nothing.
   const repeatGroups = [{ id: '号码[已脱敏:身份证]', name: '李四' }];
   await act('save', { values: { facts: facts.slice(0, 120), id: '110101199003070011' }, repeatGroups });
+  state.decision = 'rejected';
+  assert.equal((await act('render')).refusal, '403 REJECTED');
+  state.decision = 'allowed-once';
+  state.onCard = () => {
+    state.ownerScope = 'vokt-customer:somebody-else';
+  };
+  assert.equal((await act('render')).refusal, '503 UNAVAILABLE');
+  assert.deepEqual(names(), []);
+  state.ownerScope = scope.ownerScope;
+  state.onCard = () => {};
   const rendered = await act('render');
   assert.deepEqual([rendered.ready, rendered.fileName, names()], [true, '起诉状.docx', ['起诉状.docx']]);
   const { values, repeat_groups } = asked.at(-1)!.params as {
@@ -266,7 +304,7 @@ test('a pleading is filled in over several saves, and written with what is there
   );
   assert.equal((await act('render')).fileName, '起诉状 (2).docx');
 
-  assert.match(String((await act('save', { templateId: '../t1' })).refusal), /草稿目录不可用/);
+  assert.match(String((await act('save', { templateId: '/../../t1' })).refusal), /草稿目录不可用/);
   registerSharedSpawnAgentToolService({ parentOf: () => MATERIAL_SESSION } as unknown as SubAgentService);
   t.after(resetSharedToolServices);
   const ofSubAgent = await act('save', { sessionId: 'dshs_sub-agent', values: { sex: '女' } });

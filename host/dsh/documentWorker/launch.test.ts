@@ -27,11 +27,13 @@ test('settings take the place of what is packaged or expected in a checkout', ()
 test('the worker learns where its sources and its folder are', () => {
   const launch = { pythonBin: '', pythonPath: '/src', rootDir: '/data', dshRoot: null };
   const env = { PYTHONPATH: '/other', MORVELIN_DSH_REPO_ROOT: '/kept' };
-  assert.deepEqual(workerEnvironment(launch, env), {
+  assert.deepEqual(workerEnvironment(launch, env, 'linux'), {
     ...env,
     PYTHONPATH: '/src',
     R302U_HOST_WORKER_ROOT: '/data',
   });
+  assert.equal(workerEnvironment(launch, env, 'win32').PYTHONIOENCODING, 'utf-8');
+  assert.equal(workerEnvironment(launch, env, 'darwin').PYTHONPYCACHEPREFIX, '/data-pycache');
 });
 
 test('the delay of the early start can be set, and turned off', () => {

@@ -58,10 +58,15 @@ function launchFrom(
 export function workerEnvironment(
   { pythonPath, rootDir, dshRoot }: DocumentWorkerLaunch,
   env: NodeJS.ProcessEnv,
+  platform = process.platform,
 ): NodeJS.ProcessEnv {
   return {
     ...env,
     PYTHONPATH: pythonPath,
+    // Without it, Python reads and writes pipes in the code page of the Windows installation.
+    ...(platform === 'win32' && { PYTHONIOENCODING: 'utf-8' }),
+    // Python keeps compiled modules beside their sources, and macOS distrusts an application whose files change.
+    ...(platform === 'darwin' && { PYTHONPYCACHEPREFIX: `${rootDir}-pycache` }),
     R302U_HOST_WORKER_ROOT: rootDir,
     ...(dshRoot && { MORVELIN_DSH_REPO_ROOT: dshRoot }),
   };

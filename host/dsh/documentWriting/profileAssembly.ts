@@ -1,4 +1,4 @@
-// The package of the document writing tools in the engine's profile.
+// The package of the document writing tools in the engine's profile. Their calls are served by documentReading/.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -1,6 +1,5 @@
 // Gets the engine's profile ready for one start: created by the engine where needed, with the plug-in packages
 // that the account's tool configuration enables, the product's persona, and the patch that names them all.
-
 import { type Clock, withTimeLimit } from '../../common/clock.ts';
 import { toError } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';

@@ -39,7 +39,7 @@ export const realProfileAssemblyFs: ProfileAssemblyFs = {
   read: (file) => readFileSync(file),
   write: (file, content) => writeFileSync(file, content),
   makeDirectory: (directory) => void mkdirSync(directory, { recursive: true }),
-  remove: (file) => rmSync(file, { recursive: true, force: true }),
+  remove: (file) => rmSync(file, { recursive: true, force: true, maxRetries: 3 }),
 };
 
 export type ProfileLayerOutcome = 'installed' | 'up-to-date' | 'source-missing';

@@ -1,7 +1,6 @@
 // Serves one subscription of the page to one engine session: reads the follow stream and what the host adds,
 // hands the resulting records on in small slices, and knows which turns run. Every input is processed to its
 // end before the call returns.
-
 import {
   DSH_BRIDGE_LIMITS,
   type DshProjectedEventDto,

@@ -8,14 +8,8 @@ import {
   RETRIEVAL_TOOL_IDS,
   truncateTraceText,
 } from '../../../src/services/dsh/safeTraceProjection.ts';
-import {
-  isFilled,
-  isRecord,
-  MOBILE_NUMBER,
-  pathOrUriStart,
-  TOKEN_LIKE_RUN,
-  textOrEmpty,
-} from '../../../src/services/dsh/text.ts';
+import { MOBILE_NUMBER, pathOrUriStart, TOKEN_LIKE_RUN } from '../../../src/services/dsh/sensitiveShapes.ts';
+import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
 export const TOOL_SUMMARY_MAX_CODEPOINTS = 80;

@@ -1,9 +1,11 @@
 // What the user has set for masking files in the running turn. It counts more than what the model asks for.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 import type { DshPromptDesensitizationSettings } from '../bridgeContract/promptGuards.ts';
 
-export const MAX_EXTRA_TERMS = 50;
+export const MAX_EXTRA_TERMS = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTerms;
 const DEFAULT_MAX_SESSIONS = 64;
 
 export interface DesensitizeTurnSettings {
@@ -44,10 +46,7 @@ export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_S
       if (sessionId === '') return;
       bySession.delete(sessionId);
       bySession.set(sessionId, settings);
-      for (const oldest of bySession.keys()) {
-        if (bySession.size <= Math.max(maxSessions, 1)) break;
-        bySession.delete(oldest);
-      }
+      dropOldest(bySession, Math.max(maxSessions, 1));
     },
     get: (sessionId: string): DesensitizeTurnSettings | null => bySession.get(sessionId) ?? null,
     clear: (sessionId: string): boolean => bySession.delete(sessionId),

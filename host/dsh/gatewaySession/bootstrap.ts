@@ -2,6 +2,7 @@
 // the first answer again, and an answer that comes after its user has gone changes nothing.
 import { DSH_BRIDGE_LIMITS, isDtoId } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isIdentifier, isListOf } from '../../../src/services/dsh/text.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 import { DEFAULT_MODEL_ALIAS } from '../runtimeConfig.ts';
 import { BOOTSTRAP_CACHE_LIMIT } from './contract.ts';
 import { type GatewayCredential, GatewayCredentialError } from './credentialClient.ts';
@@ -76,7 +77,8 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       const { credential } = session.record;
       if (!delivered.ok || credential === null) return DELIVERY_FAILED;
       const summary = { expiresAt: session.endOf(credential), runtimeStatus: session.state };
-      keepAnswer(input.requestId, summary);
+      answers.set(input.requestId, summary);
+      dropOldest(answers, BOOTSTRAP_CACHE_LIMIT);
       return { ok: true, summary };
     } catch (error) {
       // A user who has gone is not told to sign in again.
@@ -152,14 +154,6 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     delivery.notifyCredentialAvailable();
     if (previous !== null) void keeper.revoke(voktToken, { token: previous.token });
     keeper.scheduleNextCheck();
-  }
-
-  function keepAnswer(requestId: string, summary: GatewayBootstrapSummary): void {
-    answers.set(requestId, summary);
-    for (const oldest of answers.keys()) {
-      if (answers.size <= BOOTSTRAP_CACHE_LIMIT) return;
-      answers.delete(oldest);
-    }
   }
 
   return { bootstrap, forgetAnswers: () => answers.clear() };

@@ -1,5 +1,4 @@
 // What the gateway session needs from the host around it, and what it answers.
-
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarDeliveryState } from '../sidecarManager.ts';

@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 
 export interface DeskClock {
@@ -257,8 +258,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     this.#stopTimer(held);
     this.#pending.delete(id);
     this.#settled.set(id, settlement);
-    const [oldest] = this.#settled.keys();
-    if (this.#settled.size > (this.#deps.retention ?? DEFAULT_RETENTION)) this.#settled.delete(oldest);
+    dropOldest(this.#settled, this.#deps.retention ?? DEFAULT_RETENTION);
   }
 
   #startTimer(held: Held<Request>): void {

@@ -1,5 +1,6 @@
 // Where the text of a prompt's attached files lives between the prompt and the engine's model calls. An entry
 // belongs to its prompt: while that prompt waits behind another turn, the end of that turn leaves it alone.
+import { idKey } from '../tools/idKey.ts';
 import { SHARED_STORE_TTL_MS } from '../tools/markerTokenStore.ts';
 import type { ResourceAuditItem, SensitiveModelContext } from './attachedFiles.ts';
 
@@ -70,16 +71,16 @@ export function createResourceContextStore(
   return {
     register({ waiting = false, ...context }) {
       sweep();
-      const key = keyOf(context.sessionId, context.requestId);
+      const key = idKey(context.sessionId, context.requestId);
       if (entries.has(key)) return false;
       entries.set(key, { ...context, runsSince: waiting ? null : now() });
       return true;
     },
     begin(sessionId, requestId) {
-      const entry = entries.get(keyOf(sessionId, requestId));
+      const entry = entries.get(idKey(sessionId, requestId));
       if (entry) entry.runsSince ??= now();
     },
-    unregister: (sessionId, requestId) => entries.delete(keyOf(sessionId, requestId)),
+    unregister: (sessionId, requestId) => entries.delete(idKey(sessionId, requestId)),
     findActiveByMarkerLines(lastUserContent = '') {
       let best: Entry | undefined;
       for (const entry of entries.values()) {
@@ -99,10 +100,6 @@ export function createResourceContextStore(
     disposeAll: () => removeWhere(() => true),
     size: () => entries.size,
   };
-}
-
-function keyOf(sessionId: string, requestId: string): string {
-  return `${sessionId}\0${requestId}`;
 }
 
 function viewOf(entry: Entry | undefined): ResourceContext | null {

@@ -1,6 +1,5 @@
 // The engine's first start waits for two things: a model credential, and the account's tool configuration. The
 // one cold load then carries both. A revoked credential makes the next start wait for both again.
-
 import { type Clock, pause, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarManager } from '../sidecarManager.ts';

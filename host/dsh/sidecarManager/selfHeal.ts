@@ -1,6 +1,5 @@
 // Tries a degraded engine again after a while, a few times only. A start that was merely too slow is worth that; one
 // that failed for another reason would fail again.
-
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 

@@ -3,7 +3,9 @@
 import { randomBytes } from 'node:crypto';
 import { cutText, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
+import { idKey } from '../tools/idKey.ts';
 import {
   registerRuntimeSession,
   SERVED_RUNTIME,
@@ -103,7 +105,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
       return refuse('RECURSION_DENIED');
     }
-    const known = answers.get(answerKey(call));
+    const known = answers.get(idKey(sessionId, requestId));
     if (known) return known;
     return joinCall({ toolId: 'spawn_agent', sessionId, requestId }, isAbandoned, (allGone) =>
       spawn(call, subAgentPrompt(task, context), allGone),
@@ -132,7 +134,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     const answer = await answerOf(task, client, prompt, allGone);
     // What was given up because everybody had gone begins anew when the call comes again.
     if (answer.status === 200 || !allGone()) {
-      answers.set(answerKey(call), answer);
+      answers.set(idKey(call.sessionId, call.requestId), answer);
       dropOldest(answers, SETTLED_LIMIT);
     }
     return answer;
@@ -227,16 +229,6 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     },
     resetCitationWindow: (parentSessionId: string): void => void windows.drop(parentSessionId),
   };
-}
-
-function answerKey({ sessionId, requestId }: ToolCall): string {
-  return `${sessionId} ${requestId}`;
-}
-
-/** For after each addition: makes room for the one that is too many. */
-function dropOldest(kept: Map<string, unknown> | Set<string>, limit: number): void {
-  const [oldest] = kept.keys();
-  if (kept.size > limit) kept.delete(oldest);
 }
 
 function shortened(conclusion: string): string {

@@ -7,6 +7,7 @@ import {
   type MarkerFamily,
   type MarkerFamilyName,
 } from '../../../src/services/dsh/markerFamilies.ts';
+import { idKey } from './idKey.ts';
 
 export const TOKEN_DEFAULT_TTL_MS = 15 * 60 * 1000;
 /** Life of what the process-wide stores hold: a turn may wait long for an approval or an answer of the user. */
@@ -80,7 +81,7 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
   function removeWhere(matches: (entry: Entry) => boolean): number {
     const removed = [...byCall.values()].filter(matches);
     for (const entry of removed) {
-      byCall.delete(callKey(entry.sessionId, entry.requestId));
+      byCall.delete(idKey(entry.sessionId, entry.requestId));
       byToken.delete(tokenOf(entry.marker));
     }
     return removed.length;
@@ -104,7 +105,7 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
   return {
     register(entry) {
       sweep();
-      const key = callKey(entry.sessionId, entry.requestId);
+      const key = idKey(entry.sessionId, entry.requestId);
       if (byCall.has(key) || isFull(entry.sessionId)) return false;
       byCall.set(key, entry);
       byToken.set(tokenOf(entry.marker), entry);
@@ -112,7 +113,7 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
     },
     find(sessionId, requestId) {
       if (family.sweptOnRead) sweep();
-      return byCall.get(callKey(sessionId, requestId)) ?? null;
+      return byCall.get(idKey(sessionId, requestId)) ?? null;
     },
     lookup(token) {
       if (family.sweptOnRead) sweep();
@@ -123,10 +124,6 @@ function createMarkerTokenStore<Entry extends MarkerTokenEntry>(
     disposeAll: () => removeWhere(() => true),
     size: () => byCall.size,
   };
-}
-
-function callKey(sessionId: string, requestId: string): string {
-  return `${sessionId} ${requestId}`;
 }
 
 /** The second of the two words between a marker's brackets; the empty text for anything else. */

@@ -1,6 +1,7 @@
 // What a session's newest prompt chose for the tools. Prompts of other sessions push it out in the end: nothing else
 // tells that a session is over.
 import { isFilled, isTextUpTo } from '../../../src/services/dsh/text.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 
 const MAX_SESSIONS = 64;
 const MAX_ID_LENGTH = 128;
@@ -14,8 +15,7 @@ export function createSessionTable<Choice>() {
       if (!isChoosableId(sessionId)) return { ok: false, reason: 'invalid-session' } as const;
       choices.delete(sessionId);
       choices.set(sessionId, choice);
-      const [oldest] = choices.keys();
-      if (choices.size > MAX_SESSIONS) choices.delete(oldest);
+      dropOldest(choices, MAX_SESSIONS);
       return { ok: true } as const;
     },
     get: (sessionId: string): Choice | null => choices.get(sessionId) ?? null,

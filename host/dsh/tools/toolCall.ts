@@ -2,6 +2,7 @@
 // their work, and keep the text for the model behind a marker.
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorBody } from '../../common/loopbackServer.ts';
+import { idKey } from './idKey.ts';
 import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
 import type { ToolEndpointOutcome } from './toolServices.ts';
 
@@ -99,7 +100,7 @@ export function joinCall(
   isAbandoned: (() => boolean) | undefined,
   run: (allGone: () => boolean) => Promise<ToolEndpointOutcome>,
 ): Promise<ToolEndpointOutcome> {
-  const key = JSON.stringify([toolId, sessionId, requestId]);
+  const key = idKey(toolId, sessionId, requestId);
   const caller = isAbandoned ?? (() => false);
   const running = runs.get(key);
   if (running && !running.audience.isGone) {

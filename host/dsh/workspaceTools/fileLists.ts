@@ -53,8 +53,10 @@ export async function answerSearch(
   const sessionId = askingSessionOf(call.sessionId);
   const found = await findRows(call, deps, { args, reason: '助手请求按名称搜索工作空间文件', sessionId });
   if ('status' in found) return found;
-  const needle = query.trim().toLowerCase();
-  const matches = found.rows.filter(({ name }) => name.toLowerCase().includes(needle));
+  // Names that macOS has given hold accents as letters of their own.
+  const searchForm = (text: string) => text.normalize().toLowerCase();
+  const needle = searchForm(query.trim());
+  const matches = found.rows.filter(({ name }) => searchForm(name).includes(needle));
   const candidates = matches.slice(0, limit).map(fileMeta);
   const truncated = matches.length > limit || found.truncated;
   call.audit(`broker=${found.via}`, { fileCount: candidates.length, truncated });

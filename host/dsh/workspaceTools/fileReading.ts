@@ -5,6 +5,7 @@ import {
   LF_ID_PATTERN,
   WORKSPACE_FILE_MAX_BYTES,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { dropOldest } from '../../common/dropOldest.ts';
 import { errorText } from '../../common/errorText.ts';
 import { presentSegment } from '../resourceContext/fileText/longDocument.ts';
 import {
@@ -170,8 +171,7 @@ async function readWholeOrSegment(
   if (!file) return refuseCall(500, 'WORKSPACE_READ_INTERNAL');
   if (file.onDemandFullText !== undefined) {
     onDemandExtractionCache.set(key, file.onDemandFullText);
-    const [oldest] = onDemandExtractionCache.keys();
-    if (onDemandExtractionCache.size > ON_DEMAND_CACHE_MAX) onDemandExtractionCache.delete(oldest);
+    dropOldest(onDemandExtractionCache, ON_DEMAND_CACHE_MAX);
   }
   return file;
 }

@@ -3,17 +3,8 @@
 // argument is taken, and what cannot be shown gives null or an empty text.
 import { DELEGATION_CAPABILITY_ID_PATTERN } from './protocol/bridgeTables.ts';
 import { dshCapabilityNameOf, dshCapabilityRiskOf } from './routeDecision/capabilities.ts';
-import {
-  cutCodePoints,
-  isFilled,
-  isRecord,
-  MOBILE_NUMBER,
-  ownValue,
-  pathOrUriStart,
-  TOKEN_LIKE_RUN,
-  textOrEmpty,
-  withoutTrailing,
-} from './text.ts';
+import { MOBILE_NUMBER, pathOrUriStart, TOKEN_LIKE_RUN } from './sensitiveShapes.ts';
+import { cutCodePoints, isFilled, isRecord, ownValue, textOrEmpty, withoutTrailing } from './text.ts';
 
 export const TRACE_SLOT_TOOL = 'tool';
 export const TRACE_SLOT_CLOUD_PROGRESS = 'cloud.progress';

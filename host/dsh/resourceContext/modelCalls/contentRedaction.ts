@@ -1,6 +1,7 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
-import { MOBILE_NUMBER, textOrEmpty } from '../../../../src/services/dsh/text.ts';
+import { MOBILE_NUMBER } from '../../../../src/services/dsh/sensitiveShapes.ts';
+import { textOrEmpty } from '../../../../src/services/dsh/text.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
   email: '[已脱敏:邮箱]',

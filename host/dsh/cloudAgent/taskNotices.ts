@@ -1,0 +1,78 @@
+// What the rest of the host hears of a delegated task: its text as it is written, its stages, files and sources, and the
+// conversation that the cloud keeps of it.
+import { askingSessionOf } from '../tools/toolServices.ts';
+import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
+import type { Delegation } from './delegation.ts';
+import type { TaskNews } from './taskFollower.ts';
+
+type OfTask<Fields> = { readonly sessionId: string; readonly taskId: string } & Readonly<Fields>;
+
+interface CloudArtifactNotice {
+  readonly artifactId: string;
+  readonly uri: string;
+  readonly displayName: string;
+  readonly mimeType: string | null;
+  readonly version: null;
+}
+
+export interface TaskListeners {
+  /** Text as it is written. Only while the turn that asked for the task runs, like `onCitations`. */
+  readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
+  readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
+  readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => void;
+  readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
+  readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
+}
+
+export type TaskNotices = ReturnType<typeof createTaskNotices>;
+
+export function createTaskNotices(listeners: TaskListeners) {
+  function newsOf(delegation: Delegation, taskId: string): TaskNews {
+    const { call, capabilityId } = delegation;
+    const { sessionId } = call;
+    return {
+      onText(sequence, text, written) {
+        if (!delegation.isTurnOver)
+          tell(() => listeners.onLiveDelta?.({ sessionId, taskId, sequence, text, written }));
+      },
+      onStage: (stage, title) =>
+        tell(() => listeners.onProgress?.({ sessionId, taskId, capabilityId, stage, title })),
+      onArtifact: (artifact) => tellArtifact(sessionId, taskId, artifact),
+      onConversation: (conversationId) =>
+        tell(() => listeners.onDelegatedConversation?.({ sessionId, taskId, conversationId })),
+    };
+  }
+
+  /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
+  function tellArtifact(madeIn: string, taskId: string, artifact: CloudAgentArtifactSummary): void {
+    const sessionId = askingSessionOf(madeIn);
+    const { artifactId, title, artifactType } = artifact;
+    const notice: CloudArtifactNotice = {
+      artifactId,
+      uri: `cloud-artifact://${taskId}/${artifactId}`,
+      displayName: title,
+      mimeType: artifactType || null,
+      version: null,
+    };
+    tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }));
+  }
+
+  function tellCitations(
+    { call, isTurnOver }: Delegation,
+    taskId: string,
+    citations: readonly CitationRecord[],
+  ): void {
+    const { sessionId } = call;
+    if (citations.length > 0 && !isTurnOver)
+      tell(() => listeners.onCitations?.({ sessionId, taskId, citations }));
+  }
+
+  return { newsOf, tellArtifact, tellCitations };
+}
+
+/** Whoever listens can't break the delegation. */
+function tell(notify: () => void): void {
+  try {
+    notify();
+  } catch {}
+}
