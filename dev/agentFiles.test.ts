@@ -18,15 +18,6 @@ describe('files of the agent', () => {
   const turn = (question: string) => clicked.turn(question);
   const ask = (question: string) => clicked.ask(question);
 
-  /** Chooses from the menu of a conversation. */
-  async function chooseFor(title: string, item: string) {
-    const entry = clicked.page.locator('.entry').filter({ hasText: title });
-    await entry.hover();
-    await entry.getByRole('button', { name: '更多' }).click();
-    await button(item).click();
-    return entry;
-  }
-
   test('a file stands under its answer and in the list, and opens', async () => {
     await ask('把催款要点整理成文件');
     await turn('把催款要点').getByRole('button', { name: '催款要点.md' }).click();
@@ -78,7 +69,7 @@ describe('files of the agent', () => {
   test('a conversation is exported as a document', async () => {
     const filePath = path.join(clicked.folder, '对话.docx');
     await clicked.answerDialog({ canceled: false, filePath });
-    await chooseFor('把催款要点整理成文件', '导出为 Word');
+    await clicked.chooseFor('把催款要点整理成文件', '导出为 Word');
     await clicked.page.getByText('已存好').waitFor();
     assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
   });
@@ -95,27 +86,21 @@ describe('files of the agent', () => {
   });
 
   test('a conversation deleted during its first answer leaves nothing behind', async () => {
-    const logs = () =>
-      readdirSync(path.join(clicked.folder, 'user'), { recursive: true, encoding: 'utf8' }).filter((file) =>
-        /dshs_[^/]+$/.test(file),
-      );
-    const before = logs();
+    const before = clicked.sessionFolders();
     await button('新对话').click();
     clicked.backend.models.options.paceMs = 300;
     await ask('这件事别留下记录');
     await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
-    const [log] = logs().filter((file) => !before.includes(file));
-    assert.ok(log);
-    const entry = await chooseFor('这件事别留下', '永久删除');
-    await clicked.page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
-    await entry.waitFor({ state: 'detached' });
+    const [folder] = clicked.sessionFolders().filter((file) => !before.includes(file));
+    assert.ok(folder);
+    await clicked.deleteConversation('这件事别留下');
     clicked.backend.models.options.paceMs = 0;
     await clicked.application.run(({ app }) => app.quit());
     assert.equal(await clicked.application.exited, 0);
-    assert.deepEqual(logs(), before);
+    assert.deepEqual(clicked.sessionFolders(), before);
 
     await clicked.start();
-    const sessionId = path.basename(log);
+    const sessionId = path.basename(folder);
     const [kept] = await clicked.page.evaluate<
       unknown[]
     >(`hollarvineDesktop.localWorkspace.listWorkspaces().then((all) =>

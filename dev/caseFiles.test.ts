@@ -2,9 +2,8 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import { docx, pdf, pptx, xlsx } from '../host/common/testDocuments.ts';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
-const LAST_WORDS = '再决定发函、协商还是起诉。';
 const CLAUSE = '甲方应当在验收合格后三十日内付清货款，联系电话 13812345678。';
 const GREETINGS = `${'早上好'.repeat(40)}\n`;
 

@@ -1,10 +1,10 @@
 // How a lawyer keeps files and workspaces in order, clicked through in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 describe('files and workspaces', () => {
   let lawyer: ClickedPage;
@@ -20,12 +20,6 @@ describe('files and workspaces', () => {
     folder = await lawyer.openFolder('远山案', { '起诉状.txt': '第一稿', '证言.txt': '货已收到' });
   });
   after(() => lawyer.close());
-
-  async function restart(): Promise<void> {
-    await lawyer.application.run(({ app }) => app.quit());
-    await lawyer.application.exited;
-    await lawyer.start();
-  }
 
   test('a new text gets its name, is deleted, comes back, and goes for good', async () => {
     await button('新建文本').click();
@@ -59,7 +53,7 @@ describe('files and workspaces', () => {
     await editor().fill('第二稿');
     await new Promise((resolve) => setTimeout(resolve, 1500));
     writeFileSync(path.join(folder, '起诉状.txt'), '助理改过的第一稿');
-    await restart();
+    await lawyer.restart();
 
     await isNotified('这份文件后来有改动');
     assert.equal(await editor().inputValue(), '第二稿');
@@ -83,8 +77,8 @@ describe('files and workspaces', () => {
     });
     await isNotified('《录音.mp3》：不支持这种格式的文件');
     await lawyer.ask('怎么交付的？');
-    await shows(lawyer.turn('怎么交付的'), '再决定发函、协商还是起诉。');
-    await restart();
+    await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
+    await lawyer.restart();
     await button('怎么交付的').click();
     await shows(lawyer.turn('怎么交付的'), '未发送：《现场.png》');
     assert.equal(await lawyer.turn('怎么交付的').getByText('本轮未打开文件核对').count(), 0);
@@ -96,6 +90,16 @@ describe('files and workspaces', () => {
     await lawyer.page.getByRole('status').getByRole('button', { name: '移除' }).click();
     await shows(files(), '拖进对话的文件只属于那个对话');
     assert.deepEqual(readdirSync(folder).sort(), ['证言.txt', '说明.txt', '起诉状.txt'].sort());
+  });
+
+  test('where the folder of the open workspace is missing at a start, the user learns it', async () => {
+    const elsewhere = `${folder} elsewhere`;
+    renameSync(folder, elsewhere);
+    await lawyer.restart();
+    await isNotified(`找不到“远山案”的文件夹，先打开了“默认工作空间”。它原来在 ${folder}`);
+    renameSync(elsewhere, folder);
+    await lawyer.page.getByLabel('工作空间').selectOption({ label: '远山案' });
+    await listed('证言.txt').waitFor();
   });
 
   test('a folder of more files than the list takes is read to its end', async () => {

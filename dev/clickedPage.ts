@@ -1,6 +1,6 @@
 // For tests that click through the page as a lawyer does: the built application, with the stand-ins behind it and fresh
 // user data that outlasts a restart.
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
@@ -9,6 +9,8 @@ import type { StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
 const WAITING_LIMIT_MS = 30_000;
+/** Of what the model answers where the question asks for nothing special. */
+export const LAST_WORDS = '再决定发函、协商还是起诉。';
 
 export class ClickedPage {
   readonly folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
@@ -20,9 +22,15 @@ export class ClickedPage {
   static async open(userName: string): Promise<ClickedPage> {
     const { backend, settings } = await startStandIns();
     const clicked = new ClickedPage(backend, settings);
-    await clicked.start();
-    await clicked.button(`以${userName}登录`).click();
-    return clicked;
+    try {
+      await clicked.start();
+      await clicked.button(`以${userName}登录`).click();
+      return clicked;
+    } catch (error) {
+      // Otherwise the test would never end.
+      await clicked.close();
+      throw error;
+    }
   }
 
   private constructor(backend: StandInBackend, settings: Record<string, string>) {
@@ -43,8 +51,15 @@ export class ClickedPage {
     this.page.setDefaultTimeout(WAITING_LIMIT_MS);
   }
 
+  /** As a user does it, who quits first. */
+  async restart(): Promise<void> {
+    await this.application.run(({ app }) => app.quit());
+    await this.application.exited;
+    await this.start();
+  }
+
   async close(): Promise<void> {
-    await this.application[Symbol.asyncDispose]();
+    await this.application?.[Symbol.asyncDispose]();
     await this.backend.close();
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
   }
@@ -61,6 +76,22 @@ export class ClickedPage {
   async ask(question: string): Promise<void> {
     await this.page.getByLabel('问题').fill(question);
     await this.page.keyboard.press('Enter');
+  }
+
+  /** From the menu of a conversation, whose place in the list it gives. */
+  async chooseFor(title: string, item: string): Promise<Locator> {
+    const entry = this.page.locator('.entry').filter({ hasText: title });
+    await entry.hover();
+    await entry.getByRole('button', { name: '更多' }).click();
+    await this.button(item).click();
+    return entry;
+  }
+
+  /** For good, with the user's word for it. */
+  async deleteConversation(title: string): Promise<void> {
+    const entry = await this.chooseFor(title, '永久删除');
+    await this.page.getByRole('status').getByRole('button', { name: '永久删除' }).click();
+    await entry.waitFor({ state: 'detached' });
   }
 
   /** Opens a new folder as the workspace, and gives its path. */
@@ -92,6 +123,12 @@ export class ClickedPage {
 
   answerDialog(answer: object): Promise<void> {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
+  }
+
+  /** What the engine has on the disk of its sessions, a folder each. */
+  sessionFolders(): string[] {
+    const all = readdirSync(this.folder, { recursive: true, encoding: 'utf8' });
+    return all.filter((file) => /dshs_[^/]+$/.test(file));
   }
 
   /** Where the engine that was started last listens. */

@@ -4,11 +4,10 @@ import assert from 'node:assert/strict';
 import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
 
 const RECORD_TURN = 'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns';
-const LAST_WORDS = '再决定发函、协商还是起诉。';
 
 describe('the cloud account', () => {
   let lawyer: ClickedPage;

@@ -70,10 +70,7 @@ describe('documents', () => {
     const saved = clicked.page.evaluate(
       'new Promise((resolve) => hollarvineDesktop.onDownloadSaved(resolve))',
     );
-    const entry = clicked.page.locator('.entry');
-    await entry.hover();
-    await entry.getByRole('button', { name: '更多' }).click();
-    await button('导出为 Word').click();
+    await clicked.chooseFor('转成PDF看看', '导出为 Word');
     await saved;
     assert.equal(readFileSync(filePath, 'latin1').slice(0, 2), 'PK');
   });

@@ -1,10 +1,9 @@
 // Work that the agent hands on, to the cloud agent and to background assistants, clicked through on the page. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
 import { after, before, describe, test } from 'node:test';
 import { docx } from '../host/common/testDocuments.ts';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
 
@@ -48,7 +47,7 @@ describe('work that is handed on', () => {
       await chooseReview();
       await lawyer.ask(question);
       const answer = lawyer.turn(question);
-      await answer.getByText('再决定发函、协商还是起诉。').waitFor();
+      await answer.getByText(LAST_WORDS).waitFor();
       // The file comes while the next question is answered.
       await answer.locator('.work li').filter({ hasText: '合同审核' }).waitFor({ state: 'attached' });
     }
@@ -83,20 +82,11 @@ describe('work that is handed on', () => {
     await answer.locator('.work > summary').click();
     await answer.getByText('拆分子任务处理').first().click();
     await answer.getByText('法条检索').first().waitFor();
-    const records = () =>
-      readdirSync(lawyer.folder, { recursive: true, encoding: 'utf8' }).filter((file) =>
-        /dshs_[^/]+$/.test(file),
-      );
-    const before = records().length;
+    const before = lawyer.sessionFolders().length;
 
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
-    const entry = lawyer.page.locator('.entry').filter({ hasText: '分头查' });
-    await entry.hover();
-    await entry.getByRole('button', { name: '更多' }).click();
-    await lawyer.button('永久删除').click();
-    await lawyer.page.locator('.notice').getByRole('button', { name: '永久删除' }).click();
-    await entry.waitFor({ state: 'detached' });
-    assert.equal(records().length, before - 4);
+    await lawyer.deleteConversation('分头查');
+    assert.equal(lawyer.sessionFolders().length, before - 4);
   });
 });

@@ -1,10 +1,9 @@
 // A lawyer's morning, clicked through: work that outlasts other conversations, a restart and a missing network. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
 import { after, before, describe, test } from 'node:test';
-import { ClickedPage } from './clickedPage.ts';
-
-const LAST_WORDS = '再决定发函、协商还是起诉。';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 describe('a morning', () => {
   let lawyer: ClickedPage;
@@ -15,6 +14,10 @@ describe('a morning', () => {
   after(() => lawyer.close());
 
   const questionBox = () => lawyer.page.getByLabel('问题');
+  const holds = (text: string) =>
+    lawyer.page.waitForFunction(
+      `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
+    );
 
   test('what is being written is there again after a restart, each question with its conversation', async () => {
     await lawyer.page.getByLabel('查找文件').fill('采购');
@@ -42,40 +45,60 @@ describe('a morning', () => {
     await questionBox().fill('接着问');
     await new Promise((resolve) => setTimeout(resolve, 1500));
 
-    await lawyer.application.run(({ app }) => app.quit());
-    await lawyer.application.exited;
-    await lawyer.start();
-    await lawyer.page.waitForFunction(
-      'document.querySelector("[aria-label=问题]")?.value === "还没写完的新问题"',
-    );
+    await lawyer.restart();
+    await holds('还没写完的新问题');
     await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await lawyer.page.waitForFunction('document.querySelector("[aria-label=问题]")?.value === "接着问"');
+    await holds('接着问');
     await lawyer.turn('付款期限').getByText('《采购合同.txt》', { exact: true }).waitFor();
   });
 
   test('a question for an agent that is still starting is there again after a restart', async () => {
-    const holds = (text: string) =>
-      lawyer.page.waitForFunction(
-        `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
-      );
-    const quit = async () => {
-      await lawyer.application.run(({ app }) => app.quit());
-      await lawyer.application.exited;
-    };
-    await quit();
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
-    await lawyer.start();
-    await lawyer.button('不附上 签收单.txt').click();
+    await lawyer.restart();
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').waitFor();
     await new Promise((resolve) => setTimeout(resolve, 1500));
-    await quit();
     lawyer.backend.faults.clear();
-    await lawyer.start();
+    await lawyer.restart();
     await holds('谁来举证');
+    await lawyer.button('不附上 签收单.txt').click();
+    await lawyer.button('附件').click();
+    await lawyer.button('附到问题').click();
+    await lawyer.button('最近').first().click();
     await lawyer.button('付款期限写清楚了吗？').click();
     await holds('接着问');
+  });
+
+  test('a deleted conversation takes along a file that was dropped into the one before it', async () => {
+    await lawyer.button('新对话').click();
+    await lawyer.button('不附上 签收单.txt').waitFor();
+    await questionBox().press('Enter');
+    await lawyer.turn('谁来举证').getByText('已阅读附件《签收单.txt》').waitFor();
+    const copies = () =>
+      readdirSync(lawyer.folder, { recursive: true, encoding: 'utf8' }).filter((file) =>
+        file.endsWith('签收单.txt'),
+      );
+    assert.equal(copies().length, 1);
+    await lawyer.deleteConversation('谁来举证');
+    assert.deepEqual(copies(), []);
+  });
+
+  test('a file goes with the conversation into which it was dropped, however late the agent starts', async () => {
+    const { promise, resolve: startAgent } = Promise.withResolvers<void>();
+    const answerAfter = { answerAfter: promise };
+    lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', answerAfter);
+    await lawyer.restart();
+    await lawyer.button(/证言/).waitFor();
+    await lawyer.button('新对话').click();
+    await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '收条.txt': '三月九日' });
+    await lawyer.button('付款期限写清楚了吗？').click();
+    startAgent();
+    await lawyer.ask('收到了吗？');
+    await lawyer.turn('收到了吗？').getByText(LAST_WORDS).waitFor();
+    assert.equal(await lawyer.button('不附上 收条.txt').count(), 0);
+    await lawyer.button('新对话').click();
+    await lawyer.button('不附上 收条.txt').click();
   });
 
   test('a question that is too long is there again, with a word on what to do', async () => {

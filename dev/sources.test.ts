@@ -1,48 +1,33 @@
 // Answers and what they stand on, in the built application. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { type Application, launchApplication } from './application.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
-import { startStandIns } from './standIns.ts';
 
-const LAST_WORDS = '再决定发函、协商还是起诉。';
 const TOOLS = 'POST /morvelin/api/bank/agents/dsh-tools';
 
 describe('sources', () => {
-  const userDataDir = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
-  let application: Application;
+  let clicked: ClickedPage;
   let backend: StandInBackend;
   let page: Page;
 
-  const button = (name: string | RegExp) => page.getByRole('button', { name });
-  const turn = (question: string) => page.getByRole('article').filter({ hasText: question });
+  const button = (name: string | RegExp) => clicked.button(name);
+  const turn = (question: string) => clicked.turn(question);
   const source = (text: string | RegExp) =>
     page.getByRole('complementary', { name: '来源' }).getByRole('listitem').filter({ hasText: text });
 
   async function ask(question: string, lastWords = LAST_WORDS): Promise<string> {
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
+    await clicked.ask(question);
     await turn(question).getByText(lastWords).waitFor();
     return turn(question).locator('.answer').innerText();
   }
 
   before(async () => {
-    const standIns = await startStandIns();
-    ({ backend } = standIns);
-    application = await launchApplication({ userDataDir, env: standIns.settings });
-    ({ page } = application);
-    page.setDefaultTimeout(15_000);
-    await button('以林律师登录').click();
+    clicked = await ClickedPage.open('林律师');
+    ({ backend, page } = clicked);
   });
-  after(async () => {
-    await application[Symbol.asyncDispose]();
-    await backend.close();
-    rmSync(userDataDir, { recursive: true, force: true, maxRetries: 3 });
-  });
+  after(() => clicked.close());
 
   test('an answer quotes what it stands on, and leads there', async () => {
     const question = '违约金过高，民法典第585条怎么规定？';
@@ -76,8 +61,7 @@ describe('sources', () => {
     await button('新对话').click();
     const { promise, resolve } = Promise.withResolvers<void>();
     backend.faults.set(`${TOOLS}/legal-retrieval`, { answerAfter: promise });
-    await page.getByLabel('问题').fill(question);
-    await page.keyboard.press('Enter');
+    await clicked.ask(question);
     await turn(question).getByText('凭记忆回答').waitFor();
     // The answer ends while the user is elsewhere.
     await button('新对话').click();

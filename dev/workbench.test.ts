@@ -5,11 +5,10 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, afterEach, before, describe, test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 
 const INTERRUPTED = '本轮回答中断，可点击重新生成重试';
-const LAST_WORDS = '再决定发函、协商还是起诉。';
 
 describe('the workbench', () => {
   let clicked: ClickedPage;

@@ -129,6 +129,12 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
     void this.#applyPlace();
   }
 
+  /** The browser's own window stays, so the page is told what it would see. */
+  loseFocus() {
+    const blur = 'document.activeElement?.blur(); dispatchEvent(new Event("blur"))';
+    this.browserPage?.evaluate(blur).catch(() => {});
+  }
+
   toggleDevTools() {}
   undo = () => this.#press('ControlOrMeta+z');
   redo = () => this.#press('ControlOrMeta+Shift+z');

@@ -1,10 +1,9 @@
 // What lies on the user's desk: the active workspace with its files and conversations, and the open conversation.
 import { effect, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
-import { Conversation } from './conversation/conversation.ts';
+import { Conversation, type ShownTurn } from './conversation/conversation.ts';
 import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
 import { openDraft, turnToQuestion } from './conversation/draft.ts';
-import { promptOf } from './conversation/prompt.ts';
 import { purgeSession } from './conversation/purge.ts';
 import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
 import { notifyFailure } from './notices.ts';
@@ -31,14 +30,15 @@ const LAST_NEWS_MS = 1000;
 /** An engine may have to start first. */
 const OPENS_WITHIN_MS = 60_000;
 /** Conversations that aren't open and still have something to tell: they are followed until they have finished. */
-const left = signal<readonly Conversation[]>([]);
+const aside = signal<readonly Conversation[]>([]);
+/** Of these, and of the open one, something may come although no answer is being written. */
 const expectant = signal<readonly Conversation[]>([]);
 effect(() => {
   const isBusy = (conversation: Conversation) =>
     conversation.isAnswering.value || expectant.value.includes(conversation);
-  const finished = left.value.filter((conversation) => !isBusy(conversation));
+  const finished = aside.value.filter((conversation) => !isBusy(conversation));
   for (const conversation of finished) conversation.close();
-  if (finished.length > 0) left.value = left.value.filter(isBusy);
+  if (finished.length > 0) aside.value = aside.value.filter(isBusy);
 });
 
 /** Follows it so long, whether it answers or not. */
@@ -55,9 +55,9 @@ occasions.turnEnded.hear(({ conversation }) => expectNews(conversation, LAST_NEW
 export async function openAside(id: string | null): Promise<Conversation> {
   const followed = followedConversation(id);
   if (followed) return followed;
-  const conversation = new Conversation(id, desk.value.conversations, promptOf);
+  const conversation = new Conversation(id, desk.value.conversations);
   expectNews(conversation, OPENS_WITHIN_MS);
-  left.value = [...left.value, conversation];
+  aside.value = [...aside.value, conversation];
   await (id ? conversation.open() : conversation.session());
   return conversation;
 }
@@ -74,7 +74,7 @@ export async function signedIn(who: User): Promise<void> {
 export async function openWorkspace(): Promise<void> {
   leaveWorkspace.abort();
   leaveWorkspace = new AbortController();
-  const { signal } = leaveWorkspace;
+  const left = leaveWorkspace.signal;
   const workspaces = await readWorkspaces().catch(
     ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
   );
@@ -84,16 +84,16 @@ export async function openWorkspace(): Promise<void> {
     notifyFailure(error);
     return conversationsOf(null);
   });
-  if (signal.aborted) return;
+  if (left.aborted) return;
   const files = active && caseFilesOf(active.id);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
-  left.value = [...left.value, conversation];
+  aside.value = [...aside.value, conversation];
   openDraft(desk.value.conversation).catch(notifyFailure);
-  for (const other of left.value) if (other.conversations !== conversations) other.takeBackUnsent();
+  for (const other of aside.value) if (other.conversations !== conversations) other.takeBackUnsent();
   occasions.workspaceChanged.tell(active).catch(notifyFailure);
   if (!files) return;
-  watchWorkspace(active.id, () => files.rescan().catch(notifyFailure), signal);
+  watchWorkspace(active.id, () => files.rescan().catch(notifyFailure), left);
   await files.rescan();
 }
 
@@ -107,10 +107,10 @@ export async function refreshWorkspaces(): Promise<void> {
 export async function openConversation(id: string | null): Promise<void> {
   const { conversation, conversations } = desk.value;
   const followed = followedConversation(id);
-  const next = followed ?? new Conversation(id, conversations, promptOf);
+  const next = followed ?? new Conversation(id, conversations);
   if (next !== conversation) {
     desk.value = { ...desk.value, conversation: next };
-    left.value = [...left.value.filter((other) => other !== next), conversation];
+    aside.value = [...aside.value.filter((other) => other !== next), conversation];
     openDraft(next).catch(notifyFailure);
   }
   turnToQuestion();
@@ -120,9 +120,14 @@ export async function openConversation(id: string | null): Promise<void> {
 
 /** The open one, or one that still answers. */
 export function followedConversation(id: string | null): Conversation | undefined {
-  return [desk.value.conversation, ...left.value].find(
+  return [desk.value.conversation, ...aside.value].find(
     (conversation) => id !== null && conversation.id === id,
   );
+}
+
+/** As they stand, or were last seen where the conversation isn't followed. */
+export async function turnsOf(conversations: Conversations, id: string): Promise<readonly ShownTurn[]> {
+  return followedConversation(id)?.turns ?? conversations.readTurns(id);
 }
 
 /** For good. Following it would begin its record anew, so that ends first. It stays in the list when anything fails. */
@@ -130,7 +135,7 @@ export async function deleteConversation(id: string): Promise<void> {
   const { conversation, conversations } = desk.value;
   const followed = followedConversation(id);
   if (followed === conversation) await openConversation(null);
-  left.value = left.value.filter((other) => other !== followed);
+  aside.value = aside.value.filter((other) => other !== followed);
   const turns = followed?.turns ?? (await conversations.readTurns(id));
   followed?.forget();
   for (const { subSessionId } of turns.flatMap(({ subAgents = [] }) => subAgents))
@@ -141,5 +146,5 @@ export async function deleteConversation(id: string): Promise<void> {
 }
 
 function withNewConversation(conversations: Conversations) {
-  return { conversations, conversation: new Conversation(null, conversations, promptOf) };
+  return { conversations, conversation: new Conversation(null, conversations) };
 }

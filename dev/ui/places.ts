@@ -41,6 +41,7 @@ import { SourceCount } from './sources/sourceLinks.tsx';
 import { SourcesTab } from './sources/sourcesTab.tsx';
 import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
 import { noteSubAgents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
+import { explainWorkspace } from './workspace/missingFolder.ts';
 import { offerRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
@@ -104,6 +105,25 @@ export const settingsSections: readonly SettingsSection[] = [
   { label: '更新', rows: [Updates] },
 ];
 
+// Who hears of what happens. Where several fail, the user is told of the first.
+occasions.agentNews.hear(noteAgentNews);
+occasions.agentNews.hear(noteFileNews);
+occasions.agentNews.hear(noteSubAgents);
+occasions.turnEnded.hear(copyTurn);
+occasions.turnEnded.hear(answerTask);
+occasions.turnEnded.hear(awaitFiles);
+occasions.conversationOpened.hear(lookForFiles);
+occasions.conversationOpened.hear(pullMessages);
+occasions.conversationDeleted.hear(purgeCopies);
+occasions.workspaceChanged.hear(explainWorkspace);
+occasions.workspaceChanged.hear(beginLists);
+occasions.workspaceChanged.hear(reopenUnsaved);
+occasions.workspaceChanged.hear(followUnfinished);
+occasions.workspaceChanged.hear(readKnowledgeBases);
+occasions.workspaceChanged.hear(noteMissedCopies);
+occasions.workspaceChanged.hear(noteMissedDeletions);
+occasions.workspaceChanged.hear(copyMissedTurns);
+
 interface Mark<Subject> {
   readonly label: string;
   readonly mood: 'good' | 'busy' | 'bad' | 'off';
@@ -131,20 +151,3 @@ interface SettingsSection {
   /** Each draws one or more pairs of dt and dd. */
   readonly rows: readonly ComponentType[];
 }
-
-occasions.agentNews.hear(noteAgentNews);
-occasions.agentNews.hear(noteFileNews);
-occasions.agentNews.hear(noteSubAgents);
-occasions.conversationOpened.hear(lookForFiles);
-occasions.conversationDeleted.hear(purgeCopies);
-occasions.workspaceChanged.hear(beginLists);
-occasions.workspaceChanged.hear(reopenUnsaved);
-occasions.workspaceChanged.hear(followUnfinished);
-occasions.workspaceChanged.hear(readKnowledgeBases);
-occasions.workspaceChanged.hear(noteMissedCopies);
-occasions.workspaceChanged.hear(noteMissedDeletions);
-occasions.workspaceChanged.hear(copyMissedTurns);
-occasions.conversationOpened.hear(pullMessages);
-occasions.turnEnded.hear(copyTurn);
-occasions.turnEnded.hear(answerTask);
-occasions.turnEnded.hear(awaitFiles);

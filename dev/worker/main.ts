@@ -1,6 +1,5 @@
 // Stands in for the document worker: speaks its whole protocol, a line of JSON for each message, and does the work with
 // what this repository has anyway.
-
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { exportConversation } from './conversation.ts';

@@ -1,6 +1,7 @@
 // The files that the host has handed over, and what can be done with one: read it, make it a PDF, write a new document
 // from it.
 import { hash } from 'node:crypto';
+import { dropOldest } from '../../host/common/dropOldest.ts';
 import { textOrEmpty } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
@@ -23,10 +24,7 @@ export function registerWorkspaceFile(params: Params): object {
   const key = keyOf(params);
   files.delete(key);
   files.set(key, Buffer.from(textOrEmpty(params.content_b64), 'base64'));
-  for (const oldest of files.keys()) {
-    if (files.size <= MAX_FILES) break;
-    files.delete(oldest);
-  }
+  dropOldest(files, MAX_FILES);
   return {};
 }
 

@@ -1,6 +1,5 @@
 // What the scripted model does with which words. The first row that fits counts, so the order is part of the table:
 // a question often holds the words of several.
-
 import { readNamedFile } from './caseFiles.ts';
 import { formalOpinion } from './delegation.ts';
 import { convertToPdf, writeWord } from './documents.ts';

@@ -11,7 +11,7 @@ interface Device {
   readonly sessions: Record<string, number>;
 }
 
-export const devicesOf = (state: UserState) => state.document('devices', (): Record<string, Device> => ({}));
+const devicesOf = (state: UserState) => state.document('devices', (): Record<string, Device> => ({}));
 
 export function hasSession(state: UserState, { device_id, session_id }: Record<string, unknown>): boolean {
   return (devicesOf(state)[String(device_id)]?.sessions[String(session_id)] ?? 0) > Date.now();

@@ -13,12 +13,10 @@ export function ApprovalCards({ conversation }: { readonly conversation: Convers
 
 function ApprovalCard({ card }: { readonly card: Approval }) {
   const { operation, target, summary, risk, rememberable } = card;
-  const run =
-    (...decision: Parameters<typeof decide> extends [unknown, ...infer Rest] ? Rest : never) =>
-    async () => {
-      await decide(card, ...decision);
-      focusWhenDrawn(questionBox);
-    };
+  const settle = async (decided: Promise<void>) => {
+    await decided;
+    focusWhenDrawn(questionBox);
+  };
   return (
     <section class="card" aria-label="需要您同意" data-risk={risk}>
       <p role="alert">
@@ -27,14 +25,14 @@ function ApprovalCard({ card }: { readonly card: Approval }) {
       </p>
       <p>{summary}</p>
       <footer>
-        <Action class="primary" run={run('allow-once')}>
+        <Action class="primary" run={() => settle(decide(card, 'allow-once'))}>
           允许
         </Action>
-        <Action run={run('reject')}>拒绝</Action>
+        <Action run={() => settle(decide(card, 'reject'))}>拒绝</Action>
         {rememberable && (
           <span class="end">
-            <Action run={run('allow-once', 'session')}>本次对话都允许</Action>
-            <Action run={run('allow-once', 'workspace')}>本工作空间都允许</Action>
+            <Action run={() => settle(decide(card, 'allow-once', 'session'))}>本次对话都允许</Action>
+            <Action run={() => settle(decide(card, 'allow-once', 'workspace'))}>本工作空间都允许</Action>
           </span>
         )}
       </footer>

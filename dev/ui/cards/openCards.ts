@@ -9,7 +9,7 @@ import type {
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { askAgent } from '../host.ts';
-import type { AgentNews } from '../occasions.ts';
+import { type AgentNews, isTurnEnd } from '../occasions.ts';
 
 export interface Approval {
   readonly approvalId: string;
@@ -23,7 +23,7 @@ export interface Approval {
   readonly rememberable: boolean;
 }
 
-export interface Question {
+export interface AgentQuestion {
   readonly questionId: string;
   readonly sessionId: string;
   readonly questions: readonly DshQuestionItemDto[];
@@ -36,9 +36,8 @@ export interface GivenAnswer {
   readonly custom: string;
 }
 
-type Card = Approval | Question;
+type Card = Approval | AgentQuestion;
 
-const TURN_END = /^turn\.(completed|failed|cancelled)$/;
 /** The host knows nothing more of such a card. */
 const OVER: readonly unknown[] = [
   'approval-settled',
@@ -48,7 +47,7 @@ const OVER: readonly unknown[] = [
 ];
 
 export const approvals = signal<readonly Approval[]>([]);
-export const questions = signal<readonly Question[]>([]);
+export const questions = signal<readonly AgentQuestion[]>([]);
 
 export function waitsForUser(sessionId: string): boolean {
   return [...approvals.value, ...questions.value].some((card) => card.sessionId === sessionId);
@@ -66,9 +65,9 @@ function noteEvent(event: DshProjectedEventDto): void {
     approvals.value = [...approvals.value, approval];
     setTimeout(() => remove(approval), approval.expiresAt - Date.now());
   } else if (event.type === 'question.requested') {
-    const question = { ...(event as unknown as Omit<Question, 'answers'>), answers: signal({}) };
+    const question = { ...(event as unknown as Omit<AgentQuestion, 'answers'>), answers: signal({}) };
     questions.value = [...questions.value, question];
-  } else if (TURN_END.test(event.type)) removeAll(event.sessionId);
+  } else if (isTurnEnd(event.type)) removeAll(event.sessionId);
 }
 
 function remove(card: Card): void {
@@ -90,15 +89,15 @@ export function decide(
   return settle(card, askAgent('decideApproval', { approvalId, decision, ...(grant && { grant }) }));
 }
 
-export function answerOf({ answers }: Question, itemId: string): GivenAnswer {
+export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswer {
   return answers.value[itemId] ?? { selected: [], custom: '' };
 }
 
-export function changeAnswer(card: Question, itemId: string, changes: Partial<GivenAnswer>): void {
+export function changeAnswer(card: AgentQuestion, itemId: string, changes: Partial<GivenAnswer>): void {
   card.answers.value = { ...card.answers.value, [itemId]: { ...answerOf(card, itemId), ...changes } };
 }
 
-export function sendAnswers(card: Question): Promise<void> {
+export function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;
   const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
   return settle(card, askAgent('answerUserQuestion', { questionId, answers }));

@@ -1,5 +1,4 @@
 // The agent asks back: by options, in the user's own words, or both.
-
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isBlank } from '../../../src/services/dsh/text.ts';
@@ -7,7 +6,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import { questionBox } from '../conversation/draft.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { attempt } from '../notices.ts';
-import { answerOf, changeAnswer, type Question, questions, sendAnswers } from './openCards.ts';
+import { type AgentQuestion, answerOf, changeAnswer, questions, sendAnswers } from './openCards.ts';
 
 export function QuestionCards({ conversation }: { readonly conversation: Conversation }) {
   return questions.value
@@ -15,7 +14,7 @@ export function QuestionCards({ conversation }: { readonly conversation: Convers
     .map((card) => <QuestionCard key={card.questionId} card={card} />);
 }
 
-function QuestionCard({ card }: { readonly card: Question }) {
+function QuestionCard({ card }: { readonly card: AgentQuestion }) {
   const saysSomething = card.questions.some(({ id }) => {
     const { selected, custom } = answerOf(card, id);
     return selected.length > 0 || !isBlank(custom);
@@ -44,7 +43,7 @@ function QuestionCard({ card }: { readonly card: Question }) {
   );
 }
 
-function QuestionItem({ card, item }: { readonly card: Question; readonly item: DshQuestionItemDto }) {
+function QuestionItem({ card, item }: { readonly card: AgentQuestion; readonly item: DshQuestionItemDto }) {
   const { id, question, header, detail, options = [], multiSelect } = item;
   const { selected, custom } = answerOf(card, id);
   /** A second click takes an option back. */

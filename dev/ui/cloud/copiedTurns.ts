@@ -3,7 +3,7 @@
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { ShownTurn } from '../conversation/conversation.ts';
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
-import { desk, followedConversation } from '../desk.ts';
+import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
@@ -106,7 +106,7 @@ async function noteDeletions(conversations: Conversations): Promise<void> {
 /** What had been answered by now doesn't come back. Later answers begin a new copy. */
 async function completeMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
   const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId } = mark;
-  const turns = followedConversation(id)?.turns ?? (await conversations.readTurns(id));
+  const turns = await turnsOf(conversations, id);
   const isAnswered = ({ view }: ShownTurn) => view !== null && view.status !== 'streaming';
   const completed = {
     dshcConversationId: id,

@@ -1,6 +1,6 @@
 // Which workspaces the user shares with his cloud account. Nothing of the others leaves this computer.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
-import { followedConversation, refreshWorkspaces } from '../desk.ts';
+import { refreshWorkspaces, turnsOf } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import { forgetFileCopies } from './copiedFiles.ts';
@@ -22,8 +22,8 @@ async function noteShared(workspace: Workspace, shared: boolean): Promise<void> 
 async function keepEarlierTurns(conversations: Conversations): Promise<void> {
   for (const { id, cloudId, isFromWeb } of conversations.entries.value) {
     if (!cloudId && !isFromWeb) continue;
-    const turns = followedConversation(id)?.turns ?? (await conversations.readTurns(id));
-    await conversations.change(id, { keptTurns: turns.length });
+    const { length: keptTurns } = await turnsOf(conversations, id);
+    await conversations.change(id, { keptTurns });
   }
 }
 

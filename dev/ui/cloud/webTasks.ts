@@ -79,7 +79,7 @@ async function ask(task: Task): Promise<boolean> {
 
 /** Its copy is the answer on the web. Where that doesn't get through in time, the text is. */
 export async function answerTask({ conversation, turn }: TurnNews): Promise<void> {
-  const { taskId, view, turnId } = turn;
+  const { taskId, view } = turn;
   const { id, conversations } = conversation;
   if (!taskId || !view || !id) return;
   const isCopied = findShared(conversations.workspaceId) !== undefined;
@@ -92,15 +92,7 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
     await enqueueTurn(conversations, id, told, placeOf(conversation, turn));
     return;
   }
-  let copy: CopiedTurn | undefined;
-  for (let waited = 0; isCopied && isOnItsWay(copy) && waited < COPIED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-    copy = await copyOf(id, turnId);
-  }
-  if (isOnItsWay(copy)) {
-    await cancelCopy({ conversation, turn });
-    copy = await copyOf(id, turnId);
-  }
+  const copy = await settledCopy({ conversation, turn }, isCopied ? COPIED_WITHIN_MS : 0);
   const messageId = copy?.assistantMessageId;
   const artifacts = (turn.agentFiles ?? []).map(({ artifactId, displayName }) => ({
     artifact_id: artifactId,
@@ -111,6 +103,20 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
   // After a restart nobody waits for the text any more. Only a newer version takes the place of a cancelled copy.
   if (!isTaken && !messageId && isCopied)
     await enqueueTurn(conversations, id, turn, placeOf(conversation, turn), 2);
+}
+
+/** One that doesn't arrive in time is cancelled: the web must not get the answer twice. */
+async function settledCopy(news: TurnNews, withinMs: number): Promise<CopiedTurn | undefined> {
+  const read = async () =>
+    (await copiesOf(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
+  let copy: CopiedTurn | undefined;
+  for (let waited = 0; isOnItsWay(copy) && waited < withinMs; waited += LOOK_AGAIN_MS) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    copy = await read();
+  }
+  if (!isOnItsWay(copy)) return copy;
+  await cancelCopy(news);
+  return read();
 }
 
 const isOnItsWay = (copy: CopiedTurn | undefined) => !copy || copy.sendStatus === 'pending';
@@ -151,10 +157,6 @@ async function copiesOf(dshcConversationId: string): Promise<readonly CopiedTurn
   const request = { dshcConversationId };
   const { turns } = await askWorkspace<{ turns: readonly CopiedTurn[] }>('mirrorOutboxTurnDigests', request);
   return turns;
-}
-
-async function copyOf(conversationId: string, turnId: string | null): Promise<CopiedTurn | undefined> {
-  return (await copiesOf(conversationId)).find((copy) => copy.turnId === turnId);
 }
 
 /** False where the task has ended without it. */

@@ -8,7 +8,7 @@ import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
 import { Composer } from './composer.tsx';
 import type { Conversation } from './conversation.ts';
-import { attachFile } from './draft.ts';
+import { attachDropped } from './draft.ts';
 import { TurnArticle } from './turn.tsx';
 
 const STARTERS = ['合同约定的违约金过高，怎么主张调整？', '对方逾期付款，发函前要准备哪些证据？'];
@@ -24,7 +24,9 @@ export function Chat() {
   };
   const attachTo = async (dropped: readonly File[]) => {
     const sessionId = await conversation.session();
-    await tryEach(dropped, async (file) => attachFile(await files!.attachTo(sessionId, file)));
+    await tryEach(dropped, async (file) =>
+      attachDropped(conversation, sessionId, await files!.attachTo(sessionId, file)),
+    );
   };
   return (
     <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attachTo))}>

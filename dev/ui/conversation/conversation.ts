@@ -13,10 +13,11 @@ import { provideModelAccess } from '../account/account.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { askAgent, followSession } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
-import { occasions } from '../occasions.ts';
+import { isTurnEnd, occasions } from '../occasions.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversations } from './conversations.ts';
 import type { Draft } from './draft.ts';
+import { promptOf } from './prompt.ts';
 import { putTogether } from './shownTurns.ts';
 
 const FOLLOW_AGAIN_MS = 500;
@@ -25,10 +26,7 @@ const TOLD_WITHIN_MS = 1000;
 /** Sources also come after their turn's end. */
 const WORTH_KEEPING = /^(turn\.|citations\.)/;
 const NOT_SENT = '智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里';
-const TURN_END = /^turn\.(completed|failed|cancelled)$/;
 
-/** The prompt of a question, without its session. */
-export type PromptOf = (question: Draft) => object;
 export interface AttachedFile
   extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'> {
   /** So many bytes of the text go along, and no more. Otherwise the agent reads a long one by itself. */
@@ -69,39 +67,35 @@ export class Conversation {
   readonly isAnswering = signal(false);
   /** Those of its workspace, among which it is kept. */
   readonly conversations: Conversations;
+  isDeleted = false;
+  #isClosed = false;
+
   readonly #sessionId = signal<string | null>(null);
-  /** Goes up with every change, and whoever has asked for the turns asks anew. */
-  readonly #changes = signal(0);
-  #shown: { changes: number; turns: readonly ShownTurn[] } = { changes: 0, turns: [] };
-  readonly #promptOf: PromptOf;
+  #session: Promise<string> | null = null;
+  #stopFollowing = () => {};
+  #projection: DshMessageProjection;
+  /** Turns whose end is known, and isn't news when the engine tells it again. */
+  readonly #ended = new Set<unknown>();
+
   #questions: Question[] = [];
   /** Questions for an engine that is still starting, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
   #earlierSent: Promise<unknown> = Promise.resolve();
-  #projection: DshMessageProjection;
-  #session: Promise<string> | null = null;
-  #stopFollowing = () => {};
-  /** Turns whose end is known, and isn't news when the engine tells it again. */
-  readonly #ended = new Set<unknown>();
-  #isClosed = false;
-  isDeleted = false;
+
+  /** Goes up with every change, and whoever has asked for the turns asks anew. */
+  readonly #changes = signal(0);
+  #shown: { changes: number; turns: readonly ShownTurn[] } = { changes: 0, turns: [] };
 
   /** A new conversation has no id until the first question. */
-  constructor(id: string | null, conversations: Conversations, promptOf: PromptOf) {
+  constructor(id: string | null, conversations: Conversations) {
     this.#sessionId.value = id;
     this.conversations = conversations;
-    this.#promptOf = promptOf;
     this.#projection = createDshMessageProjection({ sessionId: id ?? '' });
   }
 
   get id(): string | null {
     return this.#sessionId.value;
-  }
-
-  /** The turn that is being answered, else the last one that was. */
-  get newestTurnId(): string | undefined {
-    return this.#projection.streamingTurnId() ?? this.turns.findLast(({ view }) => view)?.turnId ?? undefined;
   }
 
   /** In the order in which they were asked. */
@@ -112,6 +106,16 @@ export class Conversation {
       this.#shown = { changes, turns: putTogether(this.#questions, views, this.#shown.turns) };
     }
     return this.#shown.turns;
+  }
+
+  /** The turn that is being answered, else the last one that was. */
+  get newestTurnId(): string | undefined {
+    return this.#projection.streamingTurnId() ?? this.turns.findLast(({ view }) => view)?.turnId ?? undefined;
+  }
+
+  /** For a new conversation: the session with which the files lie that were dropped into it before. */
+  takeUp(sessionId: string): void {
+    if (this.id === null && this.#session === null) this.#sessionId.value = sessionId;
   }
 
   /** Shows what was kept, then follows the engine's own record. */
@@ -139,9 +143,87 @@ export class Conversation {
     return this.#session;
   }
 
+  async #follow(): Promise<string> {
+    const known = this.id ? { sessionId: this.id } : {};
+    const { sessionId } = await askAgent<{ sessionId: string }>('createSession', known);
+    this.#sessionId.value = sessionId;
+    if (this.#isClosed) return sessionId;
+    // Each subscription tells the session from its beginning.
+    this.#startAfresh(this.turns);
+    // As one change: whoever hears of an answer's end may want the conversation followed a little longer.
+    this.#stopFollowing = await followSession(sessionId, (event) => batch(() => this.#take(event)));
+    if (this.#isClosed) this.#stopFollowing();
+    return sessionId;
+  }
+
+  #startAfresh(turns: readonly ShownTurn[]): void {
+    this.#projection = createDshMessageProjection({ sessionId: this.id ?? '' });
+    for (const [index, { view, turnId }] of turns.entries())
+      this.#projection.applyRestoredTerminal({ ...view, index, turnId: KEPT + turnId });
+  }
+
+  #take(event: DshBridgeStreamEvent): void {
+    occasions.agentNews.tell({ conversation: this, news: event }).catch(notifyFailure);
+    if (event.kind !== 'events') {
+      this.#followAgain();
+      return;
+    }
+    const { events } = event;
+    this.#projection.applyAll(events);
+    for (const { type, turnId } of events) if (type === 'turn.started') this.#beginTurn(String(turnId));
+    this.#changes.value += 1;
+    // Before it counts as finished: whoever hears of it may want it to be followed a while longer.
+    for (const { type, turnId } of events) if (isTurnEnd(type)) this.#tellEnd(turnId);
+    this.#show();
+    if (events.some(({ type }) => WORTH_KEEPING.test(type))) this.#keep();
+  }
+
+  /** Where no question waits, the turn is of one that was given up too soon. */
+  #beginTurn(turnId: string): void {
+    const open = this.#questions.filter((question) => question.turnId === null);
+    const question =
+      this.#questions.find((known) => known.turnId === turnId) ??
+      open.find(({ isWaiting }) => isWaiting) ??
+      open.find(({ isLost }) => !isLost) ??
+      open[0];
+    if (question) Object.assign(question, { turnId, isWaiting: false });
+  }
+
+  #tellEnd(turnId: unknown): void {
+    const turn = this.#ended.has(turnId) ? undefined : this.turns.find((known) => known.turnId === turnId);
+    this.#ended.add(turnId);
+    if (turn) occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
+  }
+
+  /** The engine has gone, and with it what waited there. The host starts it again. */
+  #followAgain(): void {
+    this.#stopFollowing();
+    this.#giveUp(this.#questions);
+    this.#session = null;
+    setTimeout(() => {
+      if (!this.#isClosed) this.session().catch(notifyFailure);
+    }, FOLLOW_AGAIN_MS);
+  }
+
+  /** While the engine answers, others may wait there for their turn. Between two turns it is idle for a moment, too. */
+  #giveUpOnceIdle(questions: readonly Question[], wasIdle = false): void {
+    setTimeout(() => {
+      const isIdle = this.#projection.streamingTurnId() === null;
+      if (isIdle && wasIdle) {
+        for (const question of questions) if (question.turnId === null) question.isLost = true;
+        this.#giveUp(questions);
+      } else if (!this.#isClosed) this.#giveUpOnceIdle(questions, isIdle);
+    }, TOLD_WITHIN_MS / 2);
+  }
+
+  #giveUp(questions: readonly Question[]): void {
+    for (const question of questions) question.isWaiting = false;
+    this.#show();
+  }
+
   async ask({ text, files, choices, taskId }: Draft): Promise<void> {
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
-    const prompt = this.#promptOf(question);
+    const prompt = promptOf(question);
     this.#questions.push(question);
     this.#show();
     const sent = this.#send(question, prompt);
@@ -172,6 +254,19 @@ export class Conversation {
     notify(wordsForDropped(answer.droppedFiles));
   }
 
+  /** Gives the session once it can take the question, unless the user takes that back before. */
+  async #readyFor(question: Question): Promise<string> {
+    const { promise: takenBack, reject } = Promise.withResolvers<never>();
+    this.#unsent.set(question, reject);
+    try {
+      const ready = Promise.all([provideModelAccess().then(() => this.session()), this.#earlierSent]);
+      const [sessionId] = await Promise.race([takenBack, ready]);
+      return sessionId;
+    } finally {
+      this.#unsent.delete(question);
+    }
+  }
+
   async stop(): Promise<void> {
     const turnId = this.#projection.streamingTurnId();
     const isOnWay = this.#questions.some((question) => question.isWaiting && !this.#unsent.has(question));
@@ -181,6 +276,16 @@ export class Conversation {
     if (turnId) this.#projection.noteCancelRequested(turnId);
     this.#show();
     await askAgent('cancel', { sessionId: this.id });
+  }
+
+  /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */
+  takeBackUnsent(): void {
+    this.#takeBack(NOT_SENT);
+  }
+
+  /** The last one first: each goes back to the question box, before what stands there. */
+  #takeBack(reason = '已取消发送'): void {
+    for (const takeBack of [...this.#unsent.values()].reverse()) takeBack(new Error(reason));
   }
 
   /** The host tells of every file whenever the session is followed, and of no file's turn: the first time counts. */
@@ -228,26 +333,10 @@ export class Conversation {
     return question;
   }
 
-  #show(): void {
-    this.#changes.value += 1;
-    this.isAnswering.value =
-      this.#projection.streamingTurnId() !== null || this.#questions.some(({ isWaiting }) => isWaiting);
-  }
-
   /** An answer that is being written goes on, and is there when the conversation is opened again. */
   close(): void {
     this.#isClosed = true;
     this.#stopFollowing();
-  }
-
-  /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */
-  takeBackUnsent(): void {
-    this.#takeBack(NOT_SENT);
-  }
-
-  /** The last one first: each goes back to the question box, before what stands there. */
-  #takeBack(reason = '已取消发送'): void {
-    for (const takeBack of [...this.#unsent.values()].reverse()) takeBack(new Error(reason));
   }
 
   /** Nothing that still arrives is kept. */
@@ -257,91 +346,10 @@ export class Conversation {
     this.close();
   }
 
-  /** Gives the session once it can take the question, unless the user takes that back before. */
-  async #readyFor(question: Question): Promise<string> {
-    const { promise: takenBack, reject } = Promise.withResolvers<never>();
-    this.#unsent.set(question, reject);
-    try {
-      const ready = Promise.all([provideModelAccess().then(() => this.session()), this.#earlierSent]);
-      const [sessionId] = await Promise.race([takenBack, ready]);
-      return sessionId;
-    } finally {
-      this.#unsent.delete(question);
-    }
-  }
-
-  async #follow(): Promise<string> {
-    const known = this.id ? { sessionId: this.id } : {};
-    const { sessionId } = await askAgent<{ sessionId: string }>('createSession', known);
-    this.#sessionId.value = sessionId;
-    if (this.#isClosed) return sessionId;
-    // Each subscription tells the session from its beginning.
-    this.#startAfresh(this.turns);
-    // As one change: whoever hears of an answer's end may want the conversation followed a little longer.
-    this.#stopFollowing = await followSession(sessionId, (event) => batch(() => this.#take(event)));
-    if (this.#isClosed) this.#stopFollowing();
-    return sessionId;
-  }
-
-  #startAfresh(turns: readonly ShownTurn[]): void {
-    this.#projection = createDshMessageProjection({ sessionId: this.id ?? '' });
-    for (const [index, { view, turnId }] of turns.entries())
-      this.#projection.applyRestoredTerminal({ ...view, index, turnId: KEPT + turnId });
-  }
-
-  #take(event: DshBridgeStreamEvent): void {
-    occasions.agentNews.tell({ conversation: this, news: event }).catch(notifyFailure);
-    if (event.kind === 'events') {
-      this.#projection.applyAll(event.events);
-      for (const { type, turnId } of event.events) if (type === 'turn.started') this.#answer(String(turnId));
-      this.#changes.value += 1;
-      // Before it counts as finished: whoever hears of it may want it to be followed a while longer.
-      for (const { type, turnId } of event.events) if (TURN_END.test(type)) this.#tellEnd(turnId);
-      this.#show();
-      if (event.events.some(({ type }) => WORTH_KEEPING.test(type))) this.#keep();
-    } else this.#followAgain();
-  }
-
-  #tellEnd(turnId: unknown): void {
-    const turn = this.#ended.has(turnId) ? undefined : this.turns.find((known) => known.turnId === turnId);
-    this.#ended.add(turnId);
-    if (turn) occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
-  }
-
-  #answer(turnId: string): void {
-    const open = this.#questions.filter((question) => question.turnId === null);
-    const question =
-      this.#questions.find((known) => known.turnId === turnId) ??
-      open.find(({ isWaiting }) => isWaiting) ??
-      open.find(({ isLost }) => !isLost) ??
-      open[0];
-    if (question) Object.assign(question, { turnId, isWaiting: false });
-  }
-
-  /** While the engine answers, others may wait there for their turn. */
-  #giveUpOnceIdle(questions: readonly Question[], wasIdle = false): void {
-    setTimeout(() => {
-      const isIdle = this.#projection.streamingTurnId() === null;
-      if (isIdle && wasIdle) {
-        for (const question of questions) if (question.turnId === null) question.isLost = true;
-        this.#giveUp(questions);
-      } else if (!this.#isClosed) this.#giveUpOnceIdle(questions, isIdle);
-    }, TOLD_WITHIN_MS / 2);
-  }
-
-  #giveUp(questions: readonly Question[]): void {
-    for (const question of questions) question.isWaiting = false;
-    this.#show();
-  }
-
-  /** The engine has gone, and with it what waited there. The host starts it again. */
-  #followAgain(): void {
-    this.#stopFollowing();
-    this.#giveUp(this.#questions);
-    this.#session = null;
-    setTimeout(() => {
-      if (!this.#isClosed) this.session().catch(notifyFailure);
-    }, FOLLOW_AGAIN_MS);
+  #show(): void {
+    this.#changes.value += 1;
+    this.isAnswering.value =
+      this.#projection.streamingTurnId() !== null || this.#questions.some(({ isWaiting }) => isWaiting);
   }
 
   #keep(): void {

@@ -16,6 +16,8 @@ export interface Draft {
   readonly choices?: PromptChoices;
   /** Of the instruction from the web that it repeats. */
   readonly taskId?: string;
+  /** Of the conversation into which files were dropped. A new one isn't found again by anything else. */
+  readonly sessionId?: string;
 }
 
 const EMPTY: Draft = { text: '', files: [], choices: {} };
@@ -37,6 +39,8 @@ effect(() => {
   if (draft.value !== kept) keepSoon();
 });
 
+// An application that quits hides its window, and ends without closing it.
+addEventListener('blur', keepDraft);
 addEventListener('beforeunload', () => {
   void keepDraft();
   for (const [question, conversation] of onWay)
@@ -84,6 +88,8 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   await putAway;
   const known = await conversation.conversations.readDraft(listedIdOf(conversation));
   if (!known || owner !== conversation) return;
+  if (known.sessionId && !conversation.conversations.find(known.sessionId))
+    conversation.takeUp(known.sessionId);
   kept = known;
   // The user may have begun to write meanwhile.
   draft.value = joined(known, draft.value);
@@ -101,6 +107,21 @@ export function attachFile(file: AttachedFile): void {
   const others = draft.value.files.filter(({ id }) => id !== file.id);
   changeDraft({ files: [...others, attachedFile(file)] });
   turnToQuestion();
+}
+
+/** The agent may have had to start first, and the user may be in another conversation by now. */
+export async function attachDropped(
+  conversation: Conversation,
+  sessionId: string,
+  file: AttachedFile,
+): Promise<void> {
+  if (isAtBox(conversation)) {
+    owner?.takeUp(sessionId);
+    changeDraft({ sessionId });
+    attachFile(file);
+  } else {
+    await putBackInTurn(conversation, { ...EMPTY, files: [attachedFile(file)], sessionId });
+  }
 }
 
 export function turnToQuestion(): void {
@@ -121,9 +142,7 @@ export async function sendDraft(conversation: Conversation): Promise<void> {
   } catch (error) {
     onWay.delete(asked);
     if (conversation.isDeleted) throw error;
-    // Several may come back at once.
-    puttingBack = puttingBack.then(() => putBack(conversation, asked)).catch(notifyFailure);
-    await puttingBack;
+    await putBackInTurn(conversation, asked);
     throw error;
   } finally {
     keepSoon();
@@ -131,6 +150,12 @@ export async function sendDraft(conversation: Conversation): Promise<void> {
 }
 
 let puttingBack = Promise.resolve();
+
+/** Several may come back at once. */
+function putBackInTurn(conversation: Conversation, asked: Draft): Promise<void> {
+  puttingBack = puttingBack.then(() => putBack(conversation, asked)).catch(notifyFailure);
+  return puttingBack;
+}
 
 /** The user may be in another conversation by now. */
 async function putBack(conversation: Conversation, asked: Draft): Promise<void> {
@@ -151,6 +176,7 @@ function joined(first: Draft, second: Draft): Draft {
     text: [first.text, second.text].filter(Boolean).join('\n\n'),
     files: [...first.files, ...others],
     choices: { ...first.choices, ...second.choices },
+    sessionId: first.sessionId ?? second.sessionId,
   };
 }
 

@@ -1,7 +1,7 @@
 // A conversation as a document, put where the user's downloads go.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
-import { desk, followedConversation } from '../desk.ts';
+import { desk, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
 import type { ConversationEntry } from './conversations.ts';
@@ -21,7 +21,7 @@ export async function exportConversation(
   { id, title }: ConversationEntry,
   format: 'word' | 'pdf',
 ): Promise<void> {
-  const turns = followedConversation(id)?.turns ?? (await desk.value.conversations.readTurns(id));
+  const turns = await turnsOf(desk.value.conversations, id);
   const messages = turns
     .flatMap(({ text, view }) => [
       { role: 'user', content: text },

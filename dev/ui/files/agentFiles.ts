@@ -1,6 +1,7 @@
 // The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
 // user's word. As nothing tells of these, they are asked for when one may have come or gone.
 import { signal } from '@preact/signals';
+import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
@@ -8,7 +9,7 @@ import { desk } from '../desk.ts';
 import { type UnsavedFile, wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
-import type { AgentNews } from '../occasions.ts';
+import { type AgentNews, isTurnEnd } from '../occasions.ts';
 import type { CaseFile } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
@@ -43,7 +44,6 @@ const CLOUD_URI = /^cloud-artifact:\/\/([^/]+)\/(.+)$/;
 /** Begins the turn of a file that was fetched for a task in the cloud. */
 const CLOUD_TURN = 'clouddel:';
 const SAVED_URI = /^artifact:\/\/local\/[^/]+\/([^/]+)$/;
-const MAY_HAVE_MADE_FILES = /^(tool\.completed|artifact\.created|turn\.(completed|failed|cancelled))$/;
 /** The host saves most files by itself, one after the other. */
 const SETTLES_WITHIN_MS = 300;
 
@@ -51,6 +51,8 @@ const waiting = signal<readonly WaitingFile[]>([]);
 const looks = new Map<string, number>();
 /** The turn in which each task in the cloud was begun. Its files may come long after. */
 const taskTurns = new Map<string, string | undefined>();
+/** The turns whose files are just being fetched from the cloud, one entry for each file. */
+let fetchingFor: readonly (string | undefined)[] = [];
 
 /** Once the answer is written: until then the host saves what it can. */
 export function waitingFilesOf({ turn, conversation }: TurnProps): readonly WaitingFile[] {
@@ -72,21 +74,24 @@ function turnOf({ turnId }: WaitingFile, { newestTurnId }: Conversation): string
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { type, taskId } of news.events)
+  for (const { type, taskId, artifact } of news.events) {
     if (type === 'cloud.progress' && !taskTurns.has(String(taskId)))
       taskTurns.set(String(taskId), conversation.newestTurnId);
-  if (!news.events.some(({ type }) => MAY_HAVE_MADE_FILES.test(type))) return;
-  for (const { type, artifact } of news.events) {
-    if (type !== 'artifact.created') continue;
-    const file = artifact as ArtifactRefDto;
-    const own = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
-    const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
-    const turnId = cloudTask
-      ? taskTurns.get(cloudTask)
-      : ((own && turnOf(own, conversation)) ?? fetchingFor.at(0));
-    conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
+    if (type === 'artifact.created') addMadeFile(conversation, artifact as ArtifactRefDto);
   }
-  lookForFiles(conversation);
+  const mayHaveMadeFiles = ({ type }: DshProjectedEventDto) =>
+    type === 'tool.completed' || type === 'artifact.created' || isTurnEnd(type);
+  if (news.events.some(mayHaveMadeFiles)) lookForFiles(conversation);
+}
+
+/** One that has waited for the user stays with its turn. */
+function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
+  const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
+  const waited = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
+  const turnId = cloudTask
+    ? taskTurns.get(cloudTask)
+    : ((waited && turnOf(waited, conversation)) ?? fetchingFor[0]);
+  conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
 
 /** Once it has become quiet. Without a workspace there is no place for any. */
@@ -142,9 +147,6 @@ async function decide({ candidateId, sessionId }: WaitingFile, choice: object): 
     throw new Error(wordsForUnsavedFile(result.outcome, result.reason));
   return result;
 }
-
-/** The turns whose files are just being fetched from the cloud, one entry for each file. */
-let fetchingFor: readonly (string | undefined)[] = [];
 
 export const isInCloud = ({ uri }: ArtifactRefDto): boolean => CLOUD_URI.test(uri);
 

@@ -127,6 +127,7 @@ export function caseFilesOf(workspaceId: string) {
     else await ask('importFileBytes', await bytesOf(file));
   }
 
+  const removeVersion = (backupId: string) => ask('deleteDocumentBackup', { backupId });
   /** Under its name of that time, or one like it. */
   const restoreBeside = (fileId: string, backupId: string) =>
     ask<CaseFile>('restoreDocumentBackup', { fileId, backupId, conflict: 'auto_rename' }).finally(refresh);
@@ -200,7 +201,7 @@ export function caseFilesOf(workspaceId: string) {
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
       ask('restoreDocumentBackup', { fileId, backupId, expectedVersion }).finally(refresh),
     restoreBeside,
-    removeVersion: (backupId: string) => ask('deleteDocumentBackup', { backupId }),
+    removeVersion,
 
     remove: (fileId: string) => ask('deleteDocument', { fileId }).finally(refresh),
     /** The last state of each, the last deleted first. */
@@ -221,7 +222,7 @@ export function caseFilesOf(workspaceId: string) {
       if (latest) await restoreBeside(fileId, latest.id);
     },
     async removeForGood(fileId: string): Promise<void> {
-      for (const { id } of await listVersions(fileId)) await ask('deleteDocumentBackup', { backupId: id });
+      for (const { id } of await listVersions(fileId)) await removeVersion(id);
     },
     /** Of all files, deleted or not. */
     removeAllVersions: () => ask('cleanupDocumentBackups', { maxAgeMs: 0 }),

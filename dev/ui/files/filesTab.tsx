@@ -10,12 +10,12 @@ import type { CaseFiles } from './caseFiles.ts';
 import { DeletedFiles } from './deletedFiles.tsx';
 import { DocumentView } from './documentView.tsx';
 import { FolderTree } from './folderTree.tsx';
-import { type FileList, search, shownList } from './lists.ts';
+import { type ListName, search, shownList } from './lists.ts';
 import { createFile, openDocument } from './openDocument.ts';
 import { RecentFiles } from './recentFiles.tsx';
 import { searchBox } from './returningReader.ts';
 
-const LISTS: Readonly<Record<FileList, string>> = {
+const LISTS: Readonly<Record<ListName, string>> = {
   recent: '最近',
   folders: '文件夹',
   attachments: '附件',
@@ -62,7 +62,7 @@ function Catalogue({ files }: { readonly files: CaseFiles }) {
             key={list}
             aria-current={list === shown || undefined}
             onClick={() => {
-              shownList.value = list as FileList;
+              shownList.value = list as ListName;
             }}
           >
             {label}

@@ -5,9 +5,9 @@ import { showTab } from '../tabs.ts';
 import { closeDocument } from './openDocument.ts';
 import { searchBox } from './returningReader.ts';
 
-export type FileList = 'recent' | 'folders' | 'attachments' | 'deleted';
+export type ListName = 'recent' | 'folders' | 'attachments' | 'deleted';
 
-export const shownList = signal<FileList>('recent');
+export const shownList = signal<ListName>('recent');
 export const search = signal('');
 /** By workspace and path. They stay open behind a document. */
 const openFolders = signal<ReadonlySet<string>>(new Set());

@@ -6,9 +6,9 @@ import { desktop } from '../host.ts';
 import { notify } from '../notices.ts';
 import { openSettings } from './settings.tsx';
 
-const CHECK = ['检查更新', desktop.updates.check] as const;
-const DOWNLOAD = ['下载', desktop.updates.download] as const;
-const INSTALL = ['安装更新', desktop.updates.install] as const;
+const CHECK = { label: '检查更新', take: desktop.updates.check };
+const DOWNLOAD = { label: '下载', take: desktop.updates.download };
+const INSTALL = { label: '安装更新', take: desktop.updates.install };
 
 /** Told once, wherever the user is. */
 let announced = '';
@@ -33,7 +33,7 @@ export function Updates() {
   }, []);
   const step = state && nextStep(state);
   const take = async () => {
-    const { error } = (await step![1]()) as { error?: string };
+    const { error } = (await step!.take()) as { error?: string };
     if (error) setFailure(wordsFor(error));
   };
   return (
@@ -43,7 +43,7 @@ export function Updates() {
         {failure || (state && describe(state))}
         {step && (
           <button type="button" onClick={take}>
-            {step[0]}
+            {step.label}
           </button>
         )}
       </dd>

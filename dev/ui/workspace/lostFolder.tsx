@@ -1,14 +1,18 @@
 import { useEffect, useState } from 'preact/hooks';
 import { desk, openWorkspace } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
-import { activateWorkspace, folderOf, makeFolderAnew, type Workspace } from './workspaces.ts';
+import { activateWorkspace, detailsOf, makeFolderAnew, type Workspace } from './workspaces.ts';
 
 /** Where the folder of the workspace was that there always is, for the user to bring it back or begin a new one. */
 export function LostFolder() {
   const lost = desk.value.workspaces.all.find(({ status }) => status === 'degraded');
   const [folder, setFolder] = useState('');
   useEffect(() => {
-    if (lost) folderOf(lost.id).then(setFolder, () => {});
+    if (lost)
+      detailsOf(lost.id).then(
+        ({ rootPath }) => setFolder(rootPath),
+        () => {},
+      );
   }, [lost?.id]);
   if (!lost) return null;
   return (

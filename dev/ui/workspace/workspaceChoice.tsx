@@ -5,7 +5,7 @@ import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
-import { activateWorkspace, addWorkspace, folderOf } from './workspaces.ts';
+import { activateWorkspace, addWorkspace, detailsOf } from './workspaces.ts';
 
 export function WorkspaceChoice() {
   const { all, active } = desk.value.workspaces;
@@ -42,7 +42,8 @@ async function open(workspaceId: string): Promise<void> {
   try {
     await activateWorkspace(workspaceId);
   } catch (error) {
-    throw new Error(`${(error as Error).message}：${await folderOf(workspaceId)}`);
+    const { rootPath } = await detailsOf(workspaceId);
+    throw new Error(`${(error as Error).message}：${rootPath}`);
   }
 }
 

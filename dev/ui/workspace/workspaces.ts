@@ -47,11 +47,14 @@ export const renameWorkspace = (workspaceId: string, name: string) =>
 export const showWorkspaceFolder = (workspaceId: string) =>
   askWorkspace('openWorkspaceFolder', { workspaceId });
 
-/** Also where nothing is found there any more. */
-export async function folderOf(workspaceId: string): Promise<string> {
-  const { rootPath } = await askWorkspace<{ rootPath: string }>('getManagementDetails', { workspaceId });
-  return rootPath;
+interface WorkspaceDetails {
+  /** Also where nothing is found there any more. */
+  readonly rootPath: string;
+  readonly directoryAvailable: boolean;
 }
+
+export const detailsOf = (workspaceId: string) =>
+  askWorkspace<WorkspaceDetails>('getManagementDetails', { workspaceId });
 
 /** An empty folder in the place of a lost one. */
 export const makeFolderAnew = (workspaceId: string) =>
@@ -61,6 +64,9 @@ export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWork
 
 /** The one that the host was told last. It counts every question that it gets from then on for that one. */
 let activatedId: string | null = null;
+
+/** False as long as the host's own choice holds, which is that of a start. */
+export const hasChosen = () => activatedId !== null;
 
 /** Never true for a place without a workspace, which has an empty id. */
 export const isLeft = (workspaceId: string) =>
