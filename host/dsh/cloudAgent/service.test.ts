@@ -310,7 +310,7 @@ test('what the user chose is delegated after the turn if the model did not, and 
 });
 
 test('another session, and another capability, go on unhindered', async () => {
-  const { service, call, tell, cloud, cancelled, asked, clock } = startService();
+  const { service, call, tell, cloud, cancelled, asked, followed, clock } = startService();
   const accepted = Promise.withResolvers<void>();
   cloud.accept = () => accepted.promise;
   const answers = [call(), call({ sessionId: 'dshs_b' }), call({ capabilityId: 'legal.document.write' })];
@@ -325,8 +325,11 @@ test('another session, and another capability, go on unhindered', async () => {
     await tell(place, [place === 1 ? 'completed' : 'cancelled', { answer_preview: '好' }]);
   const statuses = (await Promise.all(answers)).map(({ status }) => status);
   assert.deepEqual(statuses, ['cancelled', 'completed', 'cancelled']);
-  const again = await call({ sessionId: 'dshs_b' });
-  assert.equal(again.error?.code, 'CLOUD_DELEGATE_DUPLICATE', 'its own turn goes on');
+  const again = call({ sessionId: 'dshs_b' });
+  await clock.advance(0);
+  // Ends the task that there must not be, lest the test wait for it.
+  followed[3]?.onEvent?.({ id: 't:1', type: 'cancelled', data: {} });
+  assert.equal((await again).error?.code, 'CLOUD_DELEGATE_DUPLICATE', 'its own turn goes on');
 });
 
 test('a cancel reaches every task of the session, also one that the cloud has yet to accept', async () => {
