@@ -11,6 +11,9 @@ export type ToPage =
   | { kind: 'answer'; id: string; value?: unknown; error?: string }
   | { kind: 'guest'; id: number };
 
+/** The page stands still while it unpacks them. */
+const MAX_BATCH = 100;
+
 const listeners = new Map<string, Listener>();
 
 export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
@@ -45,8 +48,9 @@ export function createOutbox(): (frame: Frame, message: ToPage) => void {
     sending = true;
     while (waiting.length > 0) {
       const { frame } = waiting[0]!;
-      const end = waiting.findIndex((entry) => entry.frame !== frame);
-      const batch = waiting.splice(0, end === -1 ? waiting.length : end).map((entry) => entry.message);
+      const next = waiting.slice(0, MAX_BATCH);
+      const end = next.findIndex((entry) => entry.frame !== frame);
+      const batch = waiting.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
       // A document that has gone in the meantime misses its messages, as it would in the real shell.
       await frame
         .evaluate((messages) => (globalThis as never as PageSide).shellSide.receive(messages), batch)

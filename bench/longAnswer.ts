@@ -1,0 +1,49 @@
+// An answer of 200,000 letters streams into the page, as fast as it comes: for how long does the page stand still?
+import { ClickedPage } from '../dev/clickedPage.ts';
+import type { Row } from '../dev/cloud/model/row.ts';
+import { ROWS } from '../dev/cloud/model/rows.ts';
+import { report } from './compare.ts';
+
+const LENGTH = 200_000;
+const PIECE_LENGTH = 40;
+const UNNOTICED_MS = 100;
+const LAST_WORDS = '以上供参考。';
+const SECTION = `## 损失赔偿
+
+当事人一方不履行合同义务或者履行合同义务不符合约定，造成对方损失的，**损失赔偿额**应当相当于因违约所造成的损失。
+
+- 先算损失
+- 再比较
+
+| 事项 | 依据 |
+|---|---|
+| 违约金 | 约定 |
+
+`;
+
+const text = SECTION.repeat(Math.ceil(LENGTH / SECTION.length));
+const pieces = Array.from({ length: Math.ceil(text.length / PIECE_LENGTH) }, (_, index) =>
+  text.slice(index * PIECE_LENGTH, (index + 1) * PIECE_LENGTH),
+);
+(ROWS as Row[]).unshift({ words: /长文/, next: () => [], answer: () => [...pieces, LAST_WORDS] });
+
+const lawyer = await ClickedPage.open('林律师');
+try {
+  await lawyer.ask('写一篇长文');
+  // Within the page, and with a look at its end alone: a search through the whole text would itself hold the page.
+  const longestFrame = await lawyer.page.evaluate<number>(`new Promise((resolve) => {
+    let [last, longest] = [performance.now(), 0];
+    requestAnimationFrame(function next(now) {
+      longest = Math.max(longest, now - last);
+      last = now;
+      const end = document.querySelector('.answer > :last-child > :last-child');
+      if (end?.textContent.includes('${LAST_WORDS}')) resolve(longest);
+      else requestAnimationFrame(next);
+    });
+  })`);
+  const work = `longest picture of the page while an answer of ${LENGTH.toLocaleString('en')} letters streams in`;
+  const beside = `the ${UNNOTICED_MS} ms that nobody notices`;
+  report({ work, beside, limit: 1 }, longestFrame, UNNOTICED_MS);
+} finally {
+  await lawyer.close();
+}
