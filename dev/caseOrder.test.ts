@@ -31,7 +31,7 @@ describe('files and workspaces', () => {
     await files().getByRole('heading', { name: '催款函.txt' }).waitFor();
     assert.equal(readFileSync(path.join(folder, '催款函.txt'), 'utf8'), '七日内付款');
 
-    await button('删除').click();
+    await button(/^删除$/).click();
     await button('最近删除').click();
     await button('恢复').click();
     await isNotified('已恢复《催款函.txt》');
@@ -39,7 +39,7 @@ describe('files and workspaces', () => {
 
     await button('最近').first().click();
     await listed('催款函.txt').click();
-    await button('删除').click();
+    await button(/^删除$/).click();
     await button('最近删除').click();
     await button('清除').first().click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '清除' }).click();

@@ -115,7 +115,7 @@ describe('the workbench', () => {
     await button('导出副本').click();
     await shows(page.locator('body'), '副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '第一稿\r\n请于三日内付款');
-    await button('删除').click();
+    await button(/^删除$/).click();
     await button('撤销').click();
     await button(/律师函/).waitFor();
   });
