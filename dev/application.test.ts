@@ -40,7 +40,7 @@ describe('a running application', () => {
 
   test('shows its version to the user', async () => {
     const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
-    await application.page.getByRole('definition').filter({ hasText: version }).waitFor({ timeout: 5000 });
+    await application.page.getByRole('definition').filter({ hasText: version }).waitFor();
   });
 
   test('answers the page, and refuses a frame inside it', async () => {

@@ -9,8 +9,8 @@ import { withTimeLimit } from '../host/common/clock.ts';
 import { standInCommand } from './hostCommand.ts';
 import type { Answer, Shell } from './shell/remote.ts';
 
-/** Much longer than an answer takes on a busy machine. */
-const WAITING_LIMIT_MS = 30_000;
+/** Much longer than anything takes, even on a machine that runs several of these tests at once. */
+const WAITING_LIMIT_MS = 120_000;
 
 export interface Application {
   /** The page in the main window. */
@@ -45,9 +45,11 @@ export async function launchApplication(options: StartOptions = {}): Promise<App
   try {
     await host.run(waitForWindow);
     const browser = await connect(host.userDataDir);
+    const page = browser.contexts()[0]!.pages()[0]!;
+    page.setDefaultTimeout(WAITING_LIMIT_MS);
     return {
       ...host,
-      page: browser.contexts()[0]!.pages()[0]!,
+      page,
       async [Symbol.asyncDispose]() {
         await browser.close().catch(() => {});
         await host[Symbol.asyncDispose]();

@@ -8,7 +8,6 @@ import { type Application, launchApplication } from './application.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
-const WAITING_LIMIT_MS = 30_000;
 /** Of what the model answers where the question asks for nothing special. */
 export const LAST_WORDS = '再决定发函、协商还是起诉。';
 
@@ -48,7 +47,6 @@ export class ClickedPage {
   async start(): Promise<void> {
     const userDataDir = path.join(this.folder, 'user');
     this.application = await launchApplication({ userDataDir, env: this.#settings });
-    this.page.setDefaultTimeout(WAITING_LIMIT_MS);
   }
 
   /** As a user does it, who quits first. */

@@ -99,7 +99,7 @@ test('an update is found, downloaded and installed', async (t) => {
   const env = { MORVELIN_UPDATE_FEED: address, APPIMAGE: installed, XDG_CACHE_HOME: folder };
   await using application = await launchApplication({ env });
   for (const step of ['检查更新', '下载', '安装更新'])
-    await application.page.getByRole('button', { name: step }).click({ timeout: 10_000 });
+    await application.page.getByRole('button', { name: step }).click();
   assert.equal(await application.exited, 0);
   assert.equal(readFileSync(installed, 'utf8'), update);
 });

@@ -8,15 +8,11 @@ import { hasTextRecognition } from '../scripts/browser.ts';
 import { ClickedPage } from './clickedPage.ts';
 import { photoOf } from './worker/testPhoto.ts';
 
-/** Printing a page takes long on a busy machine. */
-const WORKING_LIMIT = { timeout: 50_000 };
-
 describe('documents', () => {
   let clicked: ClickedPage;
   let folder: string;
   const button = (name: string | RegExp) => clicked.button(name);
-  const answered = (question: string, answer: string) =>
-    clicked.turn(question).getByText(answer).waitFor(WORKING_LIMIT);
+  const answered = (question: string, answer: string) => clicked.turn(question).getByText(answer).waitFor();
   const listed = (name: string) =>
     clicked.page.getByRole('complementary', { name: '文件' }).getByText(name, { exact: true });
 
