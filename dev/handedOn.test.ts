@@ -62,7 +62,10 @@ describe('work that is handed on', () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');
     const answer = lawyer.turn('分头查');
-    await answer.getByText(/第五百八十五条规定/).waitFor();
+    await answer
+      .getByRole('link', { name: /^\[\d\]$/ })
+      .nth(2)
+      .waitFor();
     const passages = (await answer.innerText()).matchAll(
       /(第[一二三四五六七八九十百]+条)规定：“[^”]*”\s*\[(\d)\]/g,
     );

@@ -136,7 +136,7 @@ describe('the workbench', () => {
     options.paceMs = 60;
     await ask('先说管辖');
     await shows(turn('先说管辖'), '一、先确认事实');
-    options.paceMs = 2000;
+    options.paceMs = 5000;
     await clicked.attach('证言');
     await clicked.attach('现场');
     await ask('再看证言');

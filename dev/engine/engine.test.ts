@@ -62,7 +62,7 @@ test('the launch token is good for one exchange, and only its cookie opens the e
 
 test('a session is followed while it answers, dropped, and followed again', async (t) => {
   const { client, model, fault } = await readyEngine(t);
-  model.options.paceMs = 5;
+  model.options.paceMs = 100;
   const { sessionId } = await client.sessionCreate();
   assert.match(sessionId, /^dshs_[0-9a-f]{32}$/);
   const first = listen();
@@ -74,6 +74,7 @@ test('a session is followed while it answers, dropped, and followed again', asyn
 
   const second = listen();
   await client.followSession(sessionId, second.handlers);
+  model.options.paceMs = 0;
   const snapshot = second.items[0].value as {
     records: unknown[];
     assistantStream: { activeAttempt: { stream: unknown[] } };
