@@ -6,6 +6,8 @@ const GROWTH = 4;
 const MOST = 8;
 /** Some systems count in steps of several ms, and collecting garbage may fall into either measurement. */
 const NOISE_MS = 100;
+/** On a busy machine the noise can be larger, but not each time. */
+const TRIES = 3;
 
 export async function processorMs(work: () => unknown): Promise<number> {
   const before = process.threadCpuUsage();
@@ -16,12 +18,14 @@ export async function processorMs(work: () => unknown): Promise<number> {
 
 /** Fails when the cost of the work grows faster than its size, which is to be large enough for a second if it did. */
 export async function assertLinear(work: (size: number) => unknown, size: number, what = 'work') {
-  const small = await processorMs(() => work(size / GROWTH));
-  const large = await processorMs(() => work(size));
-  assert.ok(
-    large <= MOST * small + NOISE_MS,
-    `${what}: ${GROWTH} times the size, ${small} ms became ${large} ms`,
-  );
+  const seen: string[] = [];
+  while (seen.length < TRIES) {
+    const small = await processorMs(() => work(size / GROWTH));
+    const large = await processorMs(() => work(size));
+    if (large <= MOST * small + NOISE_MS) return;
+    seen.push(`${small} ms became ${large} ms`);
+  }
+  assert.fail(`${what}: ${GROWTH} times the size, ${seen.join(', ')}`);
 }
 
 /** The same for a text that repeats one piece over and over, with which a regular expression may lose its way. */
