@@ -41,7 +41,7 @@ import { SourceCount } from './sources/sourceLinks.tsx';
 import { SourcesTab } from './sources/sourcesTab.tsx';
 import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
 import { noteSubAgents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
-import { explainWorkspace } from './workspace/missingFolder.ts';
+import { explainWorkspace } from './workspace/explainWorkspace.ts';
 import { offerRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
