@@ -1,5 +1,6 @@
 // The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
 // one serves the main window's page only.
+import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { handleForMainPage } from './common/mainPageChannel.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainWindowSource } from './shellState.ts';
@@ -15,30 +16,30 @@ export function registerIpc(host: DesktopHost): void {
     mainWindow.getTrustedRendererOrigin,
     host.process.platform,
   );
-  shell.ipcMain.handle('desktop:getWindowChrome', (event) => chrome.getWindowChrome(event));
-  shell.ipcMain.handle('desktop:setWindowAppearance', (event, payload) =>
+  shell.ipcMain.handle(SHELL_CHANNELS.getWindowChrome, (event) => chrome.getWindowChrome(event));
+  shell.ipcMain.handle(SHELL_CHANNELS.setWindowAppearance, (event, payload) =>
     chrome.setWindowAppearance(event, payload),
   );
 
   const handle = (channel: string, answer: (payload: unknown) => unknown) =>
     handleForMainPage(shell.ipcMain, mainWindow, channel, answer);
 
-  handle('desktop:closeBehavior:get', (): CloseBehaviorAnswer => {
+  handle(SHELL_CHANNELS['closeBehavior.get'], (): CloseBehaviorAnswer => {
     const tray = state.trayLifecycle;
     if (!tray?.isSupported()) return { supported: false };
     return { supported: true, closeBehavior: tray.getPreferences().closeBehavior };
   });
 
-  handle('desktop:closeBehavior:set', (behavior): CloseBehaviorAnswer => {
+  handle(SHELL_CHANNELS['closeBehavior.set'], (behavior): CloseBehaviorAnswer => {
     const tray = state.trayLifecycle;
     if (!tray?.isSupported()) return { supported: false };
     if (behavior !== 'tray' && behavior !== 'quit') throw new Error('Invalid close behavior');
     return { supported: true, closeBehavior: tray.setCloseBehavior(behavior).closeBehavior };
   });
 
-  handle('desktop:getVersion', () => shell.app.getVersion());
+  handle(SHELL_CHANNELS.getVersion, () => shell.app.getVersion());
 
-  handle('desktop:openExternal', async (url) => {
+  handle(SHELL_CHANNELS.openExternal, async (url) => {
     if (typeof url !== 'string' || !isSafeExternalUrl(url)) throw new Error('Invalid external url');
     await shell.shell.openExternal(url);
   });

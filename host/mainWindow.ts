@@ -1,7 +1,9 @@
 // The one main window: it is made hidden, shows the web UI and nothing else, and is revealed once there is
 // something to see. Links that lead elsewhere go to the system's browser.
+
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
+import { SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
 import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
 import { hasOrigin } from './common/callerCheck.ts';
@@ -22,7 +24,6 @@ const REVEAL_AFTER_MS = 2500;
 const LOAD_ABORTED = -3;
 /** A page that dies more often than this in a minute would only die again. */
 const MAX_RELOADS_A_MINUTE = 3;
-const OPEN_IN_WINDOW_EVENT = 'desktop:open-in-window';
 
 export async function createMainWindow(host: DesktopHost): Promise<void> {
   const { state } = host;
@@ -142,7 +143,7 @@ export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): vo
   const isInApp = (url: string) => hasOrigin(url, state.currentRendererOrigin);
 
   page.setWindowOpenHandler(({ url }) => {
-    if (isInApp(url)) page.send(OPEN_IN_WINDOW_EVENT, url);
+    if (isInApp(url)) page.send(SHELL_PUSH_CHANNELS.onOpenInWindow, url);
     else openInBrowser(host, url);
     return { action: 'deny' };
   });

@@ -1,9 +1,10 @@
 // Downloads of the UI: the user says where each one goes, and the page hears how it ended.
+
 import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
+import { SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { livePageOf } from './common/callerCheck.ts';
 
-const DOWNLOAD_SAVED_EVENT = 'morvelin:download-saved';
 const DOWNLOAD_SAVE_DIALOG_TITLE = '保存文件';
 const FALLBACK_DOWNLOAD_FILENAME = '下载文件';
 
@@ -29,7 +30,7 @@ export function attachSaveFlow(
     if (state === 'cancelled') return;
     const saved = { filename: item.getFilename(), path: item.getSavePath() };
     livePageOf(getWindow())?.send(
-      DOWNLOAD_SAVED_EVENT,
+      SHELL_PUSH_CHANNELS.onDownloadSaved,
       state === 'interrupted' ? { ...saved, state } : saved,
     );
   });

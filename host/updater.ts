@@ -1,8 +1,10 @@
 // Updates of the application: sets the update client up, lets the page follow and command it, and keeps a log of it
 // in the user's data folder.
+
 import { appendFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppUpdater } from 'electron-updater';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { cutText } from '../src/services/dsh/text.ts';
 import { livePageOf } from './common/callerCheck.ts';
 import { errorText } from './common/errorText.ts';
@@ -16,13 +18,6 @@ import {
 } from './updaterController.ts';
 import type { UpdaterEvent } from './updaterCore.ts';
 
-const DESKTOP_UPDATE_IPC = {
-  getState: 'desktop:update:getState',
-  check: 'desktop:update:check',
-  download: 'desktop:update:download',
-  install: 'desktop:update:install',
-  stateEvent: 'desktop:update:state',
-} as const;
 /** The start has better things to do than to look for updates. */
 const BACKGROUND_CHECK_DELAY_MS = 30_000;
 const MAX_LOG_MESSAGE_LENGTH = 800;
@@ -50,7 +45,7 @@ export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdate
         currentVersion: app.getVersion(),
         isEnabled: client !== null,
         broadcast: (state) =>
-          livePageOf(mainWindow.getMainWindow())?.send(DESKTOP_UPDATE_IPC.stateEvent, state),
+          livePageOf(mainWindow.getMainWindow())?.send(SHELL_PUSH_CHANNELS['updates.onState'], state),
         log,
         clock: platform.clock,
       });
@@ -143,10 +138,12 @@ function registerUpdateIpc(
   mainWindow: MainWindowSource,
   { getState, check, download, install }: DesktopUpdaterController,
 ): void {
-  const commands = { getState, check, download, install };
-  for (const [name, command] of Object.entries(commands) as [keyof typeof commands, () => unknown][]) {
-    handleForMainPage(ipcMain, mainWindow, DESKTOP_UPDATE_IPC[name], () => command());
-  }
+  const handle = (channel: string, command: () => unknown) =>
+    handleForMainPage(ipcMain, mainWindow, channel, () => command());
+  handle(SHELL_CHANNELS['updates.getState'], getState);
+  handle(SHELL_CHANNELS['updates.check'], check);
+  handle(SHELL_CHANNELS['updates.download'], download);
+  handle(SHELL_CHANNELS['updates.install'], install);
 }
 
 /** Appends one line for each message. A line that can't be written is dropped. */

@@ -1,6 +1,8 @@
 // The window's frame. The UI draws its own top bar up to the window's edge; the shell adds only the caption
 // buttons, in colours that the UI may choose, and tells the UI how much of its bar they cover.
+
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
+import { SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { hasOnlyKeys, isRecord } from '../src/services/dsh/text.ts';
 import { livePageOf, trustedWindow } from './common/callerCheck.ts';
 
@@ -8,7 +10,6 @@ const WINDOW_TITLE_BAR_HEIGHT = 32;
 const MAC_TRAFFIC_LIGHT_POSITION = { x: 12, y: 23 };
 const DEFAULT_BACKGROUND = '#f6f2ea';
 const DEFAULT_SYMBOL = '#3b3024';
-const WINDOW_CHROME_EVENT = 'desktop:window-chrome';
 const COLOR = /^#[0-9a-f]{6}$/i;
 
 export interface WindowChromeState {
@@ -56,7 +57,7 @@ export function windowChromeState(
 export function publishWindowChrome(window: BrowserWindow, platform: NodeJS.Platform): void {
   const page = livePageOf(window);
   if (page === null || page.isDestroyed()) return;
-  page.send(WINDOW_CHROME_EVENT, windowChromeState(page.getZoomFactor(), platform));
+  page.send(SHELL_PUSH_CHANNELS.onWindowChrome, windowChromeState(page.getZoomFactor(), platform));
 }
 
 export function parseWindowAppearance(payload: unknown): WindowAppearance {

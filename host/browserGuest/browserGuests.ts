@@ -1,15 +1,14 @@
 // The pages of the sidebar browser. The UI acquires a lease for each one and embeds a page with it; a page without
 // a lease of its own is not let in. Pages of one workspace share cookies and storage, which live in memory only.
+
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import { trustedWindow } from '../common/callerCheck.ts';
 import type { Shell } from '../common/platform.ts';
 import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
 import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
 
-const BROWSER_GUEST_ACQUIRE_CHANNEL = 'morvelin:browser-guest-acquire';
-const BROWSER_GUEST_RELEASE_CHANNEL = 'morvelin:browser-guest-release';
-const BROWSER_GUEST_OPEN_REQUESTED_CHANNEL = 'morvelin:browser-open-requested';
 const MAX_WORKSPACE_KEY_LENGTH = 4096;
 /** Without the prefix that would have the shell keep it on disk. */
 const PARTITION_PREFIX = 'morvelin-sidebar-browser-';
@@ -57,12 +56,12 @@ export class BrowserGuests {
 
   registerIpc(): void {
     const { ipcMain } = this.#shell;
-    ipcMain.handle(BROWSER_GUEST_ACQUIRE_CHANNEL, (event, workspaceKey) => {
+    ipcMain.handle(SHELL_CHANNELS['browserGuest.acquire'], (event, workspaceKey) => {
       if (event.sender.isDestroyed()) throw new Error('browser guest: owner destroyed');
       this.#checkCaller(event);
       return this.acquire(event.sender, workspaceKey);
     });
-    ipcMain.handle(BROWSER_GUEST_RELEASE_CHANNEL, (event, lease) => {
+    ipcMain.handle(SHELL_CHANNELS['browserGuest.release'], (event, lease) => {
       this.#checkCaller(event);
       return this.release(event.sender, lease);
     });
@@ -150,7 +149,7 @@ export class BrowserGuests {
 
     guardGuest(guest, this.#getApplicationOrigin, (url) => {
       if (lease === null || this.#leases.get(lease)?.guest !== guest || owner.isDestroyed()) return;
-      owner.send(BROWSER_GUEST_OPEN_REQUESTED_CHANNEL, { lease, url });
+      owner.send(SHELL_PUSH_CHANNELS['browserGuest.onOpenRequested'], { lease, url });
     });
 
     guest.once('dom-ready', () => {

@@ -1,32 +1,33 @@
 // `desktop`: what the page may ask of the application's window, version and updates.
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import { isFilled } from '../../src/services/dsh/text.ts';
 import { asks, listens, type PageTransport, sends } from './transport.ts';
 
 export function createDesktopObject(transport: PageTransport) {
-  const onOpenInWindow = listens(transport, 'desktop:open-in-window');
-  const onUpdateState = listens(transport, 'desktop:update:state');
+  const onOpenInWindow = listens(transport, SHELL_PUSH_CHANNELS.onOpenInWindow);
+  const onUpdateState = listens(transport, SHELL_PUSH_CHANNELS['updates.onState']);
 
   return Object.freeze({
     runtime: 'desktop',
-    getVersion: asks(transport, 'desktop:getVersion'),
-    getWindowChrome: asks(transport, 'desktop:getWindowChrome'),
-    setWindowAppearance: sends(transport, 'desktop:setWindowAppearance'),
+    getVersion: asks(transport, SHELL_CHANNELS.getVersion),
+    getWindowChrome: asks(transport, SHELL_CHANNELS.getWindowChrome),
+    setWindowAppearance: sends(transport, SHELL_CHANNELS.setWindowAppearance),
     closeBehavior: Object.freeze({
-      get: asks(transport, 'desktop:closeBehavior:get'),
-      set: sends(transport, 'desktop:closeBehavior:set'),
+      get: asks(transport, SHELL_CHANNELS['closeBehavior.get']),
+      set: sends(transport, SHELL_CHANNELS['closeBehavior.set']),
     }),
-    onWindowChrome: listens(transport, 'desktop:window-chrome'),
-    openExternal: sends(transport, 'desktop:openExternal'),
+    onWindowChrome: listens(transport, SHELL_PUSH_CHANNELS.onWindowChrome),
+    openExternal: sends(transport, SHELL_CHANNELS.openExternal),
     onOpenInWindow(callback: (url: string) => void): void {
       onOpenInWindow((url) => {
         if (isFilled(url)) callback(url);
       });
     },
     updates: Object.freeze({
-      getState: asks(transport, 'desktop:update:getState'),
-      check: asks(transport, 'desktop:update:check'),
-      download: asks(transport, 'desktop:update:download'),
-      install: asks(transport, 'desktop:update:install'),
+      getState: asks(transport, SHELL_CHANNELS['updates.getState']),
+      check: asks(transport, SHELL_CHANNELS['updates.check']),
+      download: asks(transport, SHELL_CHANNELS['updates.download']),
+      install: asks(transport, SHELL_CHANNELS['updates.install']),
       onState(callback: (state: unknown) => void): void {
         onUpdateState(callback);
       },

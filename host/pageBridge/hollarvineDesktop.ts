@@ -1,4 +1,5 @@
 // `hollarvineDesktop`: the user's workspaces of case files, the host's caches and the sidebar browser.
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import {
   LOCAL_WORKSPACE_CHANNELS,
   type LocalWorkspaceMethod,
@@ -39,7 +40,7 @@ export function createHollarvineDesktopObject(transport: PageTransport, platform
     onMirrorConversationDeleted: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorConversationDeleted),
     onMirrorInboxUpdated: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorInboxUpdated),
     onMirrorInboxDeleted: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorInboxDeleted),
-    onDownloadSaved: pushedOn('morvelin:download-saved'),
+    onDownloadSaved: pushedOn(SHELL_PUSH_CHANNELS.onDownloadSaved),
     reportTaskExecuteResult: sends(transport, WORKSPACE_CHANNELS.reportTaskExecuteResult),
     localWorkspace: createLocalWorkspace(transport, platform),
     conversationCache: Object.freeze({
@@ -55,9 +56,9 @@ export function createHollarvineDesktopObject(transport: PageTransport, platform
       stats: asks(transport, WORKSPACE_CHANNELS['resourceCache.stats']),
     }),
     browserGuest: Object.freeze({
-      acquire: sends(transport, 'morvelin:browser-guest-acquire'),
-      release: sends(transport, 'morvelin:browser-guest-release'),
-      onOpenRequested: pushedOn('morvelin:browser-open-requested'),
+      acquire: sends(transport, SHELL_CHANNELS['browserGuest.acquire']),
+      release: sends(transport, SHELL_CHANNELS['browserGuest.release']),
+      onOpenRequested: pushedOn(SHELL_PUSH_CHANNELS['browserGuest.onOpenRequested']),
     }),
   });
 }

@@ -1,5 +1,7 @@
 // What the tool services ask of the bridge and tell it.
+
 import { MAX_CITATIONS_PER_EVENT } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
+import { WORKSPACE_PUSH_CHANNELS } from '../../../../src/services/dsh/workspaceChannels.ts';
 import { errorText } from '../../../common/errorText.ts';
 import {
   type ApprovalWorkspaceContext,
@@ -9,8 +11,6 @@ import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
 import { showOnPages } from '../turns/shownCitations.ts';
 import type { BridgeHooks, ToolAssembly } from './toolAssembly.ts';
-
-const FILE_WRITTEN_CHANNEL = 'morvelin:dsh-file-written';
 
 export function createBridgeHooks(bridge: Bridge): BridgeHooks {
   const { cloudAgentConfig } = bridge.deps;
@@ -50,7 +50,7 @@ function ownerScopeOf(context: ApprovalWorkspaceContext | null): string | null {
 
 function noteFileWritten({ deps, logger }: Bridge, written: DocumentFileWritten): void {
   try {
-    deps.getMainWindowWebContents()?.send(FILE_WRITTEN_CHANNEL, written);
+    deps.getMainWindowWebContents()?.send(WORKSPACE_PUSH_CHANNELS.onDshFileWritten, written);
   } catch (error) {
     logger.warn(`dsh file-written notify failed: ${errorText(error)}`);
   }
