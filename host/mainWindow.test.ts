@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { createTestClock } from './common/testClock.ts';
-import { type RecordedRun, settled, startRecorded } from './startup/recordingShell.ts';
+import { type RecordedRun, settled, startRecorded } from './startup/testShell.ts';
 
 const UI = 'http://localhost:5173';
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { createTestClock } from './common/testClock.ts';
 import type { ShellBridgeDeps } from './dsh/ipcBridge.ts';
-import { type RecordedRun, startRecorded } from './startup/recordingShell.ts';
+import { type RecordedRun, startRecorded } from './startup/testShell.ts';
 import { parseTrayPreferences } from './trayPreferences.ts';
 
 beforeEach((t) => {

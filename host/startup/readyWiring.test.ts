@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { ShellBridgeDeps } from '../dsh/ipcBridge.ts';
 import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED } from '../dsh/pcEffectiveConfig.ts';
 import type { TrayLifecycle } from '../trayLifecycle.ts';
-import { startRecorded } from './recordingShell.ts';
+import { startRecorded } from './testShell.ts';
 
 test('the agent bridge reads the state of the shell and of the signed-in user at every use', async (t) => {
   t.mock.method(console, 'log', () => {});

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, test } from 'node:test';
 import { programPathOf } from './quit.ts';
-import { type RecordedRun, settled, startRecorded } from './recordingShell.ts';
+import { type RecordedRun, settled, startRecorded } from './testShell.ts';
 
 beforeEach((t) => {
   const { mock } = t as import('node:test').TestContext;

@@ -1,4 +1,5 @@
-// The package of the case retrospective tools in the engine's profile. Their calls are served by documentReading/.
+// Only names for the package of the case retrospective tools in the engine's profile. What they stand for is set in its row of
+// tools/toolFaces.ts. Their calls are served by documentReading/.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

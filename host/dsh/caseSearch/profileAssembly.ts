@@ -1,4 +1,5 @@
-// The package of the case search tools in the engine's profile.
+// Only names for the package of the case search tools in the engine's profile. What they stand for is set in its row of
+// tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

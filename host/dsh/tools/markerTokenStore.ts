@@ -169,7 +169,8 @@ export const MARKER_TOKENS = {
   skillLoad: describeFamily('skillLoad'),
 } satisfies Record<MarkerFamilyName, unknown>;
 
-// The names under which the tool services know their family.
+// From here on only names, under which the tool services know their family. What they stand for is set in
+// src/services/dsh/markerFamilies.ts.
 
 export const {
   tag: WORKSPACE_READ_MARKER_TAG,

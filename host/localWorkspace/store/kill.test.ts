@@ -6,9 +6,9 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { openTestWorkspace } from '../testStore.ts';
-import { contentOf } from './killedWriter.ts';
+import { contentOf } from './testKilledWriter.ts';
 
-const WRITER = fileURLToPath(new URL('killedWriter.ts', import.meta.url));
+const WRITER = fileURLToPath(new URL('testKilledWriter.ts', import.meta.url));
 const KILLS_PER_STORE = 5;
 
 test('a writer that is killed loses nothing that it reported', async (t) => {
