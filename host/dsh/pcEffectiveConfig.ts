@@ -10,7 +10,13 @@ import { readJsonDocument, writeFileWhole } from '../common/smallDocument.ts';
 import { type PackagedResourcePaths, resolveToolsSourceDir } from '../packagedResources.ts';
 import type { BoundedLogger } from './boundedLog.ts';
 import type { PreExecuteGuardState } from './engineProfile/engineProfile.ts';
-import type { Environment, RuntimeConfig, ToolFaceState } from './runtimeConfig.ts';
+import {
+  CLOUD_TOOLS_ALWAYS_ENABLED,
+  type Environment,
+  type RuntimeConfig,
+  type ToolFaceState,
+  WORKSPACE_TOOLS_ALWAYS_ENABLED,
+} from './runtimeConfig.ts';
 import { TOOL_FACES, type ToolFace, type ToolSwitch } from './tools/toolFaces.ts';
 
 export const PC_EFFECTIVE_CONFIG_PATH = '/morvelin/api/cloud-agent/effective-config';
@@ -122,14 +128,16 @@ export function createDshPcConfigFileStore(filePath: string): DshPcConfigFileSto
 }
 
 function isOn(tools: DshPcToolsConfig, toolSwitch: ToolSwitch): boolean {
-  return toolSwitch === 'always' || tools[toolSwitch] === true;
+  if (toolSwitch === 'workspace') return WORKSPACE_TOOLS_ALWAYS_ENABLED;
+  if (toolSwitch === 'cloud') return CLOUD_TOOLS_ALWAYS_ENABLED;
+  return tools[toolSwitch] === true;
 }
 
 /** The faces as the log names them. */
 export function projectDshToolEnabled(tools: DshPcToolsConfig) {
   return {
-    workspace: true,
-    cloud: true,
+    workspace: isOn(tools, 'workspace'),
+    cloud: isOn(tools, 'cloud'),
     legalRetrieval: tools.legal_retrieval,
     webSearch: tools.web_search,
     kbSearch: tools.kb_search,

@@ -1,6 +1,7 @@
 // What an approval card says: how much is at stake, what is done and to what, in the user's words.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, ownValue } from '../../../src/services/dsh/text.ts';
+import type { ToolOfHost } from '../tools/toolFaces.ts';
 
 export type ApprovalRisk = 'low' | 'medium' | 'high';
 
@@ -18,7 +19,9 @@ const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readon
   { risk: 'low', stems: ['read', 'list', 'search', 'grep', 'glob', 'status', 'view'] },
 ];
 
-const TOOL_LABELS: Readonly<Record<string, readonly [operation: string, target: string]>> = {
+type Label = readonly [operation: string, target: string];
+
+const TOOL_LABELS = {
   document_capability: ['写入文件', '本地工作空间文档'],
   workspace_read: ['读取文件', '本地工作空间文件'],
   workspace_list: ['列举工作空间文件', '本地工作空间文件清单'],
@@ -45,7 +48,7 @@ const TOOL_LABELS: Readonly<Record<string, readonly [operation: string, target: 
   read_file: ['读取文件', '本地工作空间文件'],
   read_image: ['读取图片', '本地图片'],
   bash: ['执行命令', '本机命令'],
-};
+} satisfies Record<ToolOfHost, Label> & Record<string, Label>;
 
 export function deriveApprovalRisk(toolId: string): ApprovalRisk {
   const name = toolId.toLowerCase();

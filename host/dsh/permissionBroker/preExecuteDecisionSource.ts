@@ -1,7 +1,7 @@
 // Who decides about the engine's tool calls before they run. The host's own tools are let through here: their
 // services ask for consent themselves once the call arrives.
 import { createSlot } from '../../common/sharedSlot.ts';
-import type { TOOL_FACES } from '../tools/toolFaces.ts';
+import type { ToolOfHost } from '../tools/toolFaces.ts';
 import type { BrokerDecision, ClientToolRequest } from './toolDecision.ts';
 
 export interface PreExecuteDecisionSource {
@@ -13,8 +13,6 @@ export const registerSharedPreExecuteDecisionSource = decisionSource.register;
 export const getSharedPreExecuteDecisionSource = decisionSource.get;
 /** For tests: the first source of a process stays otherwise. */
 export const resetSharedPreExecuteDecisionSource = decisionSource.reset;
-
-type ToolOfHost = (typeof TOOL_FACES)[number]['tools'][number];
 
 /** Complete by its type: the user would be asked twice about a tool that is missing here. */
 const MAIN_OWNED = {

@@ -1,10 +1,12 @@
 // The 18 plug-in packages that the host installs into the engine, one row each, in the order of their rows
 // in the engine's profile patch. Profile layers, patch rows, environment, per-account switches and the audit
 // of missing packages all follow from this table.
+import type { NamedTool } from '../../../src/services/dsh/safeTraceProjection.ts';
 
-/** Per-account switch that enables a face; "always" faces have none. */
+/** What enables a face: the account's configuration, or for the first two the host itself. */
 export type ToolSwitch =
-  | 'always'
+  | 'workspace'
+  | 'cloud'
   | 'document'
   | 'legal_retrieval'
   | 'web_search'
@@ -21,8 +23,8 @@ export interface ToolFace {
   readonly directory: string;
   readonly packageName: string;
   readonly rowId: string;
-  /** Names under which the engine's model calls the tools of the package. */
-  readonly tools: readonly string[];
+  /** Names under which the engine's model calls the tools of the package. Each has words for the user. */
+  readonly tools: readonly NamedTool[];
   /** Environment variable that overrides the package's source folder. */
   readonly sourceEnv?: string;
   /** Environment pair through which the engine's plug-in finds the host; siblings share another face's pair. */
@@ -39,7 +41,7 @@ export interface ToolFace {
 export const TOOL_FACES = [
   {
     key: 'workspaceTools',
-    toolSwitch: 'always',
+    toolSwitch: 'workspace',
     directory: 'workspace-tools',
     packageName: '@morvelin/workspace-tools',
     rowId: 'tool-workspace-read',
@@ -52,7 +54,7 @@ export const TOOL_FACES = [
   },
   {
     key: 'cloudTools',
-    toolSwitch: 'always',
+    toolSwitch: 'cloud',
     directory: 'cloud-agent-tools',
     packageName: '@morvelin/cloud-agent-tools',
     rowId: 'tool-cloud-delegate',
@@ -258,6 +260,7 @@ export const TOOL_FACES = [
 ] as const satisfies readonly ToolFace[];
 
 export type ToolFaceKey = (typeof TOOL_FACES)[number]['key'];
+export type ToolOfHost = (typeof TOOL_FACES)[number]['tools'][number];
 
 export function toolFace(key: ToolFaceKey): ToolFace {
   return TOOL_FACES.find((face) => face.key === key) as ToolFace;

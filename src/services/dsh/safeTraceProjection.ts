@@ -35,7 +35,7 @@ export const RETRIEVAL_TOOL_IDS: readonly string[] = Object.freeze([
   'workspace_search',
 ]);
 
-export const DSH_TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = Object.freeze({
+export const DSH_TOOL_DISPLAY_NAMES = Object.freeze({
   workspace_list: '查看文件清单',
   workspace_search: '搜索工作空间文件',
   workspace_read: '读取工作空间文件',
@@ -65,6 +65,9 @@ export const DSH_TOOL_DISPLAY_NAMES: Readonly<Record<string, string>> = Object.f
   bash: '受限系统操作',
   pwsh: '受限系统操作',
 });
+
+/** One whose steps say what it does. */
+export type NamedTool = keyof typeof DSH_TOOL_DISPLAY_NAMES;
 
 const COMPLETED = '已完成';
 /** Says nothing that the row's status doesn't say. */
