@@ -45,7 +45,7 @@ const UNSAVED_FILES = {
   'version-mismatch': '原文件刚有改动，没有替换',
 };
 
-export type UnsavedFile = keyof typeof UNSAVED_FILES;
+type UnsavedFile = keyof typeof UNSAVED_FILES;
 
 /** Where the user can do something about a file that failed its checks, or its writing. */
 const UNSAVED_REASONS = {

@@ -1,8 +1,9 @@
 // The page's only way into the host: three objects that the page script has put on the window. Requests made through
 // the functions here fail with words for the user.
 import type { createDesktopObject } from '../../host/pageBridge/desktop.ts';
-import type { createDshRendererSurface } from '../../host/pageBridge/dshBridge.ts';
+import type { AgentMethod, ChannelOf, createDshRendererSurface } from '../../host/pageBridge/dshBridge.ts';
 import type { createHollarvineDesktopObject } from '../../host/pageBridge/hollarvineDesktop.ts';
+import type { AgentAnswer, AgentInput } from '../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeResult, DshBridgeStreamEvent } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import { PROTOCOL_VERSION } from '../../src/services/dsh/protocol/vocabulary.ts';
 import { wordsForAgentFailure, wordsForWorkspaceFailure } from './failures.ts';
@@ -16,14 +17,24 @@ interface PageObjects {
 export const { desktop, hollarvineDesktop, dshBridge } = window as unknown as PageObjects;
 const { localWorkspace, conversationCache } = hollarvineDesktop;
 
-type AgentRequest = Exclude<keyof typeof dshBridge, 'status' | 'subscribe'>;
 type WorkspaceRequest = Exclude<keyof typeof localWorkspace, 'getPathForFile'>;
 
 const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
 
-export async function askAgent<Value>(request: AgentRequest, payload: object = {}): Promise<Value> {
-  const answer = (await dshBridge[request]({ ...requestHead(), ...payload })) as DshBridgeResult<Value>;
-  if (answer.ok) return answer.value;
+/** Where a request can be one of several, its `op` says which, and the answer is the one to that. */
+type Chosen<Several, Op> = Several extends { readonly op?: infer Known }
+  ? Op extends Known
+    ? Several
+    : never
+  : Several;
+
+export async function askAgent<Method extends AgentMethod, Op extends string>(
+  method: Method,
+  fields: { readonly op?: Op } & Chosen<AgentInput<ChannelOf<Method>>, Op>,
+): Promise<Chosen<AgentAnswer<ChannelOf<Method>>, Op>> {
+  const request = dshBridge[method] as (payload: object) => Promise<DshBridgeResult>;
+  const answer = await request({ ...requestHead(), ...fields });
+  if (answer.ok) return answer.value as Chosen<AgentAnswer<ChannelOf<Method>>, Op>;
   throw new Error(wordsForAgentFailure(answer.error, await agentStatus()), { cause: answer.error });
 }
 

@@ -1,6 +1,8 @@
 // The backend's rollout policy for the local agent, fetched with the user's token, kept for a bounded time and
 // handed to the page, which decides by it. A policy serves only the user for whom it was resolved.
+
 import { type GrayscalePolicy, isGrayscalePolicy } from '../../src/services/dsh/policyResolver.ts';
+import type { GrayscalePolicySnapshot } from '../../src/services/dsh/protocol/agentRequests.ts';
 import { isFilled, textOrEmpty, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../common/backendToken.ts';
@@ -13,15 +15,6 @@ export const DEFAULT_GRAYSCALE_POLICY_REFRESH_INTERVAL_MS = 300_000;
 export const MIN_REFRESH_ATTEMPT_INTERVAL_MS = 30_000;
 /** A request that never ended would keep every later refresh from running. */
 const REQUEST_TIMEOUT_MS = 20_000;
-
-export interface GrayscalePolicySnapshot {
-  readonly policy: GrayscalePolicy | null;
-  readonly resolvedUserId: string | null;
-  readonly deviceId: string | null;
-  readonly clientVersion: string;
-  readonly killSwitch: boolean;
-  readonly fetchedAt: number | null;
-}
 
 export interface GrayscalePolicySyncDeps {
   readonly baseUrl: string;

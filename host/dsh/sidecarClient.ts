@@ -1,6 +1,8 @@
 // The host's client of the running engine: one cookie, one method for each command that the host sends, and
 // the two kinds of long-lived stream. The cookie lives in memory only.
+
 import { randomUUID } from 'node:crypto';
+import type { UserQuestionAnswer } from '../../src/services/dsh/protocol/agentRequests.ts';
 import { isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { type Clock, realClock, withTimeLimit } from '../common/clock.ts';
 import type { BoundedLogger } from './boundedLog.ts';
@@ -89,12 +91,6 @@ export interface SessionPromptRequest {
   readonly sessionId: string;
   readonly mode: 'queue' | 'steer';
   readonly content: readonly { readonly type: string; readonly text: string }[];
-}
-
-export interface UserQuestionAnswer {
-  readonly id: string;
-  readonly selected: readonly string[];
-  readonly custom?: string;
 }
 
 interface EventAnswer<Value> {

@@ -1,6 +1,7 @@
 // `dshBridge`: the page's way to the local agent. Its methods never reject: a request that does not get through
 // gives a failure like any other. Projected events arrive on one channel for all subscriptions and are told apart
 // here.
+import type { AgentRequest, AgentResult } from '../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DSH_BRIDGE_ERROR_CODES,
   type DshBridgeChannel,
@@ -47,18 +48,28 @@ const METHOD_CHANNELS = {
   exportConversation: 'dsh.exportConversation',
 } as const satisfies Record<string, DshBridgeChannel>;
 
-type BridgeMethod = keyof typeof METHOD_CHANNELS;
+export type AgentMethod = keyof typeof METHOD_CHANNELS;
+export type ChannelOf<Method extends AgentMethod> = (typeof METHOD_CHANNELS)[Method];
+
+type AgentMethods = {
+  readonly [Method in AgentMethod]: (
+    payload: AgentRequest<ChannelOf<Method>>,
+  ) => Promise<AgentResult<ChannelOf<Method>>>;
+};
 
 export function createDshRendererSurface(transport: DshRendererTransport) {
-  async function request(channel: DshBridgeChannel, payload: unknown): Promise<unknown> {
+  async function request<Channel extends DshBridgeChannel>(
+    channel: Channel,
+    payload: AgentRequest<Channel>,
+  ): Promise<AgentResult<Channel>> {
     try {
-      return await transport.invoke(channel, payload);
+      return (await transport.invoke(channel, payload)) as AgentResult<Channel>;
     } catch {
       return TRANSPORT_FAILURE;
     }
   }
 
-  async function subscribe(payload: unknown, onEvent: unknown): Promise<Subscription> {
+  async function subscribe(payload: AgentRequest<'dsh.subscribe'>, onEvent: unknown): Promise<Subscription> {
     const answer = await request('dsh.subscribe', payload);
     if (!isResult(answer)) return TRANSPORT_FAILURE;
     if (answer.ok === false && answer.error) return { ok: false, error: answer.error };
@@ -95,11 +106,11 @@ export function createDshRendererSurface(transport: DshRendererTransport) {
 
   const methods = Object.entries(METHOD_CHANNELS).map(([method, channel]) => [
     method,
-    (payload: unknown) => request(channel, payload),
+    (payload: never) => request(channel, payload),
   ]);
   return Object.freeze({
     status: () => request('dsh.status', { protocolVersion: PROTOCOL_VERSION }),
-    ...(Object.fromEntries(methods) as Record<BridgeMethod, (payload: unknown) => Promise<unknown>>),
+    ...(Object.fromEntries(methods) as AgentMethods),
     subscribe,
   });
 }

@@ -33,6 +33,8 @@ function createBridge(answer: (payload: unknown) => unknown) {
   return { bridge, sent, listeners, push: (payload: unknown) => push('events', payload) };
 }
 
+const SUBSCRIPTION = { protocolVersion: 0, requestId: 'r1', sessionId: 'a' };
+
 const TRANSPORT_FAILURE = {
   ok: false,
   error: { code: 'internal-error', message: 'dsh bridge transport failure', retryable: true },
@@ -97,10 +99,10 @@ test('the agent methods cover the contract and never reject', async () => {
     throw new Error('No handler registered');
   });
   const { subscribe, ...methods } = bridge;
-  for (const request of Object.values(methods)) {
+  for (const request of Object.values(methods) as ((payload: unknown) => Promise<unknown>)[]) {
     assert.deepEqual(await request({ requestId: 'r1' }), TRANSPORT_FAILURE);
   }
-  assert.deepEqual(await subscribe({}, () => {}), TRANSPORT_FAILURE);
+  assert.deepEqual(await subscribe(SUBSCRIPTION, () => {}), TRANSPORT_FAILURE);
   assert.deepEqual(sent.map(([channel]) => channel).sort(), [...DSH_BRIDGE_CHANNELS].sort());
   assert.deepEqual(sent[0], ['dsh.status', { protocolVersion: 0 }]);
 });
@@ -111,7 +113,7 @@ test('a subscription hears its own events until it is ended', async () => {
     value: { subscriptionId: 's1' },
   }));
   const heard: unknown[] = [];
-  const subscription = await bridge.subscribe({ sessionId: 'a' }, (event: { kind: string }) => {
+  const subscription = await bridge.subscribe(SUBSCRIPTION, (event: { kind: string }) => {
     heard.push(event.kind);
     throw new Error('a fault of the page');
   });
@@ -144,7 +146,7 @@ test('a refused subscription gives the reason and listens to nothing', async () 
   ];
   for (const [answer, expected] of cases) {
     const { bridge, listeners } = createBridge(() => answer);
-    assert.deepEqual(await bridge.subscribe({}, () => {}), expected);
+    assert.deepEqual(await bridge.subscribe(SUBSCRIPTION, () => {}), expected);
     assert.equal(listeners.size, 0);
   }
 });

@@ -62,7 +62,7 @@ export function provideModelAccess(): Promise<unknown> {
 
 /** True where the account's policy has switched the agent off. */
 export async function isAgentSwitchedOff(): Promise<boolean> {
-  const { killSwitch } = await askAgent<{ killSwitch: boolean }>('getRuntimePolicy', { voktToken: token });
+  const { killSwitch } = await askAgent('getRuntimePolicy', { voktToken: token });
   return killSwitch;
 }
 

@@ -145,7 +145,7 @@ export class Conversation {
 
   async #follow(): Promise<string> {
     const known = this.id ? { sessionId: this.id } : {};
-    const { sessionId } = await askAgent<{ sessionId: string }>('createSession', known);
+    const { sessionId } = await askAgent('createSession', known);
     this.#sessionId.value = sessionId;
     if (this.#isClosed) return sessionId;
     // Each subscription tells the session from its beginning.
@@ -240,13 +240,13 @@ export class Conversation {
     if (!this.isDeleted) await this.conversations.note(this.id ?? '', text);
   }
 
-  async #send(question: Question, prompt: object): Promise<void> {
+  async #send(question: Question, prompt: ReturnType<typeof promptOf>): Promise<void> {
     const sessionId = await this.#readyFor(question);
     // The engine's record doesn't have it as it was asked.
     await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
     const sent = { sessionId, ...prompt };
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
-    const answer = await askAgent<{ droppedFiles: readonly DroppedFile[] } | null>('prompt', sent);
+    const answer = await askAgent('prompt', sent);
     if (!answer) return;
     question.unsentFiles = answer.droppedFiles.map(({ displayName }) => displayName);
     this.#show();
@@ -275,7 +275,7 @@ export class Conversation {
     if (isOnlyHere) return;
     if (turnId) this.#projection.noteCancelRequested(turnId);
     this.#show();
-    await askAgent('cancel', { sessionId: this.id });
+    if (this.id !== null) await askAgent('cancel', { sessionId: this.id });
   }
 
   /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */

@@ -1,16 +1,11 @@
 // A conversation as a document, put where the user's downloads go.
+import type { ExportedConversation } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
 import { desk, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
 import type { ConversationEntry } from './conversations.ts';
-
-interface ExportedDocument {
-  readonly filename: string;
-  readonly mediaType: string;
-  readonly contentB64: string;
-}
 
 hollarvineDesktop.onDownloadSaved((saved) => {
   const { filename, state } = saved as { readonly filename: string; readonly state?: 'interrupted' };
@@ -24,8 +19,8 @@ export async function exportConversation(
   const turns = await turnsOf(desk.value.conversations, id);
   const messages = turns
     .flatMap(({ text, view }) => [
-      { role: 'user', content: text },
-      { role: 'assistant', content: view?.answerText ?? '' },
+      { role: 'user' as const, content: text },
+      { role: 'assistant' as const, content: view?.answerText ?? '' },
     ])
     .filter(({ content }) => !isBlank(content))
     .map(({ role, content }) => ({
@@ -34,10 +29,10 @@ export async function exportConversation(
     }));
   if (messages.length === 0) throw new Error('这个对话还没有内容');
   notify('正在生成文档…');
-  download(await askAgent<ExportedDocument>('exportConversation', { title, format, messages }));
+  download(await askAgent('exportConversation', { title, format, messages }));
 }
 
-function download({ filename, mediaType, contentB64 }: ExportedDocument): void {
+function download({ filename, mediaType, contentB64 }: ExportedConversation): void {
   const bytes = Uint8Array.from(atob(contentB64), (character) => character.charCodeAt(0));
   const link = document.createElement('a');
   link.href = URL.createObjectURL(new Blob([bytes], { type: mediaType }));

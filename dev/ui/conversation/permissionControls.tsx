@@ -21,7 +21,7 @@ interface Permissions {
 export function PermissionControls() {
   const permissions = useSignal<Permissions>({ mode: 'view-only', aiRead: false });
   useEffect(() => {
-    askAgent<Permissions>('accessMode', { op: 'get' }).then(
+    askAgent('accessMode', { op: 'get' }).then(
       (known) => {
         permissions.value = known;
         if (known.legacyFullAccess) notify('更新后助手只能查看文件；要让它改动，请重新选择权限');
@@ -34,7 +34,7 @@ export function PermissionControls() {
     const before = permissions.value;
     permissions.value = { ...before, ...wanted };
     try {
-      permissions.value = await askAgent<Permissions>('accessMode', { op: 'set', ...wanted });
+      permissions.value = await askAgent('accessMode', { op: 'set', ...wanted });
     } catch (error) {
       permissions.value = before;
       throw error;

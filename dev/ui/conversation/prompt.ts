@@ -1,5 +1,9 @@
 // What the host is sent for a question.
-import type { DshPromptDesensitizationSettings } from '../../../host/dsh/bridgeContract/promptGuards.ts';
+import type {
+  DshPromptDesensitizationSettings,
+  PromptFileRef,
+  PromptRequest,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
 import type { AttachedFile } from './conversation.ts';
@@ -16,7 +20,7 @@ export interface PromptChoices {
 }
 
 /** Put together when the user sends it, which may be long before the engine is ready for it. */
-export function promptOf({ text: question, files, choices = {} }: Draft) {
+export function promptOf({ text: question, files, choices = {} }: Draft): Omit<PromptRequest, 'sessionId'> {
   const { knowledgeBases = [], capabilityId, masking } = choices;
   const text = question + linesFor(knowledgeBases);
   const { maxTextLength } = DSH_BRIDGE_LIMITS;
@@ -51,7 +55,13 @@ function linesFor(knowledgeBases: readonly KnowledgeBase[]): string {
 }
 
 /** The host refuses a file that has changed since it was attached. */
-function referenceTo({ workspace_id, id, name, content_hash: version, truncationLimit }: AttachedFile) {
+function referenceTo({
+  workspace_id,
+  id,
+  name,
+  content_hash: version,
+  truncationLimit,
+}: AttachedFile): PromptFileRef {
   return {
     uri: `local://${workspace_id}/${id}`,
     kind: 'workspace-file',

@@ -3,7 +3,7 @@ import { askAgent, askWorkspace } from '../host.ts';
 
 /** Fails while anything of it is left with the agent; it can be deleted again then. */
 export async function purgeSession(sessionId: string): Promise<void> {
-  const { irreversible } = await askAgent<{ irreversible: boolean }>('purgeSession', { sessionId });
+  const { irreversible } = await askAgent('purgeSession', { sessionId });
   if (!irreversible) throw new Error('这次没有删干净，请稍后再删一次');
 }
 

@@ -1,12 +1,16 @@
 // The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
 // user's word. As nothing tells of these, they are asked for when one may have come or gone.
 import { signal } from '@preact/signals';
+import type {
+  ArtifactDecision,
+  ArtifactDecisionOutcome,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { desk } from '../desk.ts';
-import { type UnsavedFile, wordsForUnsavedFile } from '../failures.ts';
+import { wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { type AgentNews, isTurnEnd } from '../occasions.ts';
@@ -27,10 +31,6 @@ export interface TakenName {
   /** Null where that file can't be replaced from here. */
   readonly owner: CaseFile | null;
 }
-
-type Outcome =
-  | { readonly outcome: 'name-conflict'; readonly suggestedName: string }
-  | { readonly outcome: 'created' | 'rejected' | UnsavedFile; readonly reason?: string };
 
 /** What the host answers where a file in the cloud isn't saved. */
 const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
@@ -106,7 +106,7 @@ export function lookForFiles({ id }: Conversation): void {
 
 async function readFiles(sessionId: string): Promise<void> {
   looks.delete(sessionId);
-  const { candidates } = await askAgent<{ candidates: readonly WaitingFile[] }>('artifacts', {
+  const { candidates } = await askAgent('artifacts', {
     op: 'list-candidates',
     sessionId,
   });
@@ -119,7 +119,7 @@ export async function saveFile(
   file: WaitingFile,
   as: { readonly displayName: string } | { readonly inPlaceOf: CaseFile } | null = null,
 ): Promise<TakenName | null> {
-  const choice =
+  const choice: Choice =
     as && 'inPlaceOf' in as
       ? {
           decision: 'overwrite',
@@ -138,13 +138,17 @@ export async function saveFile(
 
 export const refuseFile = (file: WaitingFile) => decide(file, { decision: 'reject' });
 
-async function decide({ candidateId, sessionId }: WaitingFile, choice: object): Promise<Outcome> {
-  const request = { op: 'decide', candidateId, ...choice };
-  const { result } = await askAgent<{ result: Outcome }>('artifacts', request);
+type Choice = Omit<ArtifactDecision, 'candidateId'>;
+
+async function decide(
+  { candidateId, sessionId }: WaitingFile,
+  choice: Choice,
+): Promise<ArtifactDecisionOutcome> {
+  const { result } = await askAgent('artifacts', { op: 'decide', candidateId, ...choice });
   if (result.outcome === 'name-conflict') return result;
   await readFiles(sessionId);
   if (result.outcome !== 'created' && result.outcome !== 'rejected')
-    throw new Error(wordsForUnsavedFile(result.outcome, result.reason));
+    throw new Error(wordsForUnsavedFile(result.outcome, 'reason' in result ? result.reason : undefined));
   return result;
 }
 
@@ -157,15 +161,14 @@ export async function fetchFromCloud(
   file: ArtifactRefDto,
 ): Promise<void> {
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
-  const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId };
+  if (conversation.id === null) return;
+  const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId } as const;
   const own = turnId ?? undefined;
   taskTurns.set(taskId, own);
   fetchingFor = [...fetchingFor, own];
-  const { result } = await askAgent<{ result: { readonly outcome: string } }>('artifacts', request).finally(
-    () => {
-      fetchingFor = fetchingFor.toSpliced(fetchingFor.indexOf(own), 1);
-    },
-  );
+  const { result } = await askAgent('artifacts', request).finally(() => {
+    fetchingFor = fetchingFor.toSpliced(fetchingFor.indexOf(own), 1);
+  });
   if (result.outcome !== 'created' && result.outcome !== 'pending')
     throw new Error(UNSAVED_CLOUD_FILES[result.outcome] ?? '没能取回这份文件，请稍后再试');
   conversation.removeFile(file);

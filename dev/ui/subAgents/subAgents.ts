@@ -1,6 +1,5 @@
 // Background assistants that work on parts of a question. Each has a session of its own at the engine. Once the host has
 // ended, only the turn knows which: that's why their ids are kept with it.
-import type { SubAgentSummary } from '../../../host/dsh/tools/toolServices.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { askAgent } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
@@ -25,7 +24,8 @@ function keepRunsSoon(conversation: Conversation): void {
 
 async function keepRuns(conversation: Conversation): Promise<void> {
   const sessionId = conversation.id;
-  const { runs } = await askAgent<{ runs: readonly SubAgentSummary[] }>('spawnRuns', { sessionId });
+  if (sessionId === null) return;
+  const { runs } = await askAgent('spawnRuns', { sessionId });
   const begun = runs.filter(({ subSessionId }) => subSessionId !== '');
   conversation.addSubAgents(begun);
   if (begun.length < runs.length) keepRunsSoon(conversation);

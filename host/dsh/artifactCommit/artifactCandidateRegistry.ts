@@ -1,5 +1,9 @@
 // Files that the agent hands over, from their presentation to the one decision about each: saved in a workspace, refused,
 // or left until its time is up. The ledger of the workspace store outlasts a restart; what waits for the user doesn't.
+import type {
+  ArtifactCandidateView,
+  ArtifactDecisionOutcome,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
 import { errorText } from '../../common/errorText.ts';
 import {
@@ -7,9 +11,7 @@ import {
   ARTIFACT_EXPIRED_RETENTION_MS,
   ARTIFACT_MAX_CANDIDATES_PER_TURN,
   type ArtifactCandidateRegistryDeps,
-  type ArtifactCandidateView,
   type ArtifactDecisionContext,
-  type ArtifactDecisionOutcome,
   type ArtifactDecisionRequest,
   type ArtifactRecord,
   artifactUri,

@@ -101,19 +101,6 @@ export interface PendingArtifactCandidate {
   state: 'proposed' | 'committing';
 }
 
-/** What the page is shown of an undecided candidate. */
-export interface ArtifactCandidateView {
-  readonly candidateId: string;
-  readonly sessionId: string;
-  readonly turnId: string;
-  readonly displayName: string;
-  readonly description: string | null;
-  readonly mediaType: string;
-  readonly sizeBytes: number;
-  readonly presentedAt: string;
-  readonly expiresAt: number;
-}
-
 export interface CreatedArtifactView {
   readonly artifact: ArtifactRef;
   readonly ledgerRowId: number;
@@ -134,27 +121,6 @@ export interface ArtifactDecisionContext {
   /** Where the file goes. */
   readonly activeWorkspaceId: string | null;
 }
-
-export type ArtifactDecisionOutcome =
-  | {
-      readonly outcome:
-        | 'busy'
-        | 'not-found'
-        | 'expired'
-        | 'rejected'
-        | 'turn-limit-exceeded'
-        | 'workspace-unavailable'
-        | 'version-mismatch';
-    }
-  | { readonly outcome: 'validation-failed'; readonly reason: string }
-  | { readonly outcome: 'name-conflict'; readonly suggestedName: string }
-  | {
-      readonly outcome: 'created';
-      readonly artifact: ArtifactRef;
-      readonly fileId: string;
-      readonly workspaceId: string;
-      readonly contentVersion: string;
-    };
 
 export function artifactUri(workspaceId: string, fileId: string): string {
   return `artifact://local/${workspaceId}/${fileId}`;

@@ -1,12 +1,9 @@
 // Brings a checked file into a workspace, through the ledger, and tells what came of it.
+
 import path from 'node:path';
+import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
-import {
-  type ArtifactDecisionOutcome,
-  type ArtifactLedger,
-  artifactUri,
-  type PendingArtifactCandidate,
-} from './candidates.ts';
+import { type ArtifactLedger, artifactUri, type PendingArtifactCandidate } from './candidates.ts';
 import type { RegistryState } from './registryState.ts';
 
 export type CommitRequest = Parameters<ArtifactLedger['commitArtifactCandidate']>[0];

@@ -1,11 +1,11 @@
 // Carries out what was decided about a candidate. To be saved, its file is read and checked anew: the agent may have
 // changed it while it waited. What another decision can put right leaves the candidate as it was.
+import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   ARTIFACT_MAX_TURN_TOTAL_BYTES,
   type ArtifactDecisionContext,
-  type ArtifactDecisionOutcome,
   type ArtifactDecisionRequest,
   type ArtifactLedger,
   maxArtifactBytes,

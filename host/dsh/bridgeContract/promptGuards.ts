@@ -1,5 +1,11 @@
 // Guards of the optional parts of a prompt: the local tool that the user chose, with its desensitisation
 // settings, and the task that the user hands to the cloud. Each takes any value and never throws.
+import type {
+  DshDelegationAttachmentRef,
+  DshPromptDelegationMarker,
+  DshPromptDesensitizationSettings,
+  DshPromptLocalToolIntent,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DELEGATION_CAPABILITY_ID_PATTERN,
   type DESENSITIZATION_SETTINGS_KEYS,
@@ -22,36 +28,6 @@ import {
   type ValueRule,
 } from '../../../src/services/dsh/recordShape.ts';
 import { isListOf, isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
-
-export interface DshPromptDesensitizationSettings {
-  readonly maskChar?: '*' | '□';
-  readonly extraTerms?: readonly string[];
-  readonly supplementary?: string;
-  readonly outputStem?: string;
-  readonly outputFormat?: (typeof DSH_DESENSITIZATION_OUTPUT_FORMATS)[number];
-  readonly beautifyLayout?: boolean;
-  /** JSON text of an object. */
-  readonly policyJson?: string;
-}
-
-export interface DshPromptLocalToolIntent {
-  readonly toolId: string;
-  readonly desensitization?: DshPromptDesensitizationSettings;
-}
-
-export interface DshDelegationAttachmentRef {
-  readonly displayName: string;
-  readonly sourceUri: string;
-  readonly mimeType?: string;
-  readonly sizeBytes?: number;
-}
-
-export interface DshPromptDelegationMarker {
-  readonly capabilityId: string;
-  readonly question: string;
-  readonly selectionSnapshot?: string;
-  readonly attachmentRefs?: readonly DshDelegationAttachmentRef[];
-}
 
 const MAX_SELECTION_SNAPSHOT_LENGTH = 8192;
 const LINE_CHARACTERS = /[\0\r\n]/;

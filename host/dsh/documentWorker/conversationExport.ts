@@ -1,26 +1,13 @@
 // Has the document worker write a conversation as a Word or PDF file, for the page to save.
+import type {
+  ConversationToExport,
+  ExportedConversation,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';
 import { DocumentWorkerError, workerGoneCode } from './workerProcess.ts';
-
-export interface ConversationToExport {
-  readonly title: string;
-  readonly format: 'word' | 'pdf';
-  readonly messages: readonly {
-    readonly role: 'user' | 'assistant';
-    readonly content: string;
-    readonly createdAt?: string;
-  }[];
-}
-
-export interface ExportedConversation {
-  readonly filename: string;
-  readonly mediaType: string;
-  readonly sizeBytes: number;
-  readonly contentB64: string;
-}
 
 export class ConversationExportError extends Error {
   readonly kind: 'unavailable' | 'invalid-request' | 'render-failed';

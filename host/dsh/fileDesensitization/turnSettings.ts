@@ -1,9 +1,9 @@
 // What the user has set for masking files in the running turn. It counts more than what the model asks for.
+import type { DshPromptDesensitizationSettings } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
-import type { DshPromptDesensitizationSettings } from '../bridgeContract/promptGuards.ts';
 
 export const MAX_EXTRA_TERMS = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTerms;
 const DEFAULT_MAX_SESSIONS = 64;

@@ -1,9 +1,12 @@
 // Places for what the bridge works with but doesn't build itself. Each may be empty: then the channels that need it
 // answer that it is unavailable, and the steps that would use it pass. They are filled by the second argument of
 // `createDshIpcBridge`.
-import type { DshBridgeResult } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type {
+  AgentInput,
+  AgentResult,
+  DshPromptDesensitizationSettings,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ResourceRef } from '../../../src/services/dsh/protocol/index.ts';
-import type { DshPromptDesensitizationSettings } from '../bridgeContract.ts';
 import type { ConversationExport } from '../documentWorker/conversationExport.ts';
 import type { DocumentWorkerSource } from '../documentWorker/sharedManager.ts';
 import type { SubscriptionEventPipeline } from '../eventProjection/subscriptionPipeline.ts';
@@ -47,8 +50,10 @@ export interface UserDecisions {
   endTurn(sessionId: string, endedAt?: number): void;
   /** Takes back what the user allowed for the whole session. */
   revokeGrants(sessionId: string): void;
-  decideApproval(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
-  answerUserQuestion(input: Readonly<Record<string, unknown>>): Promise<DshBridgeResult>;
+  decideApproval(request: AgentInput<'dsh.decideApproval'>): Promise<AgentResult<'dsh.decideApproval'>>;
+  answerUserQuestion(
+    request: AgentInput<'dsh.answerUserQuestion'>,
+  ): Promise<AgentResult<'dsh.answerUserQuestion'>>;
 }
 
 type TierApplier = Pick<

@@ -1,6 +1,8 @@
 // Looks up what an answer cites although its turn has not found it. The host asks by itself: no call of the engine, no
 // marker and no card is part of it. Each turn has a few queries, whoever asks for them.
+
 import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
+import type { LegalRetrievalSupplement } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { BackendReply } from '../../common/backendClient.ts';
 import { realClock } from '../../common/clock.ts';
@@ -8,7 +10,6 @@ import { errorText } from '../../common/errorText.ts';
 import { queryOf } from '../tools/retrieval.ts';
 import type { RetrievalCitation, RetrievalCitationsNotice } from '../tools/retrievedCitations.ts';
 import { runtimeForSession, SERVED_RUNTIME } from '../tools/runtimeSessionRegistry.ts';
-import type { LegalRetrievalSupplement } from '../tools/toolServices.ts';
 import { createTurnCounts } from '../tools/turnCounts.ts';
 import type { LegalRetrievalDeps } from './service.ts';
 

@@ -1,6 +1,8 @@
 // Brings the tool calls that need the user's consent before him as cards, and his decision back: to the engine for its
 // own calls, to the asking service for those of the host's tools. What can't be decided ends rejected or cancelled.
+
 import { randomBytes } from 'node:crypto';
+import type { ApprovalDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { ApprovalWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
@@ -39,13 +41,6 @@ export interface ApprovalCard {
   readonly expiresAt: number;
   /** Whether a consent can be kept for later calls. */
   readonly rememberable: boolean;
-}
-
-export interface ApprovalDecision {
-  readonly approvalId: string;
-  readonly decision: 'allow-once' | 'reject';
-  /** For how long the consent is to be kept. */
-  readonly grant?: 'session' | 'workspace';
 }
 
 export interface LocalApprovalAsk {

@@ -1,5 +1,6 @@
 // Turns the files attached to one prompt into what the rest of the host needs of them: the marker lines that
 // the engine stores, the sealed text that only the model may read, and facts for the log.
+import type { DroppedFile } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeErrorCode } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
 import {
@@ -25,12 +26,6 @@ export interface AttachedFile {
   readonly content: string;
   readonly truncated: boolean;
   readonly byteLength: number;
-}
-
-export interface DroppedFile {
-  readonly displayName: string;
-  /** Why the file was left out, in Chinese. */
-  readonly message: string;
 }
 
 export type PromptFileResolution =

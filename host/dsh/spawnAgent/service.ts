@@ -1,6 +1,8 @@
 // The tool with which the agent hands parts of a question to background assistants. Each works in an engine session of
 // its own, and its conclusion is the tool's answer, with the numbers of its sources in those of the asking session.
+
 import { randomBytes } from 'node:crypto';
+import type { SubAgentSummary } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
@@ -12,7 +14,7 @@ import {
   unregisterRuntimeSession,
 } from '../tools/runtimeSessionRegistry.ts';
 import { answerCall, joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
-import type { SubAgentSummary, ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
+import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import type { SubAgentCitation } from './citationNumbers.ts';
 import { createCitationWindows } from './citationWindows.ts';
 import { subAgentPrompt } from './subAgentPrompt.ts';

@@ -1,8 +1,12 @@
 // Where the loopback proxy finds the services behind the engine's tools, and the agent bridge what it has to tell
 // them. Each service is published here once it has been assembled; until then its routes answer that it is
 // unavailable.
+import type {
+  DshDelegationAttachmentRef,
+  LegalRetrievalSupplement,
+  SubAgentSummary,
+} from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { createSlot } from '../../common/sharedSlot.ts';
-import type { DshDelegationAttachmentRef } from '../bridgeContract.ts';
 
 /** A tool call as the proxy hands it over. */
 export interface ToolEndpointRequest {
@@ -75,14 +79,6 @@ interface LegalRetrieval extends PerTurnState {
   }): Promise<LegalRetrievalSupplement>;
 }
 
-export interface LegalRetrievalSupplement {
-  readonly ok: boolean;
-  readonly code: string | null;
-  readonly citations: readonly object[];
-  readonly executed: number;
-  readonly truncated: number;
-}
-
 interface SubAgents {
   runsOf(parentSessionId: string): readonly SubAgentSummary[];
   hasRunningFor(parentSessionId: string): boolean;
@@ -92,12 +88,6 @@ interface SubAgents {
   resetCitationWindow(parentSessionId: string): void;
   cancelByParentSession(parentSessionId: string): Promise<number>;
   clearSession(parentSessionId: string): Promise<number>;
-}
-
-export interface SubAgentSummary {
-  readonly callId: string;
-  readonly subSessionId: string;
-  readonly state: 'running' | 'completed' | 'failed' | 'cancelled';
 }
 
 const slots: { reset(): void }[] = [];

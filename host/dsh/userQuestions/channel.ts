@@ -1,5 +1,6 @@
 // Brings the engine's questions before the user and his answers back. A question that can't be shown is answered with
 // nothing at once, so that the engine never waits for it.
+import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
@@ -14,7 +15,6 @@ import {
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
-import type { UserQuestionAnswer } from '../sidecarClient.ts';
 import { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
 
 export { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';

@@ -1,5 +1,6 @@
 // What the engine may ask the user and what he may answer: the model writes the questions, so whatever of them can't
 // be shown is left out.
+import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type {
   DshQuestionItemDto,
@@ -7,7 +8,6 @@ import type {
 } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { filledText, tellingText, text } from '../../../src/services/dsh/recordShape.ts';
 import { isBlank, isFilled, isListOf, isRecord } from '../../../src/services/dsh/text.ts';
-import type { UserQuestionAnswer } from '../sidecarClient.ts';
 
 const LIMITS = DSH_BRIDGE_LIMITS;
 const isItemId = filledText(LIMITS.maxIdLength);

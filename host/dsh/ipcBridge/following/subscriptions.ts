@@ -1,8 +1,6 @@
 // How a page begins and ends to follow a session.
-import {
-  DSH_BRIDGE_LIMITS,
-  type DshBridgeResult,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { createSubscriptionEventPipeline } from '../../eventProjection/subscriptionPipeline.ts';
@@ -20,12 +18,12 @@ import { createDeliveryQueue } from './deliveryQueue.ts';
 import { openFollowStream } from './followStream.ts';
 import type { Subscription } from './subscription.ts';
 
-export type SubscribeInput =
-  | { readonly op: 'unsubscribe'; readonly subscriptionId: string }
-  | { readonly op?: 'subscribe'; readonly sessionId: string };
-
 /** The answer doesn't wait for the stream to be open. */
-export function handleSubscribe(bridge: Bridge, input: SubscribeInput, caller: Caller): DshBridgeResult {
+export function handleSubscribe(
+  bridge: Bridge,
+  input: AgentRequest<'dsh.subscribe'>,
+  caller: Caller,
+): AgentResult<'dsh.subscribe'> {
   if (input.op === 'unsubscribe') {
     bridge.registry.dispose(input.subscriptionId);
     return ok({});

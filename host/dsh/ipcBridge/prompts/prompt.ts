@@ -1,6 +1,10 @@
 // Turns one message of the user into a turn of the engine: waits until it can be taken, gets its files, brings the
 // session's permissions and model in line, and hands it over.
-import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type {
+  AgentRequest,
+  AgentResult,
+  DroppedFile,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
 import {
   classifyDshRuntimeGate,
@@ -8,7 +12,7 @@ import {
 } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { cutText } from '../../../../src/services/dsh/text.ts';
 import { createDefaultApprovalWorkspaceContext } from '../../../localWorkspace/access.ts';
-import type { DroppedFile, PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
+import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
@@ -17,19 +21,16 @@ import { failRunningTurns } from '../following/subscription.ts';
 import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { isHandingOver, PromptHandover } from './promptHandover.ts';
-import { openPromptOf, type PromptChoices } from './promptRecords.ts';
+import { openPromptOf } from './promptRecords.ts';
 
-export interface PromptInput extends PromptChoices {
-  readonly text: string;
-  readonly resourceRefs?: readonly ResourceRef[];
-  readonly modelAlias?: string;
-}
+type PromptInput = AgentRequest<'dsh.prompt'>;
+type PromptResult = AgentResult<'dsh.prompt'>;
 
 const MAX_REFUSAL_LENGTH = 300;
 
 const STOPPED = err('runtime-unavailable', '已取消发送', true);
 
-export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<DshBridgeResult> {
+export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<PromptResult> {
   const { sessionId } = input;
   const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
   const handover = new PromptHandover(sessionId);
@@ -37,14 +38,14 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const askedIn = openWorkspaceId(bridge);
   retryFailedEngine(bridge);
   try {
-    const client = await waitFor(
+    const stoppedOrReady = await waitFor(
       bridge,
       () => handover.isStopped || clientForNewTurn(bridge),
       promptReadinessWaitMs,
       promptReadinessPollMs,
     );
     if (handover.isStopped) return STOPPED;
-    if (client === null) return gateTimeoutError(bridge);
+    if (stoppedOrReady === null) return gateTimeoutError(bridge);
     if (!canAdmit(bridge, input)) return err('runtime-unavailable', '当前回答尚未结束，请稍后发送', true);
     handover.isAdmitted = true;
     // Keeps the engine from being restarted before it has the prompt.
@@ -98,7 +99,7 @@ async function handOver(
   input: PromptInput,
   handover: PromptHandover,
   workspaceId: string | null,
-): Promise<DshBridgeResult> {
+): Promise<PromptResult> {
   const { sessionId, requestId } = input;
   const turns = turnsOf(bridge, sessionId);
   const isFirstTime = turns.open(openPromptOf(bridge, input, workspaceId));

@@ -1,7 +1,7 @@
 // What the rest of the host has to know of an accepted prompt. What is kept by prompt is written when the engine
 // takes it; what is kept only by session waits until the turns before it have ended, which still need their own.
+import type { AgentRequest } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
-import type { DshPromptDelegationMarker, DshPromptLocalToolIntent } from '../../bridgeContract.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import type { Bridge } from '../bridge.ts';
@@ -10,14 +10,7 @@ import type { OpenPrompt } from '../turns/sessionTurns.ts';
 /** The local tool whose settings travel with the prompt. */
 export const FILE_DESENSITIZATION_TOOL_ID = 'file_desensitization';
 
-export interface PromptChoices {
-  readonly requestId: string;
-  readonly sessionId: string;
-  readonly delegation?: DshPromptDelegationMarker;
-  readonly localToolIntent?: DshPromptLocalToolIntent;
-  readonly selectedRuntime?: unknown;
-  readonly mountedKnowledgeBaseIds?: readonly string[];
-}
+type PromptChoices = Omit<AgentRequest<'dsh.prompt'>, 'text'>;
 
 export function openPromptOf(
   bridge: Bridge,

@@ -1,5 +1,6 @@
 // The one way in for requests of the page: channel, sender and payload are checked, in this order, before the
 // channel's handler sees anything; whatever it throws becomes an answer that tells nothing.
+import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DSH_BRIDGE_CHANNELS,
   type DshBridgeChannel,
@@ -26,29 +27,29 @@ import {
   handleSpawnRuns,
 } from './sessionChannels.ts';
 
-/** `Input` is what the payload check lets through on the handler's channel. */
-type Handler<Input = never> = (
+type Handler<Channel extends DshBridgeChannel> = (
   bridge: Bridge,
-  input: Input,
+  request: AgentRequest<Channel>,
   caller: Caller,
-) => DshBridgeResult | Promise<DshBridgeResult>;
+) => AgentResult<Channel> | Promise<AgentResult<Channel>>;
 
-const HANDLERS: Readonly<Record<DshBridgeChannel, Handler>> = {
+const HANDLERS: { readonly [Channel in DshBridgeChannel]: Handler<Channel> } = {
   'dsh.status': handleStatus,
   'dsh.createSession': handleCreateSession,
   'dsh.prompt': handlePrompt,
   'dsh.bindResources': notImplemented,
   'dsh.unbindResources': notImplemented,
   'dsh.cancel': handleCancel,
-  'dsh.decideApproval': ({ parts }, input) => parts.decisions?.decideApproval(input) ?? runtimeUnavailable(),
+  'dsh.decideApproval': ({ parts }, request) =>
+    parts.decisions?.decideApproval(request) ?? runtimeUnavailable(),
   'dsh.subscribe': handleSubscribe,
   'dsh.bootstrapGatewaySession': handleBootstrapGatewaySession,
   'dsh.artifacts': handleArtifacts,
   'dsh.getRuntimePolicy': handleGetRuntimePolicy,
   'dsh.accessMode': handleAccessMode,
   'dsh.purgeSession': handlePurgeSession,
-  'dsh.answerUserQuestion': ({ parts }, input) =>
-    parts.decisions?.answerUserQuestion(input) ?? runtimeUnavailable(),
+  'dsh.answerUserQuestion': ({ parts }, request) =>
+    parts.decisions?.answerUserQuestion(request) ?? runtimeUnavailable(),
   'dsh.spawnRuns': handleSpawnRuns,
   'dsh:legal-retrieval-supplement': handleLegalRetrievalSupplement,
   'dsh.cloudDelegateConversations': handleCloudDelegateConversations,
@@ -71,25 +72,39 @@ export async function dispatch(
   const payload = checkPayload(channel, input, deps.measureBytes ?? Buffer.byteLength);
   if (!payload.ok) return payload;
   try {
-    return await HANDLERS[channel](bridge, payload.input as never, caller);
+    return await answer(channel, bridge, payload.request, caller);
   } catch (error) {
     logger.error(`${channel} handler failed: ${errorText(error)}`);
     return err('internal-error', 'internal error', false);
   }
 }
 
-function handleStatus({ deps }: Bridge): DshBridgeResult {
+function answer<Channel extends DshBridgeChannel>(
+  channel: Channel,
+  bridge: Bridge,
+  request: AgentRequest<Channel>,
+  caller: Caller,
+): AgentResult<Channel> | Promise<AgentResult<Channel>> {
+  return HANDLERS[channel](bridge, request, caller);
+}
+
+function handleStatus({ deps }: Bridge): AgentResult<'dsh.status'> {
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
   return ok({ status, protocolVersion });
 }
 
-function handleGetRuntimePolicy(_: Bridge, { voktToken }: { readonly voktToken?: string }): DshBridgeResult {
+function handleGetRuntimePolicy(
+  _: Bridge,
+  { voktToken }: AgentRequest<'dsh.getRuntimePolicy'>,
+): AgentResult<'dsh.getRuntimePolicy'> {
   if (voktToken) noteGrayscalePolicyVoktToken(voktToken);
   return ok(getGrayscalePolicySnapshot());
 }
 
-function handleCloudDelegateConversations({ delegatedConversations }: Bridge): DshBridgeResult {
+function handleCloudDelegateConversations({
+  delegatedConversations,
+}: Bridge): AgentResult<'dsh.cloudDelegateConversations'> {
   return ok({ conversationIds: delegatedConversations?.list() ?? [] });
 }

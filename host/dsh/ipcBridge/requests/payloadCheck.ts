@@ -1,11 +1,16 @@
 // The checks that every request passes before anybody acts on it: who sent it, then whether its payload is one
 // that its channel accepts. Refusals tell nothing of what the payload holds.
 import {
+  type AgentRequest,
+  CHANNELS_WITHOUT_REQUEST_ID,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import {
   type DshBridgeChannel,
   isDtoId,
   DSH_BRIDGE_LIMITS as LIMITS,
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import {
+  isOneOf,
   isSupportedProtocolVersion,
   normalizeFieldName,
 } from '../../../../src/services/dsh/protocol/index.ts';
@@ -13,7 +18,7 @@ import { isRecord } from '../../../../src/services/dsh/text.ts';
 import { type Caller, type CallerPage, refuseCaller } from '../../../common/callerCheck.ts';
 import type { BoundedLogger } from '../../boundedLog.ts';
 import { type BridgeFailure, err, sanitizeCode } from '../results.ts';
-import { CHANNEL_ALLOWED_KEYS, CHANNEL_RULES, firstRefusal, type Payload } from './payloadRules.ts';
+import { CHANNEL_ALLOWED_KEYS, CHANNEL_RULES, firstRefusal } from './payloadRules.ts';
 
 /** Parts of key names under which credentials and local paths would travel. */
 export const SENSITIVE_KEY_STEMS: readonly string[] = Object.freeze([
@@ -27,8 +32,6 @@ export const SENSITIVE_KEY_STEMS: readonly string[] = Object.freeze([
   'filepath',
   'path',
 ]);
-
-const CHANNELS_WITHOUT_REQUEST_ID: readonly DshBridgeChannel[] = ['dsh.status', 'dsh.subscribe'];
 
 export interface CallerCheckDeps {
   getMainWindowWebContents(): CallerPage | null;
@@ -46,11 +49,11 @@ export function verifySender(
   return err('origin-rejected', 'untrusted ipc caller', false);
 }
 
-export function checkPayload(
-  channel: DshBridgeChannel,
+export function checkPayload<Channel extends DshBridgeChannel>(
+  channel: Channel,
   input: unknown,
   measureBytes: (text: string) => number,
-): { readonly ok: true; readonly input: Payload } | BridgeFailure {
+): { readonly ok: true; readonly request: AgentRequest<Channel> } | BridgeFailure {
   const invalid = (message: string) => err('invalid-request', message, false);
   if (!isRecord(input)) return invalid('request body must be an object');
   const maxBytes =
@@ -62,7 +65,8 @@ export function checkPayload(
   if (measureBytes(json) > maxBytes) return tooLarge;
   if (!withinObjectDepth(input, LIMITS.maxObjectDepth))
     return err('field-limit-exceeded', 'request object depth exceeds limit', false);
-  const foreignKey = Object.keys(input).find((key) => !CHANNEL_ALLOWED_KEYS[channel].includes(key));
+  const allowedKeys: readonly string[] = CHANNEL_ALLOWED_KEYS[channel];
+  const foreignKey = Object.keys(input).find((key) => !allowedKeys.includes(key));
   if (foreignKey !== undefined)
     return invalid(
       isSensitiveKey(foreignKey)
@@ -70,10 +74,12 @@ export function checkPayload(
         : `request field not allowed: ${sanitizeCode(foreignKey)}`,
     );
   if (!isSupportedProtocolVersion(input.protocolVersion)) return invalid('unsupported protocolVersion');
-  if (!CHANNELS_WITHOUT_REQUEST_ID.includes(channel) && !isDtoId(input.requestId))
+  if (!isOneOf(channel, CHANNELS_WITHOUT_REQUEST_ID) && !isDtoId(input.requestId))
     return invalid('requestId must be a non-empty id');
-  const refusal = firstRefusal(CHANNEL_RULES[channel], input);
-  return refusal === null ? { ok: true, input } : err(refusal.code, refusal.message, false);
+  // The rules test at runtime what the type promises.
+  const request = input as unknown as AgentRequest<Channel>;
+  const refusal = firstRefusal<string>(CHANNEL_RULES[channel], input);
+  return refusal === null ? { ok: true, request } : err(refusal.code, refusal.message, false);
 }
 
 /** Adds up the lengths of texts, lists and byte arrays: writing huge ones as JSON would hold up the host. */

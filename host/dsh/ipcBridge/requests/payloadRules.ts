@@ -2,6 +2,7 @@
 // that a payload breaks refuses it.
 import { isDshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
 import { CITATION_REPAIR_MAX_QUERIES } from '../../../../src/services/dsh/citationGate/orchestrator.ts';
+import type { AgentRequestKey } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DSH_APPROVAL_GRANTS,
   DSH_ARTIFACT_DECISIONS,
@@ -27,14 +28,15 @@ import {
 } from '../../bridgeContract.ts';
 import { MAX_MOUNTED_KB_IDS } from '../../turnContext/turnContext.ts';
 
-export type Payload = Readonly<Record<string, unknown>>;
+/** `Key` are the names that the channel's requests may hold. */
+type Payload<Key extends string> = Readonly<Record<Key, unknown>>;
 
 export interface Refusal {
   readonly code: DshBridgeErrorCode;
   readonly message: string;
 }
 
-type Rule = (payload: Payload) => Refusal | null;
+type Rule<Key extends string> = (payload: Payload<Key>) => Refusal | null;
 type Test = (value: unknown) => boolean;
 
 /** How many queries may repair the citations of one answer. */
@@ -44,7 +46,9 @@ const MAX_TURN_REQUEST_ID_LENGTH = 128;
 const MAX_MESSAGE_TIME_LENGTH = 64;
 
 /** Any other key refuses the request. */
-export const CHANNEL_ALLOWED_KEYS: Readonly<Record<DshBridgeChannel, readonly string[]>> = Object.freeze({
+export const CHANNEL_ALLOWED_KEYS: {
+  readonly [Channel in DshBridgeChannel]: readonly AgentRequestKey<Channel>[];
+} = Object.freeze({
   'dsh.status': ['protocolVersion'],
   'dsh.createSession': ['protocolVersion', 'requestId', 'sessionId'],
   'dsh.prompt': [
@@ -127,26 +131,34 @@ const atMost = (maximum: number) => listOf(() => true, 0, maximum);
 const isFilledList = listOf(() => true, 1);
 
 const refuseIf =
-  (isBroken: (payload: Payload) => boolean, message: string, code: DshBridgeErrorCode = INVALID): Rule =>
+  <Key extends string>(
+    isBroken: (payload: Payload<Key>) => boolean,
+    message: string,
+    code: DshBridgeErrorCode = INVALID,
+  ): Rule<Key> =>
   (payload) =>
     isBroken(payload) ? { code, message } : null;
-const needs = (key: string, test: Test, message: string, code?: DshBridgeErrorCode) =>
-  refuseIf((payload) => !test(payload[key]), message, code);
-const mayHave = (key: string, test: Test, message: string, code?: DshBridgeErrorCode) =>
-  refuseIf((payload) => isPresent(payload[key]) && !test(payload[key]), message, code);
-const bars = (keys: readonly string[], message: string) =>
-  refuseIf((payload) => keys.some((key) => isPresent(payload[key])), message);
-const needsId = (key: string) => needs(key, isDtoId, `${key} must be a non-empty id`);
-const mayHaveId = (key: string) => mayHave(key, isDtoId, `${key} must be a non-empty id`);
+const needs = <Key extends string>(key: Key, test: Test, message: string, code?: DshBridgeErrorCode) =>
+  refuseIf<Key>((payload) => !test(payload[key]), message, code);
+const mayHave = <Key extends string>(key: Key, test: Test, message: string, code?: DshBridgeErrorCode) =>
+  refuseIf<Key>((payload) => isPresent(payload[key]) && !test(payload[key]), message, code);
+const bars = <Key extends string>(keys: readonly Key[], message: string) =>
+  refuseIf<Key>((payload) => keys.some((key) => isPresent(payload[key])), message);
+const needsId = <Key extends string>(key: Key) => needs(key, isDtoId, `${key} must be a non-empty id`);
+const mayHaveId = <Key extends string>(key: Key) => mayHave(key, isDtoId, `${key} must be a non-empty id`);
 
 /** Rules that hold only for payloads with that value. */
 const where =
-  (key: string, value: unknown, ...rules: Rule[]): Rule =>
+  <Key extends string, Ruled extends string>(
+    key: Key,
+    value: unknown,
+    ...rules: Rule<Ruled>[]
+  ): Rule<Key | Ruled> =>
   (payload) =>
     payload[key] === value ? firstRefusal(rules, payload) : null;
 /** Rules of every entry of a list, which is known to be one. */
 const entriesOf =
-  (key: string, ...rules: Rule[]): Rule =>
+  <Key extends string>(key: Key, ...rules: Rule<string>[]): Rule<Key> =>
   (payload) => {
     for (const entry of payload[key] as unknown[]) {
       if (!isRecord(entry)) return { code: INVALID, message: `${key} entries must be objects` };
@@ -156,7 +168,10 @@ const entriesOf =
     return null;
   };
 
-export function firstRefusal(rules: readonly Rule[], payload: Payload): Refusal | null {
+export function firstRefusal<Key extends string>(
+  rules: readonly Rule<Key>[],
+  payload: Payload<Key>,
+): Refusal | null {
   for (const rule of rules) {
     const refusal = rule(payload);
     if (refusal !== null) return refusal;
@@ -166,7 +181,9 @@ export function firstRefusal(rules: readonly Rule[], payload: Payload): Refusal 
 
 const voktTokenMessage = 'voktToken must be a non-empty opaque token';
 
-export const CHANNEL_RULES: Readonly<Record<DshBridgeChannel, readonly Rule[]>> = {
+export const CHANNEL_RULES: {
+  readonly [Channel in DshBridgeChannel]: readonly Rule<AgentRequestKey<Channel>>[];
+} = {
   'dsh.status': [],
   'dsh.createSession': [mayHaveId('sessionId')],
   'dsh.prompt': [

@@ -1,17 +1,12 @@
 // The channels that manage an engine session and what surrounds it. Each calls one service and tells its outcome.
-import type { DshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
-import type {
-  DshBridgeErrorCode,
-  DshBridgeResult,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+
+import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isFilled } from '../../../../src/services/dsh/text.ts';
 import { errorText } from '../../../common/errorText.ts';
-import {
-  ConversationExportError,
-  type ConversationToExport,
-} from '../../documentWorker/conversationExport.ts';
+import { ConversationExportError } from '../../documentWorker/conversationExport.ts';
 import { TURN_ID_PREFIX } from '../../eventProjection/turnId.ts';
-import type { GatewayBootstrapFailure, GatewayBootstrapInput } from '../../gatewaySession/index.ts';
+import type { GatewayBootstrapFailure } from '../../gatewaySession/index.ts';
 import {
   getSharedCloudAgentToolService,
   getSharedLegalRetrievalService,
@@ -27,8 +22,8 @@ const MAX_NEW_SESSION_ID_LENGTH = 240;
 
 export async function handleCreateSession(
   bridge: Bridge,
-  { sessionId }: { readonly sessionId?: string },
-): Promise<DshBridgeResult> {
+  { sessionId }: AgentRequest<'dsh.createSession'>,
+): Promise<AgentResult<'dsh.createSession'>> {
   if (sessionId && (sessionId.length > MAX_NEW_SESSION_ID_LENGTH || sessionId.includes(TURN_ID_PREFIX)))
     return err('invalid-request', 'sessionId must be a non-empty id', false);
   retryFailedEngine(bridge);
@@ -53,8 +48,8 @@ export async function handleCreateSession(
 
 export async function handleCancel(
   bridge: Bridge,
-  { sessionId }: { readonly sessionId: string },
-): Promise<DshBridgeResult> {
+  { sessionId }: AgentRequest<'dsh.cancel'>,
+): Promise<AgentResult<'dsh.cancel'>> {
   const call = bridge.deps.getGatewaySession?.()?.trackInFlight?.();
   try {
     const answer = (await cancelAtEngine(bridge, sessionId)) ?? runtimeUnavailable();
@@ -86,8 +81,8 @@ const BOOTSTRAP_FAILURES: Readonly<
 
 export async function handleBootstrapGatewaySession(
   { deps }: Bridge,
-  { requestId, voktToken, deviceId, modelAliases }: GatewayBootstrapInput,
-): Promise<DshBridgeResult> {
+  { requestId, voktToken, deviceId, modelAliases }: AgentRequest<'dsh.bootstrapGatewaySession'>,
+): Promise<AgentResult<'dsh.bootstrapGatewaySession'>> {
   const gateway = deps.getGatewaySession?.() ?? null;
   if (gateway === null) return runtimeUnavailable();
   const outcome = await gateway.bootstrap({ requestId, voktToken, deviceId, modelAliases });
@@ -100,10 +95,10 @@ export async function handleBootstrapGatewaySession(
   return err(code, message, retryable === true);
 }
 
-export type AccessModeInput =
-  { readonly op: 'get' } | { readonly op: 'set'; readonly mode?: DshAccessMode; readonly aiRead?: boolean };
-
-export function handleAccessMode({ accessMode, parts }: Bridge, input: AccessModeInput): DshBridgeResult {
+export function handleAccessMode(
+  { accessMode, parts }: Bridge,
+  input: AgentRequest<'dsh.accessMode'>,
+): AgentResult<'dsh.accessMode'> {
   if (input.op === 'get')
     return ok({
       op: 'get',
@@ -120,15 +115,17 @@ export function handleAccessMode({ accessMode, parts }: Bridge, input: AccessMod
   return ok({ op: 'set', mode, aiRead });
 }
 
-export function handleSpawnRuns(_: Bridge, { sessionId }: { readonly sessionId: string }): DshBridgeResult {
+export function handleSpawnRuns(
+  _: Bridge,
+  { sessionId }: AgentRequest<'dsh.spawnRuns'>,
+): AgentResult<'dsh.spawnRuns'> {
   return ok({ runs: getSharedSpawnAgentToolService()?.runsOf(sessionId) ?? [] });
 }
 
 export async function handleLegalRetrievalSupplement(
   _: Bridge,
-  input: { readonly sessionId: string; readonly turnRequestId: string; readonly queries: readonly string[] },
-): Promise<DshBridgeResult> {
-  const { sessionId, turnRequestId, queries } = input;
+  { sessionId, turnRequestId, queries }: AgentRequest<'dsh:legal-retrieval-supplement'>,
+): Promise<AgentResult<'dsh:legal-retrieval-supplement'>> {
   const service = getSharedLegalRetrievalService();
   const supplement = await service?.supplementLegalRetrieval({ sessionId, turnRequestId, queries });
   return supplement ? ok(supplement) : runtimeUnavailable();
@@ -136,8 +133,8 @@ export async function handleLegalRetrievalSupplement(
 
 export async function handleExportConversation(
   { parts, logger }: Bridge,
-  { title, format, messages }: ConversationToExport,
-): Promise<DshBridgeResult> {
+  { title, format, messages }: AgentRequest<'dsh.exportConversation'>,
+): Promise<AgentResult<'dsh.exportConversation'>> {
   if (!parts.exportConversation) return workerUnavailable();
   try {
     return ok(await parts.exportConversation({ title, format, messages }));

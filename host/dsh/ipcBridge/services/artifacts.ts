@@ -1,6 +1,6 @@
 // Files that the agent hands over, as the page knows them: the first few of a turn are saved by themselves, the others
 // wait for the user, and what is saved is shown again whenever somebody follows the session.
-import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
 import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
@@ -13,7 +13,7 @@ import {
   showArtifact,
 } from './artifactService.ts';
 import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
-import { type StageRequest, stageCloudArtifact } from './cloudArtifactStaging.ts';
+import { stageCloudArtifact } from './cloudArtifactStaging.ts';
 
 /** Whatever the user opens while the agent still writes, its files go where the question was asked. */
 export async function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): Promise<void> {
@@ -62,12 +62,10 @@ async function signedInService(bridge: Bridge) {
   return service && ownerScope ? { service, ownerScope } : null;
 }
 
-export type ArtifactsInput =
-  | { readonly op: 'list-candidates'; readonly sessionId: string }
-  | ({ readonly op: 'stage-cloud-artifact' } & StageRequest)
-  | ({ readonly op: 'decide' } & ArtifactDecisionRequest);
-
-export async function handleArtifacts(bridge: Bridge, input: ArtifactsInput): Promise<DshBridgeResult> {
+export async function handleArtifacts(
+  bridge: Bridge,
+  input: AgentRequest<'dsh.artifacts'>,
+): Promise<AgentResult<'dsh.artifacts'>> {
   const service = await loadArtifactService(bridge);
   if (service === null) return runtimeUnavailable();
   const ownerScope = currentArtifactOwnerScope(service.context);

@@ -1,8 +1,9 @@
 // Saves the files that the agent hands over without asking: up to three of a turn, under names that are free.
+import type { ArtifactDecisionOutcome } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { WORKFLOW_BATCH_FILE_THRESHOLD } from '../../../../src/services/dsh/workflowRisk.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { notifyLocalWorkspaceArtifactsWritten } from '../../../localWorkspace/access.ts';
-import type { ArtifactDecisionOutcome, ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
+import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
 import type { Bridge } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { type ArtifactService, currentArtifactOwnerScope } from './artifactService.ts';

@@ -1,5 +1,7 @@
 // Fetches an artifact of a task that was delegated to the cloud, and saves it like a file that the agent hands over.
+
 import path from 'node:path';
+import type { StageRequest, StageResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import {
   type ArtifactLedger,
@@ -21,30 +23,6 @@ import { type ArtifactService, sandboxRootOf } from './artifactService.ts';
 import { autoCommitOneCandidate, type SaveTarget } from './automaticSave.ts';
 
 const POLL_MS = 500;
-
-export interface StageRequest {
-  readonly sessionId: string;
-  readonly taskId: string;
-  readonly artifactId: string;
-}
-
-export type StageResult =
-  | {
-      readonly outcome: 'created';
-      readonly displayName: string;
-      readonly fileId: string;
-      readonly contentVersion: string;
-    }
-  | {
-      readonly outcome:
-        | 'pending'
-        | 'failed'
-        | 'unavailable'
-        | 'task-not-found'
-        | 'artifact-not-found'
-        | 'empty-answer'
-        | 'unsupported-type';
-    };
 
 /** What lies in the sandbox, ready to be presented. */
 type StagedFile = Required<Omit<PresentedArtifactFile, 'presentedFileIndex'>>;

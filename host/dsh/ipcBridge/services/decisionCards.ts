@@ -91,7 +91,7 @@ interface Outcome<Status> {
 export function decisionResult(
   { logger }: Bridge,
   { status, errorCode }: Outcome<keyof typeof DECISION_RESULTS>,
-): DshBridgeResult {
+): DshBridgeResult<null> {
   if (status === 'send-failed')
     logger.warn(`decideApproval result delivery failed (${sanitizeCode(errorCode)})`);
   return DECISION_RESULTS[status];
@@ -100,7 +100,7 @@ export function decisionResult(
 export function answerResult(
   { logger }: Bridge,
   { status, errorCode }: Outcome<keyof typeof ANSWER_RESULTS>,
-): DshBridgeResult {
+): DshBridgeResult<null> {
   if (status === 'send-failed')
     logger.warn(`answerUserQuestion result delivery failed (${sanitizeCode(errorCode)})`);
   return ANSWER_RESULTS[status];

@@ -1,6 +1,6 @@
 // Deletes a conversation for good: stops what runs in it, forgets what the host keeps of it, and removes the log that the
 // engine, which can't delete a session, has of it on disk.
-import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { pause } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { SidecarAuthError, SidecarRpcError } from '../../sidecarProtocol.ts';
@@ -18,8 +18,8 @@ const NEXT_TURN_STARTS_WITHIN_MS = 200;
 /** Tells of each step whether it is done. May be asked again for whatever is not. */
 export async function handlePurgeSession(
   bridge: Bridge,
-  { sessionId }: { readonly sessionId: string },
-): Promise<DshBridgeResult> {
+  { sessionId }: AgentRequest<'dsh.purgeSession'>,
+): Promise<AgentResult<'dsh.purgeSession'>> {
   const turnStopped = await stopTurn(bridge, sessionId);
   const memoryCleared = clearMemory(bridge, sessionId);
   const grantsRevoked = revokeGrants(bridge, sessionId);

@@ -5,11 +5,7 @@ import {
   createDefaultApprovalGrantStore,
   createDefaultApprovalWorkspaceContext,
 } from '../../../localWorkspace/access.ts';
-import {
-  type ApprovalChannel,
-  type ApprovalDecision,
-  createApprovalChannel,
-} from '../../permissionBroker/approvalChannel.ts';
+import { type ApprovalChannel, createApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import { deskClockOf } from '../../permissionBroker/decisionDesk.ts';
 import {
   type ApprovalGrants,
@@ -22,7 +18,6 @@ import {
   createSessionTierApplier,
   type SessionTierApplier,
 } from '../../permissionBroker/sessionTierApplier.ts';
-import type { UserQuestionAnswer } from '../../sidecarClient.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { askingSessionOf, getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { createUserQuestionChannel } from '../../userQuestions/channel.ts';
@@ -108,16 +103,11 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
     async decideApproval({ approvalId, decision, grant }) {
       const approvals = await loadApprovals();
       if (approvals === null) return runtimeUnavailable();
-      const given = { approvalId, decision, grant } as ApprovalDecision;
-      return decisionResult(bridge, await approvals.decide(given));
+      return decisionResult(bridge, await approvals.decide({ approvalId, decision, grant }));
     },
     async answerUserQuestion({ questionId, answers }) {
-      const given = (answers as readonly UserQuestionAnswer[]).map((answer) => ({
-        ...answer,
-        id: fromPageItemId(answer.id),
-      }));
-      const answer = { questionId: questionId as string, answers: given };
-      return answerResult(bridge, await questions.answer(answer));
+      const given = answers.map((answer) => ({ ...answer, id: fromPageItemId(answer.id) }));
+      return answerResult(bridge, await questions.answer({ questionId, answers: given }));
     },
   };
 }

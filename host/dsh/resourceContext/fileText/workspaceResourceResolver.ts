@@ -1,6 +1,7 @@
 // Turns references to workspace files into text for the model, within the budgets of one call. A file that can't be
 // read is left out with a reason for the user; the call fails when none is left, when the store is away, and when the
 // files are too much together.
+import type { DroppedFile } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
 import { cutText, textOrEmpty, toOneLine } from '../../../../src/services/dsh/text.ts';
 import {
@@ -12,7 +13,7 @@ import {
   WORKSPACE_TURN_MAX_FILES,
   WORKSPACE_TURN_MAX_TOTAL_BYTES,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import type { AttachedFile, DroppedFile, PromptFileResolution } from '../attachedFiles.ts';
+import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';

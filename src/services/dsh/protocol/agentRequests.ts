@@ -1,0 +1,297 @@
+// What the page may ask of the agent bridge: for each request channel the fields that it takes and the value that it
+// answers. The host's checks and handlers, the page's bridge and the page itself take their types from here.
+import type { DshAccessMode } from '../accessMode.ts';
+import type { GrayscalePolicy } from '../policyResolver.ts';
+import type {
+  DSH_APPROVAL_GRANTS,
+  DSH_ARTIFACT_DECISIONS,
+  DSH_DESENSITIZATION_OUTPUT_FORMATS,
+  DshBridgeChannel,
+  DshBridgeResult,
+} from './bridgeTables.ts';
+import type { ArtifactRef, ResourceBinding, ResourceRef } from './guards.ts';
+import type { APPROVAL_DECISIONS } from './vocabulary.ts';
+
+interface AgentRequests {
+  'dsh.status': { input: NoFields; answer: { readonly status: string; readonly protocolVersion: number } };
+  'dsh.createSession': {
+    input: { readonly sessionId?: string };
+    answer: { readonly sessionId: string; readonly agentPreset?: string };
+  };
+  'dsh.prompt': {
+    input: PromptRequest;
+    /** Null where nothing was left out. */
+    answer: { readonly droppedFiles: readonly DroppedFile[] } | null;
+  };
+  'dsh.bindResources': {
+    input: OfSession & { readonly bindings: readonly ResourceBinding[] };
+    answer: never;
+  };
+  'dsh.unbindResources': { input: OfSession & { readonly bindingIds: readonly string[] }; answer: never };
+  'dsh.cancel': { input: OfSession; answer: { readonly accepted: boolean } };
+  'dsh.decideApproval': { input: ApprovalDecision; answer: null };
+  'dsh.subscribe': { input: SubscribeRequest; answer: { readonly subscriptionId?: string } };
+  'dsh.bootstrapGatewaySession': {
+    input: GatewayCredentialRequest;
+    answer: { readonly expiresAt: number; readonly runtimeStatus: string };
+  };
+  'dsh.artifacts': { input: ArtifactRequest; answer: ArtifactAnswer };
+  'dsh.getRuntimePolicy': { input: { readonly voktToken?: string }; answer: GrayscalePolicySnapshot };
+  'dsh.accessMode': { input: AccessModeRequest; answer: AccessModeAnswer };
+  'dsh.purgeSession': { input: OfSession; answer: PurgeReport };
+  'dsh.answerUserQuestion': {
+    input: { readonly questionId: string; readonly answers: readonly UserQuestionAnswer[] };
+    answer: null;
+  };
+  'dsh.spawnRuns': { input: OfSession; answer: { readonly runs: readonly SubAgentSummary[] } };
+  'dsh:legal-retrieval-supplement': {
+    input: OfSession & { readonly turnRequestId: string; readonly queries: readonly string[] };
+    answer: LegalRetrievalSupplement;
+  };
+  'dsh.cloudDelegateConversations': {
+    input: NoFields;
+    answer: { readonly conversationIds: readonly string[] };
+  };
+  'dsh.exportConversation': { input: ConversationToExport; answer: ExportedConversation };
+}
+
+/** What a request holds beside the fields of its channel. */
+export interface RequestHead {
+  readonly protocolVersion: number;
+  readonly requestId: string;
+}
+
+/** Those for which the request's id may be missing. */
+export const CHANNELS_WITHOUT_REQUEST_ID = ['dsh.status', 'dsh.subscribe'] as const;
+
+type HeadOf<Channel> = Channel extends (typeof CHANNELS_WITHOUT_REQUEST_ID)[number]
+  ? Omit<RequestHead, 'requestId'> & Partial<RequestHead>
+  : RequestHead;
+
+export type AgentInput<Channel extends DshBridgeChannel> = AgentRequests[Channel]['input'];
+export type AgentRequest<Channel extends DshBridgeChannel> = HeadOf<Channel> & AgentInput<Channel>;
+export type AgentAnswer<Channel extends DshBridgeChannel> = AgentRequests[Channel]['answer'];
+export type AgentResult<Channel extends DshBridgeChannel> = DshBridgeResult<AgentAnswer<Channel>>;
+
+/** All names that may stand in a request, whatever it asks. */
+export type AgentRequestKey<Channel extends DshBridgeChannel> = KeyOf<AgentRequest<Channel>>;
+type KeyOf<Union> = Union extends unknown ? keyof Union & string : never;
+
+type NoFields = object;
+interface OfSession {
+  readonly sessionId: string;
+}
+
+export interface PromptRequest extends OfSession {
+  readonly text: string;
+  readonly resourceRefs?: readonly PromptFileRef[];
+  readonly delegation?: DshPromptDelegationMarker;
+  readonly localToolIntent?: DshPromptLocalToolIntent;
+  /** Only one that is known counts; another is no reason to refuse the prompt. */
+  readonly selectedRuntime?: unknown;
+  readonly mountedKnowledgeBaseIds?: readonly string[];
+  readonly modelAlias?: string;
+}
+
+/** A workspace file that goes with a prompt. */
+export interface PromptFileRef extends ResourceRef {
+  /** The size limit of a file where the user agrees that a longer one is cut. */
+  readonly truncationLimit?: number;
+}
+
+/** Work for the cloud agent. */
+export interface DshPromptDelegationMarker {
+  readonly capabilityId: string;
+  readonly question: string;
+  readonly selectionSnapshot?: string;
+  readonly attachmentRefs?: readonly DshDelegationAttachmentRef[];
+}
+
+export interface DshDelegationAttachmentRef {
+  readonly displayName: string;
+  readonly sourceUri: string;
+  readonly mimeType?: string;
+  readonly sizeBytes?: number;
+}
+
+export interface DshPromptLocalToolIntent {
+  readonly toolId: string;
+  readonly desensitization?: DshPromptDesensitizationSettings;
+}
+
+export interface DshPromptDesensitizationSettings {
+  readonly maskChar?: '*' | '□';
+  readonly extraTerms?: readonly string[];
+  readonly supplementary?: string;
+  readonly outputStem?: string;
+  readonly outputFormat?: (typeof DSH_DESENSITIZATION_OUTPUT_FORMATS)[number];
+  readonly beautifyLayout?: boolean;
+  /** JSON text of an object. */
+  readonly policyJson?: string;
+}
+
+export interface DroppedFile {
+  readonly displayName: string;
+  /** Why the file was left out, in Chinese. */
+  readonly message: string;
+}
+
+export interface ApprovalDecision {
+  readonly approvalId: string;
+  readonly decision: (typeof APPROVAL_DECISIONS)[number];
+  /** For how long the consent is to be kept. */
+  readonly grant?: (typeof DSH_APPROVAL_GRANTS)[number];
+}
+
+export type SubscribeRequest =
+  | { readonly op: 'unsubscribe'; readonly subscriptionId: string }
+  | ({ readonly op?: 'subscribe' } & OfSession);
+
+export interface GatewayCredentialRequest {
+  /** The signed-in user's backend token. */
+  readonly voktToken: string;
+  readonly deviceId?: string;
+  readonly modelAliases?: readonly string[];
+}
+
+export type ArtifactRequest =
+  | ({ readonly op: 'list-candidates' } & OfSession)
+  | ({ readonly op: 'stage-cloud-artifact' } & StageRequest)
+  | ({ readonly op: 'decide' } & ArtifactDecision);
+
+export type ArtifactAnswer =
+  | { readonly op: 'list-candidates'; readonly candidates: readonly ArtifactCandidateView[] }
+  | { readonly op: 'stage-cloud-artifact'; readonly result: StageResult }
+  | { readonly op: 'decide'; readonly result: ArtifactDecisionOutcome };
+
+/** What the page is shown of an undecided candidate. */
+export interface ArtifactCandidateView extends OfSession {
+  readonly candidateId: string;
+  readonly turnId: string;
+  readonly displayName: string;
+  readonly description: string | null;
+  readonly mediaType: string;
+  readonly sizeBytes: number;
+  readonly presentedAt: string;
+  readonly expiresAt: number;
+}
+
+export interface ArtifactDecision {
+  readonly candidateId: string;
+  readonly decision: (typeof DSH_ARTIFACT_DECISIONS)[number];
+  readonly displayName?: string;
+  readonly overwriteFileId?: string;
+  /** The version that the user saw. */
+  readonly overwriteContentVersion?: string;
+}
+
+export type ArtifactDecisionOutcome =
+  | {
+      readonly outcome:
+        | 'busy'
+        | 'not-found'
+        | 'expired'
+        | 'rejected'
+        | 'turn-limit-exceeded'
+        | 'workspace-unavailable'
+        | 'version-mismatch';
+    }
+  | { readonly outcome: 'validation-failed'; readonly reason: string }
+  | { readonly outcome: 'name-conflict'; readonly suggestedName: string }
+  | {
+      readonly outcome: 'created';
+      readonly artifact: ArtifactRef;
+      readonly fileId: string;
+      readonly workspaceId: string;
+      readonly contentVersion: string;
+    };
+
+export interface StageRequest extends OfSession {
+  readonly taskId: string;
+  readonly artifactId: string;
+}
+
+export type StageResult =
+  | {
+      readonly outcome: 'created';
+      readonly displayName: string;
+      readonly fileId: string;
+      readonly contentVersion: string;
+    }
+  | {
+      readonly outcome:
+        | 'pending'
+        | 'failed'
+        | 'unavailable'
+        | 'task-not-found'
+        | 'artifact-not-found'
+        | 'empty-answer'
+        | 'unsupported-type';
+    };
+
+export interface GrayscalePolicySnapshot {
+  readonly policy: GrayscalePolicy | null;
+  readonly resolvedUserId: string | null;
+  readonly deviceId: string | null;
+  readonly clientVersion: string;
+  readonly killSwitch: boolean;
+  readonly fetchedAt: number | null;
+}
+
+export type AccessModeRequest =
+  { readonly op: 'get' } | { readonly op: 'set'; readonly mode?: DshAccessMode; readonly aiRead?: boolean };
+
+export type AccessModeAnswer = { readonly mode: DshAccessMode; readonly aiRead: boolean } & (
+  | {
+      readonly op: 'get';
+      /** An update has taken back the full access that the user had chosen. */
+      readonly legacyFullAccess: boolean;
+    }
+  | { readonly op: 'set' }
+);
+
+export interface PurgeReport extends OfSession {
+  readonly turnStopped: boolean;
+  readonly memoryCleared: boolean;
+  readonly grantsRevoked: boolean;
+  readonly durableLog: 'deleted' | 'unavailable' | 'failed';
+  /** Nothing is left. */
+  readonly irreversible: boolean;
+}
+
+export interface UserQuestionAnswer {
+  readonly id: string;
+  readonly selected: readonly string[];
+  readonly custom?: string;
+}
+
+export interface SubAgentSummary {
+  readonly callId: string;
+  readonly subSessionId: string;
+  readonly state: 'running' | 'completed' | 'failed' | 'cancelled';
+}
+
+export interface LegalRetrievalSupplement {
+  readonly ok: boolean;
+  readonly code: string | null;
+  readonly citations: readonly object[];
+  readonly executed: number;
+  readonly truncated: number;
+}
+
+export interface ConversationToExport {
+  readonly title: string;
+  readonly format: 'word' | 'pdf';
+  readonly messages: readonly {
+    readonly role: 'user' | 'assistant';
+    readonly content: string;
+    readonly createdAt?: string;
+  }[];
+}
+
+export interface ExportedConversation {
+  readonly filename: string;
+  readonly mediaType: string;
+  readonly sizeBytes: number;
+  readonly contentB64: string;
+}
