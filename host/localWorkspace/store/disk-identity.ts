@@ -9,6 +9,14 @@ export interface Folder {
   readonly realPath: string;
   /** Tells the folder from another one that takes its place under the same path. */
   readonly identity: string;
+  /** When it was made, in nanoseconds; null where that tells nothing. */
+  readonly birth: string | null;
+}
+
+/** What a workspace's row tells of its folder. */
+export interface RecordedFolder {
+  readonly root_identity: string;
+  readonly root_birth: string | null;
 }
 
 /** Fails with the file system's error when nothing is there. */
@@ -16,17 +24,35 @@ export function inspectFolder(folder: string): Folder {
   const realPath = realpathSync(folder);
   const stat = statSync(realPath, { bigint: true });
   if (!stat.isDirectory()) throw storeError('WORKSPACE_UNAVAILABLE');
-  return { realPath, identity: `${stat.dev}:${stat.ino}` };
+  return { realPath, identity: `${stat.dev}:${stat.ino}`, birth: birthOf(realPath, stat) };
 }
 
-/** The real path of a recorded folder, or null when it is gone or another one has taken its place. */
-export function findRecordedFolder(recordedRoot: string, identity: string): string | null {
+/**
+ * Only Linux gives the number of a deleted folder to the next one, and only there no program can change the time of
+ * birth. A disk that keeps none tells 0 or the last change: so it does for the folder above, which has changed since it
+ * was made, at the latest when this one came into it.
+ */
+function birthOf(realPath: string, { birthtimeNs }: BigIntStats): string | null {
+  if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
+  const above = statSync(path.dirname(realPath), { bigint: true });
+  return above.birthtimeNs === above.ctimeNs ? null : String(birthtimeNs);
+}
+
+/** The recorded folder, or null when it is gone or another one has taken its place. */
+export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolder): Folder | null {
   try {
     const folder = inspectFolder(recordedRoot);
-    return folder.identity === identity || isRenumbered(folder, identity) ? folder.realPath : null;
+    const hasItsNumber =
+      folder.identity === recorded.root_identity || isRenumbered(folder, recorded.root_identity);
+    return hasItsNumber && isOfSameBirth(folder, recorded) ? folder : null;
   } catch {
     return null;
   }
+}
+
+/** True as well where one of the two times isn't known. */
+export function isOfSameBirth({ birth }: Folder, { root_birth }: RecordedFolder): boolean {
+  return birth === null || root_birth === null || birth === root_birth;
 }
 
 /** The part of an identity that outlasts a restart: macOS and Linux may number their disks anew with each one. */
@@ -52,10 +78,16 @@ export function versionAt(target: string): string | null {
   return stat ? versionForStat(stat) : null;
 }
 
-/** Whether one file is found under both names: Windows and macOS ignore letter case and how accents are composed. */
+/** Equal for names that Windows and macOS take for one: they ignore letter case and how accents are composed. */
+export function foldedName(name: string): string {
+  return name.normalize().toLowerCase();
+}
+
+/** Whether one file is found under both names. */
 export function isOtherSpelling(target: string, newTarget: string): boolean {
-  const [old, wanted] = [target, newTarget].map((name) => name.normalize().toLowerCase());
-  return target !== newTarget && old === wanted && versionAt(target) === versionAt(newTarget);
+  if (target === newTarget || foldedName(target) !== foldedName(newTarget)) return false;
+  const version = versionAt(target);
+  return version !== null && version === versionAt(newTarget);
 }
 
 /** Fails unless what is there is still what the caller saw, be it nothing. */

@@ -3,7 +3,7 @@
 import path from 'node:path';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
-import { findRecordedFolder } from './disk-identity.ts';
+import { findRecordedFolder, type RecordedFolder } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { capabilityForName, type FileCapability } from './file-kinds.ts';
 import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './input.ts';
@@ -28,13 +28,12 @@ export interface WorkspaceRequest extends OwnerRequest {
   readonly workspaceId: string;
 }
 
-export interface WorkspaceRow {
+export interface WorkspaceRow extends RecordedFolder {
   readonly id: string;
   readonly owner_scope_hash: string;
   readonly name_enc: Uint8Array;
   readonly root_enc: Uint8Array;
   readonly display_enc: Uint8Array;
-  readonly root_identity: string;
   readonly status: WorkspaceStatus;
   readonly created_at: string;
   readonly updated_at: string;
@@ -137,9 +136,17 @@ export function requireWorkspaceRow(context: StoreContext, request: WorkspaceReq
 /** The owner's workspace with the real path of its folder, which must still be the recorded one. */
 export function requireWorkspace(context: StoreContext, request: WorkspaceRequest): DecodedWorkspace {
   const workspace = decodeWorkspace(context, requireWorkspaceRow(context, request));
-  const root = findRecordedFolder(workspace.root, workspace.root_identity);
-  if (root === null) throw storeError('WORKSPACE_UNAVAILABLE');
-  return { ...workspace, root };
+  const folder = findRecordedFolder(workspace.root, workspace);
+  if (folder === null) throw storeError('WORKSPACE_UNAVAILABLE');
+  if (workspace.root_birth === null && folder.birth !== null) recordBirth(context, workspace, folder.birth);
+  return { ...workspace, root: folder.realPath };
+}
+
+/** For the rows of earlier versions, which lack it. On a full disk it waits: the files can still be read. */
+function recordBirth({ database }: StoreContext, { id }: WorkspaceRow, birth: string): void {
+  try {
+    database.run('UPDATE linked_workspaces SET root_birth = ? WHERE id = ?', birth, id);
+  } catch {}
 }
 
 export function decodeWorkspace({ database }: StoreContext, row: WorkspaceRow): DecodedWorkspace {

@@ -157,6 +157,7 @@ function migrateWorkspaceSystemColumns(database: SealedDatabase): void {
     source: "TEXT NOT NULL DEFAULT 'user'",
     is_default: 'INTEGER NOT NULL DEFAULT 0',
     shared: 'INTEGER NOT NULL DEFAULT 0',
+    root_birth: 'TEXT',
   });
   // The index can only be made once each owner has at most one default: the oldest stays.
   database.exec(`

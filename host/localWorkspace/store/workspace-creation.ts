@@ -1,12 +1,18 @@
 // Creates workspaces and makes their folders again. A workspace lives in a folder that the user chose
 // ("user-local") or in one that the application keeps itself ("managed-local") and names after the workspace's
-// id. A folder is known again by its identity on the disk, not by its path.
+// id. A folder is known again by its identity on the disk and its time of birth, not by its path.
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { type Folder, findRecordedFolder, inspectFolder, lastingPart } from './disk-identity.ts';
+import {
+  type Folder,
+  findRecordedFolder,
+  inspectFolder,
+  isOfSameBirth,
+  lastingPart,
+} from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertId, WORKSPACE_ID_PATTERN } from './input.ts';
 import {
@@ -112,22 +118,30 @@ function makeFolder(folder: string): void {
 function findRowByFolder(
   { database }: StoreContext,
   ownerScope: string,
-  { realPath, identity }: Folder,
+  folder: Folder,
 ): WorkspaceRow | undefined {
+  const { realPath, identity } = folder;
   const rows = database.all<WorkspaceRow>(
     "SELECT * FROM linked_workspaces WHERE owner_scope_hash = ? AND root_identity LIKE '%' || ? ORDER BY created_at",
     hashIdentity(ownerScope),
     lastingPart(identity),
   );
   const isThere = (row: WorkspaceRow) =>
-    findRecordedFolder(database.unseal(row.root_enc), row.root_identity) === realPath;
-  return rows.find(isThere) ?? rows.find((row) => row.root_identity === identity);
+    findRecordedFolder(database.unseal(row.root_enc), row)?.realPath === realPath;
+  const isMoved = (row: WorkspaceRow) =>
+    row.root_identity === identity && isOfSameBirth(folder, row) && !isYounger(folder, row);
+  return rows.find(isThere) ?? rows.find(isMoved);
+}
+
+/** Asked of the rows of earlier versions, which don't tell when the folder was made. */
+function isYounger({ birth }: Folder, { root_birth, created_at }: WorkspaceRow): boolean {
+  return birth !== null && root_birth === null && BigInt(birth) / 1_000_000n > Date.parse(created_at);
 }
 
 /** A folder that the user moved and then chose again is from now on found at its new place. */
 function followMovedFolder(context: StoreContext, row: WorkspaceRow, { realPath }: Folder): void {
   const { database } = context;
-  const isMoved = findRecordedFolder(database.unseal(row.root_enc), row.root_identity) === null;
+  const isMoved = findRecordedFolder(database.unseal(row.root_enc), row) === null;
   if (row.type === 'user-local' && isMoved) {
     updateWorkspaceRow(context, row, { root_enc: database.seal(realPath) });
   }
@@ -137,15 +151,15 @@ function insertWorkspace(
   context: StoreContext,
   { ownerScope, name, workspaceId = createLocalId('lws') }: CreateRequest,
   { type, source, is_default }: Pick<WorkspaceRow, 'type' | 'source' | 'is_default'>,
-  { realPath, identity }: Folder,
+  { realPath, identity, birth }: Folder,
 ): string {
   const { database } = context;
   const id = assertId(workspaceId, WORKSPACE_ID_PATTERN, 'workspace id');
   const now = context.timestamp();
   database.run(
     `INSERT INTO linked_workspaces (id, owner_scope_hash, name_enc, root_enc, display_enc, root_identity, status,
-       created_at, updated_at, type, source, is_default)
-     VALUES (?, ?, ?, ?, ?, ?, 'available', ?, ?, ?, ?, ?)`,
+       created_at, updated_at, type, source, is_default, root_birth)
+     VALUES (?, ?, ?, ?, ?, ?, 'available', ?, ?, ?, ?, ?, ?)`,
     id,
     hashIdentity(ownerScope),
     database.seal(displayName(name) || UNNAMED),
@@ -157,6 +171,7 @@ function insertWorkspace(
     type,
     source,
     is_default,
+    birth,
   );
   return id;
 }
@@ -194,10 +209,11 @@ function remakeFolder(context: StoreContext, row: WorkspaceRow): void {
   const { database } = context;
   const recordedPath = database.unseal(row.root_enc);
   makeFolder(recordedPath);
-  const { realPath, identity } = inspectFolder(recordedPath);
+  const { realPath, identity, birth } = inspectFolder(recordedPath);
   updateWorkspaceRow(context, row, {
     root_enc: database.seal(realPath),
     root_identity: identity,
+    root_birth: birth,
     status: 'available',
   });
 }

@@ -56,7 +56,7 @@ export function isWorkspaceRootAvailable(context: StoreContext, request: Workspa
   const row = findWorkspaceRow(context, request);
   if (!row) return false;
   const root = recordedRoot(context, row);
-  return root !== '' && findRecordedFolder(root, row.root_identity) !== null;
+  return root !== '' && findRecordedFolder(root, row) !== null;
 }
 
 /** The recorded path of the folder, reachable or not; empty when it can't be read. */
@@ -112,7 +112,13 @@ export function setLastActiveWorkspaceId(
 }
 
 type ChangeableColumn =
-  'name_enc' | 'root_enc' | 'root_identity' | 'status' | 'shared' | 'conversation_workspace_id';
+  | 'name_enc'
+  | 'root_enc'
+  | 'root_identity'
+  | 'root_birth'
+  | 'status'
+  | 'shared'
+  | 'conversation_workspace_id';
 
 /** Every change also moves the workspace to the top of the list. */
 export function updateWorkspaceRow(

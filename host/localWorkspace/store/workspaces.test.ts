@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -53,6 +63,12 @@ function addBackup({ baseDir, databasePath }: TestStore, workspaceId: string): v
   database
     .prepare("INSERT INTO document_backups VALUES (?, '', ?, '', x'', x'', '', 'my_file', 1, '')")
     .run(id, workspaceId);
+  database.close();
+}
+
+function changeRows({ databasePath }: TestStore, change: string): void {
+  const database = new DatabaseSync(databasePath);
+  database.exec(`UPDATE linked_workspaces SET ${change}`);
   database.close();
 }
 
@@ -117,22 +133,68 @@ test('a folder that was moved and chosen again is found at its new place', (t) =
   assert.equal(store.resolveWorkspaceRecordedRoot(scope), newPlace);
 });
 
+const isLinux = process.platform === 'linux';
+
+test('a new folder is a new workspace, though it got the number of a deleted one', {
+  skip: !isLinux,
+}, (t) => {
+  const opened = openTestStore(t);
+  const { store } = opened;
+  const request = { ownerScope: owner, name: '甲', rootPath: makeFolder(opened, '甲') };
+  const workspaceId = store.createWorkspace(request).id;
+  rmSync(request.rootPath, { recursive: true });
+  const rootPath = makeFolder(opened, '乙');
+  const { dev, ino } = statSync(rootPath);
+  const link = () => store.createOrRestoreWorkspace({ ...request, name: '乙', rootPath });
+  changeRows(opened, `root_identity = '${dev}:${ino}', root_birth = '1'`);
+  assert.equal(link().restored, false);
+  store.deleteWorkspace({ ownerScope: owner, workspaceId: link().workspace.id });
+
+  // A row of an earlier version tells only when it was made itself.
+  changeRows(opened, "root_birth = NULL, created_at = '2001-01-01T00:00:00.000Z'");
+  assert.equal(link().restored, false);
+
+  // It learns the rest with its first use; from then on another folder at the same place is told apart too.
+  const scope = { ownerScope: owner, workspaceId };
+  renameSync(rootPath, request.rootPath);
+  store.scanWorkspace(scope);
+  changeRows(opened, 'root_birth = root_birth + 1');
+  assert.equal(store.isWorkspaceRootAvailable(scope), false);
+});
+
+test('a moved folder is known again where the disk keeps no times of birth', (t) => {
+  const { statSync } = fs;
+  let toldBirth: (changed: bigint) => bigint;
+  t.mock.method(fs, 'statSync', (...given: Parameters<typeof statSync>) => {
+    const stat = statSync(...given) as fs.BigIntStats | undefined;
+    return stat && Object.assign(stat, { birthtimeNs: toldBirth(stat.ctimeNs) });
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  for (toldBirth of [() => 0n, (changed: bigint) => changed]) {
+    const opened = openTestStore(t);
+    const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, 'old') };
+    const { id } = opened.store.createWorkspace(request);
+    const newPlace = path.join(opened.folder, 'new');
+    renameSync(request.rootPath, newPlace);
+    assert.equal(opened.store.createWorkspace({ ...request, rootPath: newPlace }).id, id);
+  }
+});
+
 test('a folder is known again after a restart that gave its disk another number', (t) => {
   const opened = openTestStore(t);
   const { store } = opened;
   const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, '案卷') };
   const workspace = store.createWorkspace(request);
   const scope = { ownerScope: owner, workspaceId: workspace.id };
-  const record = (change: string) => {
-    const database = new DatabaseSync(opened.databasePath);
-    database.exec(`UPDATE linked_workspaces SET root_identity = ${change}`);
-    database.close();
-  };
-  record("'9' || root_identity");
+  changeRows(opened, "root_identity = '9' || root_identity");
   assert.equal(store.isWorkspaceRootAvailable(scope), true);
   assert.deepEqual(store.createOrRestoreWorkspace(request), { workspace, restored: true });
 
-  record("root_identity || '9'");
+  changeRows(opened, "root_identity = root_identity || '9'");
   assert.equal(store.isWorkspaceRootAvailable(scope), false);
 });
 
