@@ -1,6 +1,6 @@
 // The agent's runtime whole, as the desktop host puts it together: the stand-in backend and engine behind it.
 import assert from 'node:assert/strict';
-import { readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -15,6 +15,8 @@ const [lin, zhou] = ACCOUNTS;
 
 async function startRuntime(t: TestContext) {
   const folder = await mkdtemp(path.join(tmpdir(), 'runtime-'));
+  // As earlier versions made it.
+  mkdirSync(path.join(folder, 'dsh-home'), { mode: 0o755 });
   const backend = await startBackend();
   const runtime = createDshRuntimeHost({
     userDataDir: () => folder,
@@ -77,8 +79,9 @@ async function ask(client: SidecarClient | null, text: string): Promise<string> 
 }
 
 test('the engine starts once with the first credential, and answers through the gateway', async (t) => {
-  const { manager, backend, reaches, signIn, log, patch } = await startRuntime(t);
+  const { manager, backend, reaches, signIn, log, patch, folder } = await startRuntime(t);
   assert.equal(manager.currentState, 'stopped');
+  assert.equal(statSync(path.join(folder, 'dsh-home')).mode & 0o777, 0o700, 'closed to other accounts');
   const outcomes = await Promise.all([signIn(), signIn()]);
   assert.ok(outcomes.every(({ ok }) => ok));
   await reaches('ready');

@@ -6,13 +6,21 @@ import path from 'node:path';
 import { withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendOrigins, backendOrigins, syncApiBaseUrl } from '../common/backendOrigins.ts';
 import { realClock } from '../common/clock.ts';
+import { errorText } from '../common/errorText.ts';
+import { makePrivateFolder } from '../common/privateFolder.ts';
 import { trustSystemRoots } from '../common/trustedRoots.ts';
 import {
   type PackagedResourcePaths,
   packagedPathPrefix,
   resolvePackagedResourcePaths,
 } from '../packagedResources.ts';
-import { composeSinks, consoleSink, createBoundedLogger, type LogSink } from './boundedLog.ts';
+import {
+  type BoundedLogger,
+  composeSinks,
+  consoleSink,
+  createBoundedLogger,
+  type LogSink,
+} from './boundedLog.ts';
 import { createDeviceAgentBridge } from './deviceAgentBridge.ts';
 import { realFs } from './engineProfile/engineFiles.ts';
 import type { PreExecuteGuardState } from './engineProfile/engineProfile.ts';
@@ -169,6 +177,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       logger.info(`startup timeline anchor: main-process-start=${options.timelineAnchorMs}`);
     const session = initDshGatewaySession();
     const config = buildRuntimeConfig();
+    closeEngineHome(config.resolver.dshHome, logger);
     // No account's configuration is known yet, and a manager that is built without the guard never serves it.
     preExecuteGuard.enabled = true;
     const built = new SidecarManager({
@@ -244,6 +253,15 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     invalidateDshPcEffectiveConfigForIdentityChange: (newUserId?: string): void =>
       pcTools().invalidateForIdentityChange(newUserId),
   };
+}
+
+/** The engine logs whole conversations there. A home that can't be made fails the engine's start, not the host's. */
+function closeEngineHome(dshHome: string, logger: BoundedLogger): void {
+  try {
+    makePrivateFolder(dshHome);
+  } catch (error) {
+    logger.warn(`engine home stays open to other accounts: ${errorText(error)}`);
+  }
 }
 
 /** Folders that every engine process gets ahead of its search path. */

@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../common/testFolder.ts';
 import type { ShellBridgeDeps } from '../dsh/ipcBridge.ts';
 import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED } from '../dsh/pcEffectiveConfig.ts';
 import type { TrayLifecycle } from '../trayLifecycle.ts';
+import { dshSidecarLogFilePath } from './readyWiring.ts';
 import { startRecorded } from './testShell.ts';
 
 test('the agent bridge reads the state of the shell and of the signed-in user at every use', async (t) => {
@@ -50,6 +53,15 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
   host.windows[0]!.minimized = true;
   deps.onPendingUserAction('question');
   assert.deepEqual(notices, ['question']);
+});
+
+test('no other account can read the logs, also where their folder was open', (t) => {
+  const folder = temporaryFolder(t);
+  for (const open of [true, false]) {
+    const userDataDir = path.join(folder, String(open));
+    if (open) mkdirSync(path.join(userDataDir, 'logs'), { recursive: true, mode: 0o755 });
+    assert.equal(statSync(path.dirname(dshSidecarLogFilePath(userDataDir))).mode & 0o777, 0o700);
+  }
 });
 
 test('only the page of the main window gets permissions, and only those that the UI needs', async (t) => {

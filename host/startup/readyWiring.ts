@@ -1,8 +1,8 @@
 // What happens once the platform is ready: the host's long-lived services are made and connected, in an order on
 // which they rely, and the main window is opened. Only the session's settings are waited for.
-import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { installAppMenu } from '../appMenu.ts';
+import { makePrivateFolder } from '../common/privateFolder.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
 import { packagedWorkerLaunch } from '../dsh/documentWorker/launch.ts';
@@ -52,10 +52,10 @@ export async function runReadyStep(
   windowStarter.startWindow();
 }
 
-/** The file that the engine host and the tray log to. Makes its folder, and throws where that fails. */
+/** The file that the engine host and the tray log to. Makes its private folder, and throws where that fails. */
 export function dshSidecarLogFilePath(userDataDir: string): string {
   const folder = path.join(userDataDir, 'logs');
-  mkdirSync(folder, { recursive: true });
+  makePrivateFolder(folder);
   return path.join(folder, 'dsh-sidecar.log');
 }
 

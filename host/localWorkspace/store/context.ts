@@ -1,8 +1,8 @@
 // What the operations of the workspace store share: its open database and keys, its limits, its locks and its
 // clock. Every operation is a function that takes this context first.
 import { createSecretKey, type KeyObject } from 'node:crypto';
-import { chmodSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
+import { makePrivateFolder } from '../../common/privateFolder.ts';
 import { deriveIndexKey, type KeyProtector } from '../local-agent-crypto.ts';
 import { openSealedDatabase, type SealedDatabase } from '../sealed-database.ts';
 import { createSchema } from './schema.ts';
@@ -71,8 +71,7 @@ export class StoreContext {
       keyProtector: this.#keyProtector,
       createSchema: (database) => {
         createSchema(database);
-        mkdirSync(this.backupDir, { recursive: true });
-        chmodSync(this.backupDir, 0o700);
+        makePrivateFolder(this.backupDir);
       },
     });
     this.#openStore = {
