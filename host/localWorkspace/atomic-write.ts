@@ -4,6 +4,13 @@ import { closeSync, fsyncSync, openSync } from 'node:fs';
 import path from 'node:path';
 import { writeFileWhole } from '../common/smallDocument.ts';
 
+const TEMPORARY_NAME_PATTERN = /^\.hollarvine-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+
+/** Whether a write of this module gave the name: a kill leaves such a file behind, with the content in it. */
+export function isTemporaryName(name: string): boolean {
+  return TEMPORARY_NAME_PATTERN.test(name);
+}
+
 export interface AtomicWriteOptions {
   /** Name under which the content is collected beside the target. */
   readonly temporaryName?: string;

@@ -54,6 +54,36 @@ export function openTestWorkspace(t: TestContext, options: Partial<StoreOptions>
   return { ...opened, root, addFile, scope: { ownerScope, workspaceId: id } };
 }
 
+/** Lets the folder lie on a disk that takes "A.txt" and "a.txt" for one file, as those of Windows and macOS do. */
+export function ignoreLetterCase(t: TestContext, folder: string): void {
+  const { readdirSync, renameSync } = fs;
+  const asListed = (given: unknown) => {
+    if (typeof given !== 'string' || path.dirname(given) !== folder) return given;
+    const isMeant = (name: string) => name.toLowerCase() === path.basename(given).toLowerCase();
+    return path.join(folder, readdirSync(folder).find(isMeant) ?? path.basename(given));
+  };
+  for (const name of [
+    'existsSync',
+    'lstatSync',
+    'realpathSync',
+    'rmSync',
+    'readFileSync',
+    'statSync',
+  ] as const) {
+    const method = fs[name] as (...given: unknown[]) => unknown;
+    t.mock.method(fs, name, (given: unknown, ...others: unknown[]) => method(asListed(given), ...others));
+  }
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    const taken = asListed(to) as string;
+    renameSync(asListed(from) as string, taken === asListed(from) ? to : taken);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+}
+
 /** Until the given function is called, nothing new can be written below the folder. */
 export function fillDisk(t: TestContext, folder: string): () => void {
   const { openSync } = fs;

@@ -89,7 +89,7 @@ export function suggestArtifactFileName(
   const name = path.basename(textForm(desiredName));
   if (!isBareName(name)) throw storeError('FILE_NAME_INVALID');
   const isTaken =
-    existsSync(resolve(workspace, name).target) || findFileByPath(context, workspace.id, name) !== undefined;
+    existsSync(resolve(workspace, name).target) || findFileByPath(context, workspace, name) !== undefined;
   return isTaken ? availableImportName(workspace, name) : name;
 }
 

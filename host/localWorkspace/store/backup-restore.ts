@@ -15,7 +15,7 @@ import {
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
-import { indexFile, type KnownFile, listKnownFiles } from './file-index.ts';
+import { filesAtPath, indexFile, type KnownFile, listKnownFiles } from './file-index.ts';
 import type { FileLocation, FileRequest } from './file-location.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
@@ -68,9 +68,12 @@ function restore(
 ): WrittenFile {
   const known = listKnownFiles(context, recorded.workspace.id);
   const isRenamed = conflict === 'auto_rename' && isTaken(recorded, known);
-  const location = isRenamed ? findFreePlace(recorded, known) : recorded;
-  const { workspace, target, relative } = location;
-  const occupant = known.find((file) => file.path === relative);
+  const place = isRenamed ? findFreePlace(recorded, known) : recorded;
+  const { workspace } = place;
+  const occupant = filesAtPath(workspace, known, place.relative).at(0);
+  // The user may have spelled the name anew since: it stays so.
+  const location = occupant ? { workspace, ...resolve(workspace, occupant.path) } : place;
+  const { target, relative } = location;
   const seen = versionAt(target);
   if (seen !== null && seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
   const content = openBackup(context, backup);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { openTestWorkspace } from '../testStore.ts';
+import { ignoreLetterCase, openTestWorkspace } from '../testStore.ts';
 import type { StoreOptions } from './context.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -106,6 +106,22 @@ test('a file that was renamed since keeps its id', async (t) => {
   assert.equal(current(), '0');
   const names = store.listFiles({ ...scope, area: 'output_file' }).map(({ name }) => name);
   assert.deepEqual(names.sort(), ['a.txt', 'b.txt']);
+});
+
+test('where the disk ignores letter case, a file stays one with its versions however it is spelled', async (t) => {
+  const { store, scope, root, file, write, backups, current } = await openWithDocument(t);
+  ignoreLetterCase(t, root);
+  const files = () => store.listFiles({ ...scope, area: 'output_file' }).map(({ id, name }) => [id, name]);
+  await write('1');
+  const { version: expectedVersion } = await store.renameDocument({ ...file, name: 'A.txt' });
+  await store.restoreDocumentBackup({ ...file, backupId: backups()[0].id, expectedVersion });
+  assert.equal(current(), '0');
+  assert.deepEqual(files(), [[file.fileId, 'A.txt']]);
+  assert.equal(backups().length, 1);
+
+  renameSync(path.join(root, 'A.txt'), path.join(root, 'a.TXT'));
+  store.scanWorkspace(scope);
+  assert.deepEqual(files(), [[file.fileId, 'a.TXT']]);
 });
 
 test('a damaged backup is given up, one that can not be read is kept', async (t) => {

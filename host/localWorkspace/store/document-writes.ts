@@ -6,7 +6,7 @@ import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
-import { findFileByPath } from './file-index.ts';
+import { listKnownFiles } from './file-index.ts';
 import { DERIVED_BINARY_CREATE_EXTENSIONS, EDITABLE_TEXT_EXTENSIONS, extensionOf } from './file-kinds.ts';
 import {
   type FileLocation,
@@ -127,7 +127,8 @@ export function updateDocument(
     'document_replace',
     () => {
       const relativePath = withSlashes(safeRelativePath(request.relativePath));
-      return { ...request, fileId: findFileByPath(context, request.workspaceId, relativePath)?.id };
+      const files = listKnownFiles(context, request.workspaceId);
+      return { ...request, fileId: files.find((file) => file.path === relativePath)?.id };
     },
     async () => {
       requireWorkspace(context, request);

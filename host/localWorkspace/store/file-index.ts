@@ -6,6 +6,7 @@ import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
+import { foldedName, isOtherSpelling } from './disk-identity.ts';
 import { type FileContent, readContent } from './file-content.ts';
 import { capabilityForName, extensionOf, maxBytesFor } from './file-kinds.ts';
 import { resolve, toRelative, type WorkspaceRoot } from './paths.ts';
@@ -39,10 +40,25 @@ export function listKnownFiles({ database }: StoreContext, workspaceId: string):
 
 export function findFileByPath(
   context: StoreContext,
-  workspaceId: string,
+  workspace: DecodedWorkspace,
   relativePath: string,
 ): KnownFile | undefined {
-  return listKnownFiles(context, workspaceId).find((file) => file.path === relativePath);
+  return filesAtPath(workspace, listKnownFiles(context, workspace.id), relativePath)[0];
+}
+
+/** Those that hold the path, or else hold it in another spelling where the disk takes both for one. */
+export function filesAtPath(
+  { root }: WorkspaceRoot,
+  known: readonly KnownFile[],
+  relativePath: string,
+): KnownFile[] {
+  const exact = known.filter((file) => file.path === relativePath);
+  if (exact.length > 0) return exact;
+  const folded = foldedName(relativePath);
+  const target = path.join(root, relativePath);
+  return known.filter(
+    (file) => foldedName(file.path) === folded && isOtherSpelling(path.join(root, file.path), target),
+  );
 }
 
 export interface IndexOptions {
@@ -64,7 +80,7 @@ export function indexFile(
   const relativePath = toRelative(workspace, target);
   const content = readForIndex(context, workspace, relativePath);
   const known = listKnownFiles(context, workspace.id);
-  const atPath = known.filter((file) => file.path === relativePath);
+  const atPath = filesAtPath(workspace, known, relativePath);
   const existing = known.find(({ id }) => id === options.preferredFileId) ?? atPath[0];
   return context.database.transaction(() =>
     recordFile(context, { workspaceId: workspace.id, relativePath, content, atPath, existing }, options),

@@ -33,7 +33,7 @@ export function replaceContent(
   { area, lastCheck }: Pick<IndexOptions, 'area'> & { readonly lastCheck?: () => void } = {},
 ): IndexedFile {
   const { workspace, target, relative } = location;
-  const file = row ?? findFileByPath(context, workspace.id, relative);
+  const file = row ?? findFileByPath(context, workspace, relative);
   const { id } = file ?? { id: createLocalId('lf') };
   changeWithBackup(context, (backUp) => {
     backUp(location, { id, area: file?.area ?? 'my_file' });

@@ -46,6 +46,19 @@ export function safeRelativePath(
   return segments.join(path.sep);
 }
 
+/**
+ * Whether an entry of the workspace's folder can be named at all: the paths of some are refused, and a backslash in a
+ * name reads as a folder, so that another file would answer.
+ */
+export function isNameable(relativePath: string): boolean {
+  try {
+    const relative = safeRelativePath(relativePath);
+    return !leadsOutside(relative) && withSlashes(relative) === relativePath;
+  } catch {
+    return false;
+  }
+}
+
 /** The absolute form of a workspace path. A link that leads nowhere counts as absent. */
 export function resolve(
   { root }: WorkspaceRoot,

@@ -62,7 +62,7 @@ export interface DocumentSummary {
 export function summarizeDocument(context: StoreContext, request: PathRequest): DocumentSummary {
   const workspace = requireWorkspace(context, request);
   const relativePath = withSlashes(safeRelativePath(request.relativePath));
-  const known = findFileByPath(context, workspace.id, relativePath);
+  const known = findFileByPath(context, workspace, relativePath);
   if (!known) throw storeError('FILE_NOT_INDEXED');
   const { summary, version, summary_provider } = publicFile(
     context,

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { rmSync, symlinkSync } from 'node:fs';
+import { readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
@@ -20,6 +20,40 @@ test('a scan follows what other programs did, and keeps the ids of what stayed',
   assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 2, parsed: 1, unchanged: 1 });
   const { '.hidden/c.md': _, ...stayed } = Object.fromEntries(before);
   assert.deepEqual(Object.fromEntries(paths()), stayed);
+});
+
+test('names that would lead to another file or to none stay out', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  for (const name of ['案卷/合同.txt', '案卷\\合同.txt', '..x.txt', '..x/a.txt', '卷/..x.txt']) addFile(name);
+  assert.equal(store.scanWorkspace(scope).scanned, 2);
+  const names = store.listFiles(scope).map((file) => file.relative_path);
+  assert.deepEqual(names.sort(), ['卷/..x.txt', '案卷/合同.txt']);
+  const shown = store.listWorkspaceTreeLevel(scope).entries.map(({ name }) => name);
+  assert.deepEqual(shown.sort(), ['卷', '案卷']);
+
+  // "合同.txt" as Chinese Windows writes it; other systems refuse such a name.
+  const gbkName = Buffer.from('bacfcdac2e747874', 'hex');
+  if (process.platform === 'linux') writeFileSync(Buffer.concat([Buffer.from(`${root}/`), gbkName]), '');
+  assert.equal(store.scanWorkspace(scope).scanned, 2);
+});
+
+test('what a kill during a save has left goes after a day, and nothing else', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  const uuid = '0d8f3a52-7a0f-4d6e-9a39-1f1a2b3c4d5e';
+  const day = 24 * 3_600_000;
+  const kept = [`x.hollarvine-${uuid}.tmp`, `.hollarvine-${uuid}.tmp.txt`, '.hollarvine-1.tmp', '~$a.tmp'];
+  for (const name of kept) addFile(name, '', 2 * day);
+  addFile(`new/.hollarvine-${uuid}.tmp`, '', day - 1000);
+  for (const folder of ['', '案卷/', 'hollarvine-session-attachments/dshs_12345678/'])
+    addFile(`${folder}.hollarvine-${uuid}.tmp`, '', day);
+  addFile('.a.txt');
+  store.scanWorkspace({ ...scope, limit: 1 });
+  store.scanWorkspace(scope);
+  const left = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  assert.deepEqual(
+    left.map(({ name }) => name).sort(),
+    [...kept, `.hollarvine-${uuid}.tmp`, '.a.txt'].sort(),
+  );
 });
 
 test('only a file that may have changed is read again', (t) => {

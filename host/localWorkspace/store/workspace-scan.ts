@@ -1,15 +1,17 @@
 // Brings the index up to date with a workspace's folder, whatever other programs did there.
-import { lstatSync, readdirSync } from 'node:fs';
+import { lstatSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
+import { isTemporaryName } from '../atomic-write.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { versionForStat } from './disk-identity.ts';
+import { foldedName, versionForStat } from './disk-identity.ts';
 import type { FileContent } from './file-content.ts';
-import { type KnownFile, listKnownFiles, readForIndex, recordFile } from './file-index.ts';
+import { filesAtPath, type KnownFile, listKnownFiles, readForIndex, recordFile } from './file-index.ts';
 import { isDocumentName } from './file-kinds.ts';
 import { exactEntry, type FolderEntry } from './folder-entries.ts';
 import { clampLimit } from './input.ts';
+import { isConfined, isNameable } from './paths.ts';
 import {
   type DecodedWorkspace,
   removeIndexedFile,
@@ -22,6 +24,8 @@ const DEFAULT_SCAN_LIMIT = 1000;
 const FILES_PER_COMMIT = 500;
 /** Within one tick of the disk's clock a file can change and keep its version. */
 const CLOCK_TICK_MS = 50;
+/** Another computer may be saving into a shared folder right now. */
+const LEFTOVER_AGE_MS = 24 * 60 * 60 * 1000;
 
 export interface WorkspaceScanSummary {
   readonly success: true;
@@ -42,22 +46,29 @@ export function scanWorkspace(
     () => request,
     () => {
       const workspace = requireWorkspace(context, request);
-      const known = Map.groupBy(listKnownFiles(context, workspace.id), (file) => file.path);
+      const known = listKnownFiles(context, workspace.id);
+      const knownPaths = new Set(known.map((file) => file.path));
+      // A scan that stops at its limit still looks for leftovers wherever something may have been saved.
+      const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
       const failures: unknown[] = [];
       const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
-      const found = new Set<string>();
-      for (const relativePath of filesBelow(workspace.root, '', failures)) {
+      const paths = new Set<string>();
+      for (const relativePath of filesBelow(workspace.root, '.', folders, failures)) {
         // The attachment folder also holds what was left behind by an import that was cut off.
-        if (relativePath.startsWith(`${SESSION_ATTACHMENT_DIR_NAME}/`) && !known.has(relativePath)) continue;
-        found.add(relativePath);
-        if (found.size === fileLimit) break;
+        const isAttached = relativePath.startsWith(`${SESSION_ATTACHMENT_DIR_NAME}/`);
+        if (isAttached && !knownPaths.has(relativePath)) continue;
+        paths.add(relativePath);
+        if (paths.size === fileLimit) break;
       }
+      removeLeftovers(context, workspace.root, folders);
+      const found = findRows(workspace, known, paths);
       const sawAll = found.size < fileLimit && failures.length === 0;
-      const parsed = indexFound(context, workspace, [...found], known, failures);
-      forget(context, [...known.values()].flat(), ({ area, path: relativePath }) => {
+      const parsed = indexFound(context, workspace, found, failures);
+      const kept = new Set([...found.values()].flat());
+      forget(context, known, (file) => {
         // Attachments are only forgotten with their sessions.
-        if (area === SESSION_ATTACHMENT_AREA || found.has(relativePath)) return false;
-        return sawAll || isGone(path.join(workspace.root, relativePath));
+        if (file.area === SESSION_ATTACHMENT_AREA || kept.has(file)) return false;
+        return sawAll || !isNameable(file.path) || isGone(path.join(workspace.root, file.path));
       });
       if (failures.length > 0) throw failures[0];
       return { success: true, scanned: found.size, parsed, unchanged: found.size - parsed };
@@ -66,7 +77,13 @@ export function scanWorkspace(
 }
 
 /** The files that can be indexed, each folder's where it is met; links are not followed. */
-function* filesBelow(root: string, folder: string, failures: unknown[]): Generator<string> {
+function* filesBelow(
+  root: string,
+  folder: string,
+  folders: Set<string>,
+  failures: unknown[],
+): Generator<string> {
+  folders.add(folder);
   const target = path.join(root, folder);
   let entries: FolderEntry[] = [];
   try {
@@ -77,11 +94,43 @@ function* filesBelow(root: string, folder: string, failures: unknown[]): Generat
   for (const listed of entries) {
     const entry = exactEntry(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
+    if (!isNameable(relativePath)) continue;
+    // On Linux old archives leave names in other encodings: as text they lead nowhere.
+    if (entry.name.includes('\uFFFD') && isGone(path.join(target, entry.name))) continue;
     if (entry.isDirectory()) {
       // Another workspace may lie within this one: its chats' attachments are no business of this one.
-      if (folder !== '' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
-      yield* filesBelow(root, relativePath, failures);
+      if (folder !== '.' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
+      yield* filesBelow(root, relativePath, folders, failures);
     } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
+  }
+}
+
+/** The rows that each path has so far. A row whose own path is there belongs to that file alone. */
+function findRows(
+  workspace: DecodedWorkspace,
+  known: readonly KnownFile[],
+  paths: ReadonlySet<string>,
+): ReadonlyMap<string, readonly KnownFile[]> {
+  const alike = Map.groupBy(known, (file) => foldedName(file.path));
+  const rowsAt = (relativePath: string) => {
+    const rows = alike.get(foldedName(relativePath)) ?? [];
+    const free = rows.filter((file) => file.path === relativePath || !paths.has(file.path));
+    return filesAtPath(workspace, free, relativePath);
+  };
+  return new Map([...paths].map((relativePath) => [relativePath, rowsAt(relativePath)]));
+}
+
+/** Removes what saves that were cut off by a kill have left: it holds the text of documents. */
+function removeLeftovers(context: StoreContext, root: string, folders: ReadonlySet<string>): void {
+  for (const folder of folders) {
+    try {
+      for (const name of readdirSync(path.join(root, folder)).filter(isTemporaryName)) {
+        const target = path.join(root, folder, name);
+        const stat = lstatSync(target);
+        const isOld = stat.mtimeMs <= context.now() - LEFTOVER_AGE_MS;
+        if (stat.isFile() && isOld && isConfined(root, target)) rmSync(target);
+      }
+    } catch {}
   }
 }
 
@@ -89,19 +138,19 @@ function* filesBelow(root: string, folder: string, failures: unknown[]): Generat
 function indexFound(
   context: StoreContext,
   workspace: DecodedWorkspace,
-  found: readonly string[],
-  known: ReadonlyMap<string, readonly KnownFile[]>,
+  found: ReadonlyMap<string, readonly KnownFile[]>,
   failures: unknown[],
 ): number {
+  const files = [...found];
   let parsed = 0;
-  for (let start = 0; start < found.length; start += FILES_PER_COMMIT) {
+  for (let start = 0; start < files.length; start += FILES_PER_COMMIT) {
     context.database.transaction(() => {
-      for (const relativePath of found.slice(start, start + FILES_PER_COMMIT)) {
-        const atPath = known.get(relativePath) ?? [];
+      for (const [relativePath, atPath] of files.slice(start, start + FILES_PER_COMMIT)) {
         const readAt = context.now();
         let content: FileContent;
         try {
-          if (atPath.length === 1 && isAsHashed(context, workspace, atPath[0])) continue;
+          const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
+          if (isRecorded && isAsHashed(context, workspace, atPath[0])) continue;
           content = readForIndex(context, workspace, relativePath);
         } catch (error) {
           failures.push(error);
