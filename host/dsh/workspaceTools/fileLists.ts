@@ -56,7 +56,10 @@ export async function answerSearch(
   // Names that macOS has given hold accents as letters of their own.
   const searchForm = (text: string) => text.normalize().toLowerCase();
   const needle = searchForm(query.trim());
-  const matches = found.rows.filter(({ name }) => searchForm(name).includes(needle));
+  // The model knows a name without its brackets, as every text for it says it.
+  const matches = found.rows.filter(({ name }) =>
+    [name, sanitizeDisplayName(name)].some((form) => searchForm(form).includes(needle)),
+  );
   const candidates = matches.slice(0, limit).map(fileMeta);
   const truncated = matches.length > limit || found.truncated;
   call.audit(`broker=${found.via}`, { fileCount: candidates.length, truncated });

@@ -103,7 +103,12 @@ test('the agent finds a file by its name and reads it, a long one segment by seg
     };
     return { ...adapter, readTextPage };
   }
-  const files = { '采购合同.txt': '甲方应当付款', '聊天.txt': `${long}完`, 'b.md': 'b' };
+  const files = {
+    '催款函 (2).txt': '请付款',
+    '采购合同.txt': '甲方应当付款',
+    '聊天.txt': `${long}完`,
+    'b.md': 'b',
+  };
   const { call, read, idOf, log } = openTools(t, files, { getAdapter });
   const { answer } = await call('workspace_search', { query: ' 合同 ', limit: 1 });
   const [{ updatedAt, ...found }] = answer.candidates;
@@ -126,6 +131,10 @@ test('the agent finds a file by its name and reads it, a long one segment by seg
   assert.equal(timesRead, 1);
   for (const input of [{}, { segment: 7 }])
     assert.match(await read('聊天.txt', input), /^《聊天\.txt》为超长文档.*\n.*共 6 段/);
+
+  // As the model is told the name, which is without brackets.
+  const byToldName = await call('workspace_search', { query: '催款函 2 .txt' });
+  assert.equal(byToldName.answer.candidates[0]?.fileId, idOf('催款函 (2).txt'));
 });
 
 test('without consent the user is asked, and nothing goes to the cloud', async (t) => {
