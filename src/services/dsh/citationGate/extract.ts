@@ -1,9 +1,9 @@
 // Finds the articles of laws that an answer cites, each with the passage that it quotes from there.
 import { hasWhiteSpace } from '../text.ts';
-import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName } from './normalize.ts';
+import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
 
 export interface CitedArticleRef {
-  /** As written between the book-title marks. */
+  /** As written between the book-title marks, but with 〈〉 around a name inside. */
   readonly law_name: string;
   /** Null where the numeral is none that a law could have. */
   readonly article_no: number | null;
@@ -20,7 +20,8 @@ interface NamedSource {
   readonly isLaw: boolean;
 }
 
-const NAMED_SOURCE_PATTERN = /《([^《》]+)》/g;
+/** The name may hold another between marks of its own. */
+const NAMED_SOURCE_PATTERN = /《((?:[^《》]|《[^《》]*》)+)》/g;
 const MIN_LAW_NAME_LENGTH = 2;
 const MAX_LAW_NAME_LENGTH = 40;
 const CASE_PAPERS = ['合同', '协议', '协议书', '章程', '判决书', '裁定书', '调解书'];
@@ -50,7 +51,8 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 /** What stands between book-title marks and may own the articles named after it, in order. */
 function namedSources(answerText: string): NamedSource[] {
   const sources: NamedSource[] = [];
-  for (const { 1: name, index: position } of answerText.matchAll(NAMED_SOURCE_PATTERN)) {
+  for (const { 1: writtenName, index: position } of answerText.matchAll(NAMED_SOURCE_PATTERN)) {
+    const name = withInnerMarks(writtenName);
     if (isCasePaper(name)) sources.push({ position, name, isLaw: false });
     else if (name.length >= MIN_LAW_NAME_LENGTH && name.length <= MAX_LAW_NAME_LENGTH && !hasWhiteSpace(name))
       sources.push({ position, name, isLaw: normalizeLawName(name) !== '' });

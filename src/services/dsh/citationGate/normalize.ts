@@ -20,7 +20,8 @@ export const CN_UNIT: Readonly<Record<string, number>> = Object.freeze({
 });
 
 const MAX_CN_ARTICLE = 9999;
-const NUMERAL = '([零〇一二三四五六七八九十百千两0-9]+)';
+const CN_NUMERALS = '零〇一二三四五六七八九十百千两';
+const NUMERAL = `([${CN_NUMERALS}0-9]+)`;
 
 /**
  * An article as laws and answers write it: 第五条, 第 120 条, 第一百二十条之一 (an article of its own, inserted
@@ -76,16 +77,23 @@ export function normalizeForCitationCompare(text: string): string {
     .toLowerCase();
 }
 
+/** Remarks such as （2020年修正）. A number alone is part of the name: 解释（二） is another law than 解释（一）. */
+const REMARK = new RegExp(`（(?![${CN_NUMERALS}]+）)[^（）]*）`, 'g');
+const NARROW_REMARK = new RegExp(`\\((?![${CN_NUMERALS}]+\\))[^()]*\\)`, 'g');
+
 /** The key under which a law is known: 《中华人民共和国民法典》, 民法典（2020年） and 民法典 share one. */
 export function normalizeLawName(name: string): string {
   return normalizeForCitationCompare(
     name
       .replace(/[《》\s]+/g, '')
-      .replace(/（[^（）]*）/g, '')
-      .replace(/\([^()]*\)/g, '')
+      .replace(REMARK, '')
+      .replace(NARROW_REMARK, '')
       .replace(/^中华人民共和国/, ''),
   );
 }
+
+/** A law's name can hold another's, which belongs between 〈〉 and often stands between 《》. */
+export const withInnerMarks = (name: string): string => name.replace(/《([^《》]*)》/g, '〈$1〉');
 
 /** The law and the article that the title of a retrieved passage names. */
 export function parseCitationTitle(title: string): Article & { readonly lawKey: string } {
@@ -94,7 +102,7 @@ export function parseCitationTitle(title: string): Article & { readonly lawKey: 
   // At least one character is the name: a title that begins with 第五条 has no law before its article.
   const articleFrom = nameStart + 1;
   const [article] = text.slice(articleFrom).matchAll(ARTICLE_NO_PATTERN).take(1);
-  const name = article && text.slice(nameStart, articleFrom + article.index);
+  const name = article && withInnerMarks(text.slice(nameStart, articleFrom + article.index));
   if (name && /^[^《》]+(?:》\s*)?$/.test(name))
     return { lawKey: normalizeLawName(name), ...articleOf(article) };
   return { lawKey: normalizeLawName(text), articleNo: null };

@@ -43,6 +43,8 @@ test('titles of retrieved passages', () => {
     ['刑法第三条之一般规定', '刑法', 3],
     ['中华人民共和国民法典', '民法典', null],
     ['《民法典》释义第五条', '民法典释义第五条', null],
+    ['关于适用《民法典》的解释（二）第五条', '关于适用民法典的解释二', 5],
+    ['《关于适用《民法典》的解释(一)》第五条', '关于适用民法典的解释一', 5],
   ];
   for (const [title, lawKey, articleNo, articleBranch] of cases) {
     const expected =
@@ -61,6 +63,8 @@ test('articles belong to the nearest name before them, and clauses of case paper
     ['《民法典》和《甲 公司与乙公司关于丙项目的协议书（2023年（修订）版）.docx》第三条', []],
     ['《民法典》和《（2023）京01民初1号民事判决书》第三条', []],
     ['《中华人民共和国合同法》第三条', ['中华人民共和国合同法第三条']],
+    ['《关于适用《民法典》的解释（二）》第三条', ['关于适用〈民法典〉的解释（二）第三条']],
+    ['《民法典 第五条，《公司法》第三条', ['公司法第三条']],
     ['《民法典》和《带 空格的书名》第三条', ['民法典第三条']],
   ];
   for (const [answer, expected] of cases) {
@@ -90,6 +94,7 @@ test('an article holds when its text was retrieved and contains the quoted passa
     ['a passage that is not there', '《民法典》第103条“电子形式”', 'lc-1'],
     ['a quote of punctuation only', '《民法典》第103条“……”', 'lc-1'],
     ['another article', '《民法典》第104条', null],
+    ['another of several explanations', '《民法典（二）》第103条', null],
     ['an inserted article behind it', '《民法典》第103条之一', null],
     ['a numeral that is none', '《民法典》第1百条', null],
   ];
