@@ -3,9 +3,10 @@ import { convertToHtml } from 'mammoth';
 import { parse } from 'marked';
 import { type Browser, chromium } from 'playwright-core';
 import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
+import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { WorkFailure } from './failure.ts';
-import { decodeText, type SourceFile, textOf } from './reading.ts';
+import { type SourceFile, textOf } from './reading.ts';
 
 const STYLE = `
   body { font: 12pt/1.75 "Noto Serif CJK SC", "SimSun", serif; }

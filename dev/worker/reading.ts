@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { createDocumentExtraction } from '../../host/dsh/resourceContext/fileText/documentText.ts';
+import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { WorkFailure } from './failure.ts';
 
 export interface SourceFile {
@@ -58,15 +59,6 @@ export async function textOf({ format, bytes }: SourceFile, signal: AbortSignal)
   if (extraction.ok) return extraction.text;
   if (extraction.reason === 'no-text') return '';
   throw new WorkFailure(extraction.reason === 'unsupported-type' ? 'unsupported_format' : 'parse_failed');
-}
-
-/** Older Chinese programs write their texts in the national encoding. */
-export function decodeText(bytes: Uint8Array): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes);
-  }
 }
 
 function recognise(image: Uint8Array, signal: AbortSignal): Promise<string> {

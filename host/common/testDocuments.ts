@@ -113,11 +113,16 @@ export function pptx(slides: readonly PptxSlide[], parts: Parts = {}): Buffer {
   });
 }
 
-/** Every page is a text with line breaks; an empty one is like a scan without its picture. */
-export function pdf(pages: readonly string[]): Buffer {
+/**
+ * Every page is a text with line breaks; an empty one is like a scan without its picture. Form fields are given by their
+ * entries, such as `/FT/Tx/T(Name)/V(Value)`, and stand on every page.
+ */
+export function pdf(pages: readonly string[], fields: readonly string[] = []): Buffer {
   const firstPage = 5;
+  const firstField = firstPage + 2 * pages.length;
+  const fieldList = `[${fields.map((_, index) => `${firstField + index} 0 R`).join(' ')}]`;
   const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields${fieldList}>>>>`,
     `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${firstPage + 2 * index} 0 R`).join(' ')}]>>`,
     // Every reader has its own letters for this font, so the file needs none.
     '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>',
@@ -128,10 +133,11 @@ export function pdf(pages: readonly string[]): Buffer {
       const content = pdfPage(text);
       return [
         '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<</Font<</F1 3 0 R>>>>' +
-          `/Contents ${firstPage + 2 * index + 1} 0 R>>`,
+          `/Annots${fieldList}/Contents ${firstPage + 2 * index + 1} 0 R>>`,
         `<</Length ${content.length}>>stream\n${content}\nendstream`,
       ];
     }),
+    ...fields.map((entries) => `<</Type/Annot/Subtype/Widget/Rect[60 700 300 720]${entries}>>`),
   ];
   let file = '%PDF-1.7\n';
   const places = objects.map((object, index) => {
@@ -145,6 +151,11 @@ export function pdf(pages: readonly string[]): Buffer {
     `${file}${table}trailer\n<</Size ${size}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF\n`,
   );
 }
+
+/** For the entries of a form field. */
+export const pdfText = (text: string): string => `<feff${utf16Codes(text)}>`;
+
+const utf16Codes = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
 
 export function zip(entries: readonly ZipEntry[]): Buffer {
   const files: Buffer[] = [];
@@ -339,9 +350,6 @@ function themeXml(): string {
 }
 
 function pdfPage(text: string): string {
-  const lines = text.split('\n').map((line) => {
-    const codes = Buffer.from(line, 'utf16le').swap16().toString('hex');
-    return `<${codes}> Tj T*`;
-  });
+  const lines = text.split('\n').map((line) => `<${utf16Codes(line)}> Tj T*`);
   return text === '' ? '' : `BT /F1 12 Tf 18 TL 60 780 Td\n${lines.join('\n')}\nET`;
 }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { docx, type Parts, pdf, pptx, xlsx, zip } from '../../../common/testDocuments.ts';
+import { docx, type Parts, pdf, pdfText, pptx, xlsx, zip } from '../../../common/testDocuments.ts';
+import type { AskReader } from './documentReaders.ts';
+import { extractPdfText } from './pdfText.ts';
 import { createTestExtraction } from './testExtraction.ts';
 
 /** As a browser prints it: the file tells which character each sign is, and takes some for radicals. */
@@ -79,6 +81,57 @@ test('cells are read by their kind, and parts without a list by their number', a
   );
 });
 
+test('rows are read under any prefix for their own names, and elements of other programs are not', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const namespaces = [
+    'http://schemas.openxmlformats.org/spreadsheetml/2006/main',
+    'http://purl.oclc.org/ooxml/spreadsheetml/main',
+  ];
+  for (const namespace of namespaces) {
+    const part = (element: string, content: string) =>
+      `<x:${element} xmlns:r="urn:r" xmlns:other="urn:o" xmlns:x="${namespace}">${content}</x:${element}>`;
+    const report = xlsx([], {
+      'xl/workbook.xml': part('workbook', '<x:sheets><x:sheet name="付款" r:id="rId1"/></x:sheets>'),
+      'xl/_rels/workbook.xml.rels': '<Relationship Id="rId1" Target="worksheets/report.xml"/>',
+      'xl/sharedStrings.xml': part('sst', '<x:si><x:t>一期</x:t></x:si>'),
+      'xl/worksheets/report.xml': part(
+        'worksheet',
+        '<x:row><x:c t="s"><x:v>0</x:v></x:c><other:c><other:v>1</other:v></other:c><x:c><x:v>100</x:v></x:c></x:row>',
+      ),
+    });
+    const read = await extract('xlsx', report);
+    assert.equal(read.ok && read.text, '## Sheet: 付款\n一期 | 100');
+  }
+});
+
+test('a word with its pronunciation above it is read once', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const ruby = `<w:ruby><w:rubyPr/><w:rt>${run('zhāng')}</w:rt><w:rubyBase>${run('张')}</w:rubyBase></w:ruby>`;
+  const read = await extract(
+    'docx',
+    docx([{ xml: `<w:p>${run('原告')}<w:r>${ruby}</w:r>${run('三')}</w:p>` }]),
+  );
+  assert.equal(read.ok && read.text, '原告张三');
+});
+
+test('a page is followed by the filled fields of its form, except for hidden ones and passwords', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const options = `[[(1)${pdfText('北京')}][(2)${pdfText('上海')}]]`;
+  const fields = [
+    `/FT/Tx/T${pdfText('原告')}/V${pdfText('张三\r李四')}`,
+    '/FT/Tx/T(empty)/V()',
+    '/FT/Tx/T(hidden)/V(secret)/F 2',
+    '/FT/Tx/T(password)/V(secret)/Ff 8192',
+    `/FT/Ch/T(Text1)/TU${pdfText('法院')}/V(2)/Opt${options}`,
+    '/FT/Btn/T(agreed)/V/#CA#C7/AS/#CA#C7',
+    '/FT/Btn/T(refused)/V/Off/AS/Off',
+  ];
+  const filled = '原告：张三\n李四\n法院：上海\nagreed：是';
+  const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
+  assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
+});
+
 test('reading stops at the budget and at the most pages, and says so', async (t) => {
   const { extract } = createTestExtraction(t);
   const row = ['一二三四五'];
@@ -149,4 +202,12 @@ test('a document that takes all memory or endless time ends its own process, not
   const steps = 'q Q '.repeat(20_000_000);
   const endless = pdf(['一']).toString('latin1').replace('BT', `${steps}BT`);
   assert.deepEqual(await withLittleTime.extract('pdf', Buffer.from(endless, 'latin1')), corrupt);
+  // Of a page with such a form only the fields are lost.
+  const ask = async (task: string) =>
+    task === 'pdf' ? { ok: true, texts: ['正文'], pageCount: 1, canBeDrawn: true } : null;
+  const input = { bytes: pdf([]), extension: 'pdf', byteBudget: 1000, maxPages: 1 };
+  assert.partialDeepStrictEqual(await extractPdfText(ask as AskReader, input), {
+    text: '正文',
+    stoppedEarly: true,
+  });
 });

@@ -1,4 +1,5 @@
 // The form in which every document's text leaves the extraction, whatever format it comes from.
+import { isFilled } from '../../../../src/services/dsh/text.ts';
 import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
 
 /** Without the white space and NUL characters at either end. Looks at each of them once, however many there are. */
@@ -16,6 +17,18 @@ const isPadding = (character: string) => /[\s\0]/.test(character);
 export function textOrNoText({ text, ...counts }: ExtractedText): DocumentTextExtraction {
   const normalized = normalizeExtractedText(text);
   return normalized === '' ? { ok: false, reason: 'no-text' } : { ok: true, text: normalized, ...counts };
+}
+
+/** The text of a page, followed by what its form fields hold. */
+export const withFields = (text: string, fields = ''): string => [text, fields].filter(isFilled).join('\n');
+
+/** Older Chinese programs write their texts in the national encoding. */
+export function decodeText(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes);
+  }
 }
 
 /** A limit as a whole number of at least `minimum`. */

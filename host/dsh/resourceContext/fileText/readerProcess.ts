@@ -9,12 +9,15 @@ import { extractXlsxText } from './readerProcess/xlsxText.ts';
 
 export type ReaderTasks = typeof TASKS;
 
-const { readPdfPages, drawPdfPage } = createPdfPages(createPdfEngine(() => process.argv[2] ?? ''));
+const { readPdfPages, readPdfFields, drawPdfPage } = createPdfPages(
+  createPdfEngine(() => process.argv[2] ?? ''),
+);
 const TASKS = {
   docx: extractDocxText,
   xlsx: extractXlsxText,
   pptx: extractPptxText,
   pdf: readPdfPages,
+  pdfFields: readPdfFields,
   pdfPage: drawPdfPage,
 };
 

@@ -114,6 +114,20 @@ test('a notice tells which scanned pages were read; what may go better another t
   );
 });
 
+test('a filled form without text of its own is recognised, and its fields are never lost', async (t) => {
+  t.mock.method(console, 'info', () => {});
+  const { extract } = createTestExtraction(t);
+  const form = pdf([''], ['/FT/Tx/T(name)/V(Zhang)']);
+  const textWith = async (recognizePage: PageRecognizer) => {
+    const options = { recognizePage, maxOcrPages: 1, timeoutMs: TIME_LIMIT };
+    const read = await extract('pdf', form, { pdfOcrFallback: options });
+    return read.ok && read.text;
+  };
+  assert.equal(await textWith(read), '【扫描件本地识别（OCR）】\n第1页\nname：Zhang');
+  const failed = await textWith(async () => ({ ok: false, kind: 'failed' }));
+  assert.equal(failed, '【扫描件本地识别（OCR）；第 1 页没有识别出文字】\nname：Zhang');
+});
+
 test('a page whose drawing ends the process does not cost the others for good', async (t) => {
   t.mock.method(console, 'info', () => {});
   const drawPage = async (pageNumber: number) => (pageNumber === 1 ? new Uint8Array(1) : null);

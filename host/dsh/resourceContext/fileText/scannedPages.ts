@@ -8,7 +8,7 @@ import type {
   PageRecognizer,
   PdfOcrFallbackOptions,
 } from './documentExtraction.ts';
-import { normalizeExtractedText, textOrNoText, wholeNumber } from './extractedText.ts';
+import { normalizeExtractedText, textOrNoText, wholeNumber, withFields } from './extractedText.ts';
 
 /** Every line about scanned pages begins so. */
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
@@ -18,7 +18,12 @@ const OCR_PAGE_DEADLINE = 'ocr-page-deadline';
 
 export interface PdfOcrPlan {
   /** The pages that were read, in their order; a scanned one has no text. */
-  readonly entries: readonly { readonly pageNumber: number; readonly text: string | null }[];
+  readonly entries: readonly {
+    readonly pageNumber: number;
+    readonly text: string | null;
+    /** What its form fields hold. The picture can lack it: not every program that fills in a form draws what it filled in. */
+    readonly fields?: string;
+  }[];
   readonly pageCount: number;
   readonly textLayerStoppedEarly: boolean;
 }
@@ -41,7 +46,7 @@ export async function runPdfOcrFallback(
   const known = cacheKey ? cache?.get(cacheKey) : null;
   if (known) return { ok: true, ...known };
   if (!drawPage) {
-    const text = entries.map(({ text }) => text ?? '').join('\n');
+    const text = mergeTexts(plan, new Map());
     return textOrNoText({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
   }
 
@@ -112,7 +117,9 @@ async function recognizeScans(
 
 function mergeTexts({ entries }: PdfOcrPlan, recognized: ReadonlyMap<number, string>): string {
   return normalizeExtractedText(
-    entries.map(({ pageNumber, text }) => text ?? recognized.get(pageNumber) ?? '').join('\n'),
+    entries
+      .map(({ pageNumber, text, fields }) => withFields(text ?? recognized.get(pageNumber) ?? '', fields))
+      .join('\n'),
   );
 }
 

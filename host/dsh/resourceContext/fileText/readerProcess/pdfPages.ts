@@ -1,9 +1,10 @@
 // The pages of a PDF file: what they say, and how they look. The file that was read last stays open for its pictures.
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
+import { readFilledFields } from './pdfFields.ts';
 
 type LoadingTask = ReturnType<Awaited<ReturnType<PdfEngine['load']>>['getDocument']>;
-type PdfDocument = Awaited<LoadingTask['promise']>;
+export type PdfDocument = Awaited<LoadingTask['promise']>;
 type PdfPage = Awaited<ReturnType<PdfDocument['getPage']>>;
 
 /** Then the pages that were read have to do. The rest of the time limit is for one that takes long by itself. */
@@ -47,6 +48,11 @@ export function createPdfPages(engine: PdfEngine) {
       } catch (error) {
         return { ok: false, reason: isPdfPasswordError(error) ? 'encrypted' : 'corrupt' };
       }
+    },
+    /** Of the pages of the file that was read last. A task of its own, so that a crafted form doesn't cost their text. */
+    async readPdfFields(limits: Parameters<typeof readFilledFields>[1]): Promise<string[]> {
+      const document = await task?.promise;
+      return document ? readFilledFields(document, limits) : [];
     },
     /** Gives a PNG. */
     async drawPdfPage(pageNumber: number): Promise<Uint8Array> {

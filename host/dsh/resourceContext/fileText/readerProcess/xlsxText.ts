@@ -16,9 +16,10 @@ import {
 } from './officePackage.ts';
 
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;
+const PIECE_LENGTH = 1024 * 1024;
 
 export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Promise<DocumentTextExtraction> {
-  const zip = await loadOoxmlZip(bytes);
+  const zip = withPlainNames(await loadOoxmlZip(bytes));
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);
   const sharedStrings = parseSharedStrings((await zip.readZipEntryText('xl/sharedStrings.xml')) ?? '');
@@ -30,6 +31,33 @@ export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Pro
     }),
     limits,
   );
+}
+
+const OWN_PREFIX =
+  /\sxmlns:([^\s=]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/;
+
+/** Report programs write <x:row> for <row>. Other prefixes stay: those are elements of other programs. */
+function withPlainNames(zip: OfficePackage): OfficePackage {
+  return {
+    ...zip,
+    async readZipEntryText(name) {
+      const xml = await zip.readZipEntryText(name);
+      const [, prefix] = OWN_PREFIX.exec(xml ?? '') ?? [];
+      return xml === null || prefix === undefined ? xml : withoutPrefix(xml, prefix);
+    },
+  };
+}
+
+/** Piece by piece: to replace all prefixes of a large part at once takes ten times its memory. */
+function withoutPrefix(xml: string, prefix: string): string {
+  const pieces: string[] = [];
+  for (let start = 0; start < xml.length; ) {
+    const nextTag = xml.indexOf('<', start + PIECE_LENGTH);
+    const end = nextTag === -1 ? xml.length : nextTag;
+    pieces.push(xml.slice(start, end).replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</'));
+    start = end;
+  }
+  return pieces.join('');
 }
 
 async function resolveXlsxSheets(zip: OfficePackage) {
