@@ -2,6 +2,7 @@
 import { isFilled, isListOf, isRecord, isTextUpTo } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
+import { markdownOf } from './markdown.ts';
 import { writeDocument } from './writing.ts';
 
 const FORMATS = {
@@ -34,7 +35,7 @@ export async function exportConversation(
   const parts = messages.map(({ role, content, created_at: time }) =>
     [`**${SPEAKERS[role]}**${time ? `　${time}` : ''}`, content].join('\n\n'),
   );
-  const document = await writeDocument([`# ${title}`, ...parts].join('\n\n'), extension, signal);
+  const document = await writeDocument([`# ${markdownOf(title)}`, ...parts].join('\n\n'), extension, signal);
   return {
     content_b64: document.toString('base64'),
     filename: `${

@@ -2,6 +2,7 @@
 import { isRecord, textForm, textOrEmpty } from '../../src/services/dsh/text.ts';
 import { WorkFailure } from './failure.ts';
 import type { Params } from './main.ts';
+import { markdownOf } from './markdown.ts';
 import { writeDocument } from './writing.ts';
 
 const FORM = {
@@ -76,7 +77,7 @@ export async function elementRender(params: Params, signal: AbortSignal): Promis
   const sections = Map.groupBy(FORM.fields, ({ section }) => section);
   const parts = [...sections].flatMap(([section, fields]) => [
     `## ${section}`,
-    ...fields.map(({ field_id: id, label }) => `${label}：${textForm(values[id])}`),
+    ...fields.map(({ field_id: id, label }) => `${label}：${markdownOf(textForm(values[id]))}`),
   ]);
   const document = await writeDocument([`# ${FORM.title}`, ...parts].join('\n\n'), 'docx', signal);
   return { artifact_b64: document.toString('base64'), filename: `${FORM.title}.docx` };

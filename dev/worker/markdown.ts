@@ -16,6 +16,12 @@ export type Block =
 export const blocksOf = (markdown: string): Block[] =>
   lexer(markdown).flatMap((token) => blocksOfToken(token));
 
+/** Plain text as Markdown that says just that: stars stay stars, and an indented line is no program. */
+export const markdownOf = (text: string): string =>
+  text
+    .replace(/[!-/:-@[-`{-~]/g, '\\$&')
+    .replace(/^[ \t]+/gm, (indentation) => '\u00a0'.repeat(indentation.length));
+
 export const plain = (runs: readonly Run[]): string => runs.map(({ text }) => text).join('');
 
 function blocksOfToken(token: Token, depth = 0): Block[] {

@@ -4,6 +4,7 @@ import { xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
+import { markdownOf } from './markdown.ts';
 import { textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
@@ -11,9 +12,11 @@ import { writeDocument } from './writing.ts';
 const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] = [
   ['身份证号', /(?<!\d)\d{17}[\dXx](?!\d)/g],
   ['银行卡号', /(?<!\d)\d{16,19}(?!\d)/g],
-  ['手机号', /(?<!\d)1[3-9]\d{9}(?!\d)/g],
+  ['手机号', /(?<!\d)(?:(?:\+|00)?86[- ]?)?1[3-9]\d(?:[- ]?\d{4}){2}(?!\d)/g],
   ['电子邮箱', /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g],
 ];
+const NOT_LOOKED_FOR =
+  '没有查找座机号码、护照号码、姓名、地址、公司名称，以及中间有空格的证件号和银行卡号，请核对副本；要遮盖的可写进“另外遮盖的词”';
 /** In which the copy can be written; anything else becomes a Word file. */
 const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
 /** Their copies keep every sign that isn't masked. Spreadsheet programs need the mark at the beginning. */
@@ -34,10 +37,11 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     });
     if (count > 0) summary.push({ category, count });
   };
-  for (const word of words) mask('指定词', word);
   const policy = parseJson(textOrEmpty(params.policy_json));
   const isLeft = (category: string) => isRecord(policy) && policy[category] === false;
   for (const [category, pattern] of PERSONAL_DATA) if (!isLeft(category)) mask(category, pattern);
+  // After the numbers, or a word would break one up and leave the rest of it; and no word before a longer one that holds it.
+  for (const word of words.toSorted((one, other) => other.length - one.length)) mask('指定词', word);
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
   const copy = await writeCopy({ text, format, wanted }, signal);
@@ -45,7 +49,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   return {
     artifact_b64: copy.toString('base64'),
     output_suffix: `.${wanted}`,
-    condition_notes: [],
+    condition_notes: [NOT_LOOKED_FOR],
     unresolved_conditions: condition ? [condition] : [],
     masked_summary: summary,
   };
@@ -56,10 +60,9 @@ async function writeCopy(
   signal: AbortSignal,
 ): Promise<Buffer> {
   if (wanted === format && format === 'xlsx') return xlsx(sheetsOf(text));
-  if (wanted === format && PLAIN_TEXTS.includes(format)) return Buffer.from(`\ufeff${text}`);
+  if (PLAIN_TEXTS.includes(wanted)) return Buffer.from(`\ufeff${text}`);
   // Every line of the source stays one.
-  const isForParagraphs = wanted === 'docx' || wanted === 'pdf';
-  return writeDocument(isForParagraphs ? text.replaceAll('\n', '\n\n') : text, wanted, signal);
+  return writeDocument(markdownOf(text).replaceAll('\n', '\n\n'), wanted, signal);
 }
 
 /** The text of a spreadsheet names each sheet, and has a line for each row. */

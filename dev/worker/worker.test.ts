@@ -68,9 +68,9 @@ test('documents are read, written anew, and become PDF files', async (t) => {
 
 test('a masked copy differs from its source in what is masked', async (t) => {
   const { extract } = createTestExtraction(t);
-  const mask = async (filename: string, bytes: Buffer) => {
+  const mask = async (filename: string, bytes: Buffer, more = {}) => {
     const call = await manager.ensure();
-    return fileOf(await call('desensitize', { filename, content_b64: bytes.toString('base64') }));
+    return fileOf(await call('desensitize', { filename, content_b64: bytes.toString('base64'), ...more }));
   };
   const list = '姓名,电话\n\n张三,13800138000\n';
   const masked = list.replace('13800138000', '*'.repeat(11));
@@ -79,6 +79,21 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   assert.partialDeepStrictEqual(await extract('xlsx', await mask('名单.xlsx', sheet)), {
     text: `## Sheet: 名单\n张三 | ${'*'.repeat(11)}`,
   });
+
+  const letter = docx(['13800138000', '    1. 张三丰公司的张三', '+86 138-0013-8000']);
+  const words = { extra_terms: ['138', '张三', '张三丰公司'] };
+  assert.partialDeepStrictEqual(await extract('docx', await mask('函.docx', letter, words)), {
+    text: ['*'.repeat(11), '\u00a0\u00a0\u00a0\u00a01. *****的**', '*'.repeat(17)].join('\n\n'),
+  });
+});
+
+test('a pleading has its values as they were typed', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const call = await manager.ensure();
+  const values = { claim: '*十万元*\n1. 利息' };
+  const pleading = fileOf(await call('element_render', { template_id: 'sales-contract-complaint', values }));
+  const read = await extract('docx', pleading);
+  assert.match(read.ok ? read.text : '', /诉讼请求：\*十万元\*\s*1\. 利息/);
 });
 
 test('what is asked for must be possible, and of the file as it is', async () => {

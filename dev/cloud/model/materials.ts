@@ -69,7 +69,9 @@ export const maskFiles: Row = {
     const failed = listOf('outOfScope').map(({ name, reason }) => `《${name}》没有处理：${reason}。`);
     const unmet = new Set(done.flatMap(({ unresolvedConditions = [] }) => unresolvedConditions));
     const left = Array.from(unmet, (condition) => `没有做到：${condition}。`);
-    return [`脱敏副本已存为${copies.join('、')}，原文件没有改动。`, ...failed, ...left];
+    const notes = new Set(done.flatMap(({ notes = [] }) => notes));
+    const said = Array.from(notes, (note) => `${note}。`);
+    return [`脱敏副本已存为${copies.join('、')}，原文件没有改动。`, ...failed, ...left, ...said];
   },
 };
 
