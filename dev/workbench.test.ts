@@ -53,6 +53,24 @@ describe('the workbench', () => {
     await shows(turn('违约金过高'), '已取消');
   });
 
+  test('a smaller window keeps the end of the conversation in view, and leads back to it from a tab', async () => {
+    const showsEnd = () =>
+      page.waitForFunction(`{
+        const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
+        clientHeight > 0 && scrollHeight - scrollTop - clientHeight < 2;
+      }`);
+    for (const width of [1280, 800, 700]) {
+      await page.setViewportSize({ width, height: 500 });
+      await showsEnd();
+    }
+    await button('文件').click();
+    await page.getByLabel('查找文件').waitFor();
+    await button('对话').click();
+    await showsEnd();
+    await page.setViewportSize({ width: 1280, height: 800 });
+    await page.getByLabel('查找文件').waitFor();
+  });
+
   test('an engine that dies in the middle of an answer costs that answer, and no more', async () => {
     const { options } = backend.models;
     options.paceMs = 60;

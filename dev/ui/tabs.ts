@@ -3,12 +3,25 @@
 import { signal } from '@preact/signals';
 
 /** In a window that is less wide, a tab covers the conversation, and so does the sidebar. */
-const NARROW_PX = 760;
+const narrow = matchMedia('(width < 760px)');
 const SIDEBAR = 'sidebar';
 
 /** Its id in places.ts. Null leaves the room to the conversation. */
-export const openTab = signal<string | null>(innerWidth < NARROW_PX ? null : 'files');
+export const openTab = signal<string | null>(narrow.matches ? null : 'files');
 export const startedTabs = signal<readonly string[]>(openTab.value ? [openTab.value] : []);
+/** Stood beside the conversation while there was room, and does so again. */
+let tabBeside: string | null = narrow.matches ? 'files' : null;
+
+narrow.addEventListener('change', () => {
+  const tab = isSidebarWanted() ? null : openTab.value;
+  if (!narrow.matches) {
+    if (tabBeside && !tab) showTab(tabBeside);
+    return;
+  }
+  tabBeside = tab;
+  // Whoever works in the tab goes on with that.
+  if (!document.activeElement?.closest('.side')) openTab.value = null;
+});
 
 export function showTab(id: string): void {
   openTab.value = id;
@@ -29,10 +42,11 @@ export function toggleSidebar(): void {
 
 /** Whatever covers it makes room. */
 export function showConversation(): void {
-  if (innerWidth < NARROW_PX || isSidebarWanted()) openTab.value = null;
+  if (narrow.matches || isSidebarWanted()) openTab.value = null;
 }
 
 export function closeTab(id: string): void {
   startedTabs.value = startedTabs.value.filter((other) => other !== id);
+  if (tabBeside === id) tabBeside = null;
   if (openTab.value === id) openTab.value = startedTabs.value.at(-1) ?? null;
 }

@@ -45,9 +45,12 @@ function Paper({ conversation }: { readonly conversation: Conversation }) {
   const paper = useRef<HTMLDivElement>(null);
   const drawnTurns = useRef(0);
   const isAtEnd = useRef(true);
+  const size = useRef('');
   const { turns } = conversation;
   const noteScroll = () => {
-    isAtEnd.current = distanceToEnd(paper.current!) < NEAR_END_PX;
+    // Another size moves the text, too. Nobody has turned away from the end then.
+    if (sizeOf(paper.current!) === size.current)
+      isAtEnd.current = distanceToEnd(paper.current!) < NEAR_END_PX;
   };
   const followEnd = () => {
     if (isAtEnd.current) paper.current!.scrollTop = paper.current!.scrollHeight;
@@ -58,9 +61,12 @@ function Paper({ conversation }: { readonly conversation: Conversation }) {
     followEnd();
     drawnTurns.current = turns.length;
   });
-  // The agent's cards take their room from the conversation's end.
+  // The agent's cards take their room from the conversation's end, as does a smaller window.
   useLayoutEffect(() => {
-    const observer = new ResizeObserver(followEnd);
+    const observer = new ResizeObserver(() => {
+      size.current = sizeOf(paper.current!);
+      followEnd();
+    });
     observer.observe(paper.current!);
     return () => observer.disconnect();
   }, []);
@@ -88,6 +94,8 @@ function Beginning({ conversation }: { readonly conversation: Conversation }) {
     </div>
   );
 }
+
+const sizeOf = ({ clientWidth, clientHeight }: HTMLElement): string => `${clientWidth}×${clientHeight}`;
 
 function distanceToEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number {
   return scrollHeight - scrollTop - clientHeight;

@@ -77,7 +77,7 @@ function AgentWork({ turn, conversation }: TurnProps) {
 function summaryOf(view: DshTurnView | null): string {
   if (!view || (!view.thinkingText && view.traceTimeline.length === 0)) return '';
   const seconds = Math.round((view.thinkingElapsedMs ?? 0) / 1000);
-  return seconds > 0 ? `思考了 ${seconds} 秒` : '思考过程';
+  return seconds > 0 ? `用时 ${seconds} 秒` : '思考过程';
 }
 
 function endOf({ view, isWaiting }: ShownTurn): string {

@@ -1,8 +1,15 @@
-// The window's right edge: the tabs, of which one lies open beside the conversation, and the way to the sidebar where
-// there is no room for that.
+// The window's right edge: the tabs, of which one lies open beside the conversation, and the ways to the conversation
+// and the sidebar where there is no room for these.
 import { user } from '../account/account.ts';
 import { tabs } from '../places.ts';
-import { isSidebarWanted, openTab, startedTabs, toggleSidebar, toggleTab } from '../tabs.ts';
+import {
+  isSidebarWanted,
+  openTab,
+  showConversation,
+  startedTabs,
+  toggleSidebar,
+  toggleTab,
+} from '../tabs.ts';
 
 export function Side() {
   const offered = tabs.filter(({ worksSignedOut }) => worksSignedOut || user.value);
@@ -20,9 +27,24 @@ export function Side() {
       </div>
       <div class="openers">
         {user.value && (
-          <button type="button" class="to-sidebar" aria-expanded={isSidebarWanted()} onClick={toggleSidebar}>
-            菜单
-          </button>
+          <>
+            <button
+              type="button"
+              class="to-conversation"
+              aria-expanded={openTab.value === null}
+              onClick={showConversation}
+            >
+              对话
+            </button>
+            <button
+              type="button"
+              class="to-sidebar"
+              aria-expanded={isSidebarWanted()}
+              onClick={toggleSidebar}
+            >
+              菜单
+            </button>
+          </>
         )}
         {offered.map(({ id, label }) => (
           <button type="button" key={id} aria-expanded={id === open?.id} onClick={() => toggleTab(id)}>

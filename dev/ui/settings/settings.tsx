@@ -26,6 +26,10 @@ function SettingsDialog() {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: Esc closes every dialog.
     <dialog ref={dialog} aria-label="设置" onClose={forget} onClick={closeBeside}>
+      <form method="dialog">
+        <h1>设置</h1>
+        <button type="submit">关闭</button>
+      </form>
       {settingsSections
         .filter(({ rows }) => rows.length > 0)
         .map(({ label, rows }) => (
