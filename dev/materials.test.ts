@@ -51,8 +51,14 @@ describe('material', () => {
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     await lawyer.page.getByLabel('遮盖字符').selectOption('□');
-    await lawyer.page.getByLabel('另外遮盖的词').fill('张三 货款');
-    await lawyer.page.getByLabel('补充要求').fill('保留法院名称');
+    // Words to mask and a wish, before the page is drawn anew.
+    await lawyer.page.evaluate(`{
+      const fields = document.querySelectorAll('.composer fieldset input');
+      for (const [index, text] of ['张三 货款', '保留法院名称'].entries()) {
+        fields[index].value = text;
+        fields[index].dispatchEvent(new Event('change'));
+      }
+    }`);
     await lawyer.page.keyboard.press('Escape');
     const { options } = lawyer.backend.models;
     options.paceMs = 300;

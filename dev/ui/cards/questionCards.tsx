@@ -48,9 +48,10 @@ function QuestionItem({ card, item }: { readonly card: AgentQuestion; readonly i
   const { selected, custom } = answerOf(card, id);
   /** A second click takes an option back. */
   const toggle = (label: string) => {
-    const others = selected.filter((other) => other !== label);
+    const before = answerOf(card, id).selected;
+    const others = before.filter((other) => other !== label);
     const kept = multiSelect ? others : [];
-    changeAnswer(card, id, { selected: others.length < selected.length ? others : [...kept, label] });
+    changeAnswer(card, id, { selected: others.length < before.length ? others : [...kept, label] });
   };
   return (
     <fieldset>

@@ -17,15 +17,8 @@ const {
 
 /** How the attached files are masked; there while 文件脱敏 is chosen. */
 export function MaskingSettings() {
-  const { choices } = draft.value;
-  const masking = choices?.masking;
+  const masking = draft.value.choices?.masking;
   if (!masking) return null;
-  const change = (changes: Partial<Masking>) => {
-    const changed = Object.entries({ ...masking, ...changes }).filter(([, value]) =>
-      Array.isArray(value) ? value.length > 0 : value,
-    );
-    changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) } });
-  };
   return (
     <fieldset onKeyDown={finishOnEnter}>
       <legend>脱敏设置</legend>
@@ -44,7 +37,11 @@ export function MaskingSettings() {
         <input
           placeholder="用空格分开"
           value={masking.extraTerms?.join(' ')}
-          onChange={({ currentTarget }) => change({ extraTerms: wordsOf(currentTarget.value) })}
+          onChange={({ currentTarget }) => {
+            const extraTerms = wordsOf(currentTarget.value);
+            currentTarget.value = extraTerms.join(' ');
+            change({ extraTerms });
+          }}
         />
       </label>
       <label>
@@ -83,6 +80,16 @@ export function MaskingSettings() {
       </label>
     </fieldset>
   );
+}
+
+/** As they stand by now: another field may have changed since they were drawn. */
+function change(changes: Partial<Masking>): void {
+  const { choices } = draft.value;
+  if (!choices?.masking) return;
+  const changed = Object.entries({ ...choices.masking, ...changes }).filter(([, value]) =>
+    Array.isArray(value) ? value.length > 0 : value,
+  );
+  changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) } });
 }
 
 /** The question box around the settings would send the question. */

@@ -34,11 +34,17 @@ export function Page() {
 
 /** What somebody who is signed in works with. */
 function Work() {
-  useEffect(() => listenForCommands({ j: () => openConversation(null), k: searchFiles }), []);
+  useEffect(() => listenForCommands({ j: beginConversation, k: searchFiles }), []);
   return (
     <>
       <Sidebar />
       <Chat />
     </>
   );
+}
+
+/** What is being written in a field belongs to the conversation that is left, and is taken up there first. */
+function beginConversation(): Promise<void> {
+  (document.activeElement as HTMLElement | null)?.blur();
+  return openConversation(null);
 }
