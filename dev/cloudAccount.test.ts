@@ -40,16 +40,18 @@ describe('the cloud account', () => {
     for (const [name, value] of Object.entries(fields)) body.append(name, value);
     await fetch(lawyer.backend.origin + action, { method: 'POST', body });
   }
-  async function share(): Promise<void> {
+  async function switchSharing(): Promise<void> {
     await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
     await lawyer.page.getByLabel('与云端同步').click();
-    await lawyer.page.keyboard.press('Escape');
   }
 
   test('nothing leaves the computer before the workspace is shared, then question and answer do', async () => {
     await lawyer.ask('还没有共享的问题');
     await lawyer.turn('还没有共享').getByText(LAST_WORDS).waitFor();
-    await share();
+    await switchSharing();
+    await lawyer.page.getByText('列出的 1 份文件传到云端？').waitFor();
+    assert.doesNotMatch(await onWeb(), /付款记录/);
+    await lawyer.button('同步').click();
     await lawyer.button('新对话').click();
     await lawyer.ask('违约金怎么算？');
     await lawyer.turn('违约金怎么算').getByText(LAST_WORDS).waitFor();
@@ -71,7 +73,7 @@ describe('the cloud account', () => {
     await lawyer.button('设置').click();
     await lawyer.button('立即同步').click();
     await lawyer.page.getByText('请补充付款凭证').waitFor({ state: 'detached' });
-    await lawyer.page.keyboard.press('Escape');
+    await lawyer.button('关闭').click();
   });
 
   test('files are copied, and one that is deleted on the web returns once it has changed', async () => {

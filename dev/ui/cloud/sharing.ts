@@ -1,14 +1,29 @@
 // Which workspaces the user shares with his cloud account. Nothing of the others leaves this computer.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
-import { refreshWorkspaces, turnsOf } from '../desk.ts';
+import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
+import { askFirst, notify } from '../notices.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import { forgetFileCopies } from './copiedFiles.ts';
 import { followCopy } from './webMessages.ts';
 
-export async function setShared(workspace: Workspace, shared: boolean): Promise<void> {
-  if (shared) await keepEarlierTurns(await openConversations(workspace));
-  await noteShared(workspace, shared);
+/** For the open workspace: all the files in its list are sent at once. */
+export async function offerSharing(workspace: Workspace): Promise<void> {
+  const { files } = desk.value;
+  await files?.rescan();
+  const count = files?.listed.value.length ?? 0;
+  const text = `把“${workspace.name}”里列出的 ${count} 份文件传到云端？以后的改动和问答也会传过去。`;
+  askFirst(text, '同步', () => share(workspace));
+}
+
+async function share(workspace: Workspace): Promise<void> {
+  await keepEarlierTurns(await openConversations(workspace));
+  await noteShared(workspace, true);
+}
+
+export async function stopSharing(workspace: Workspace): Promise<void> {
+  await noteShared(workspace, false);
+  notify(`“${workspace.name}”不再同步。已经传到网页端的文件和问答还留在那里。`);
 }
 
 async function noteShared(workspace: Workspace, shared: boolean): Promise<void> {

@@ -1,15 +1,18 @@
 import { attempt } from '../notices.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
-import { setShared } from './sharing.ts';
+import { offerSharing, stopSharing } from './sharing.ts';
 
 export function SharingSwitch({ subject: workspace }: { readonly subject: Workspace }) {
+  const choose = ({ currentTarget: box }: { currentTarget: HTMLInputElement }) => {
+    const change = box.checked ? offerSharing : stopSharing;
+    // As it is until the user has answered.
+    box.checked = workspace.shared;
+    box.closest<HTMLElement>('[popover]')?.hidePopover();
+    void attempt(() => change(workspace));
+  };
   return (
     <label title="问答、文件和网页端的消息在两边保持一致">
-      <input
-        type="checkbox"
-        checked={workspace.shared}
-        onChange={({ currentTarget: { checked } }) => attempt(() => setShared(workspace, checked))}
-      />
+      <input type="checkbox" checked={workspace.shared} onChange={choose} />
       与云端同步
     </label>
   );

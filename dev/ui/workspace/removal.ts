@@ -7,7 +7,7 @@ import { activateWorkspace, removeWorkspace, type Workspace } from './workspaces
 
 export async function offerRemoval(workspace: Workspace): Promise<void> {
   const text = `移出“${workspace.name}”？文件夹里的文件都留着，它的对话、附件和早先的版本会移除。`;
-  askFirst(text, '移出', () => remove(workspace));
+  askFirst(workspace.shared ? `${text}网页端的副本不受影响。` : text, '移出', () => remove(workspace));
 }
 
 async function remove(workspace: Workspace): Promise<void> {
