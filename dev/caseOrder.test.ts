@@ -110,7 +110,9 @@ describe('files and workspaces', () => {
     }
     writeFileSync(path.join(folder, '目录.txt'), '');
     await button('最近').first().click();
-    await shows(files(), '共 1204 份，这里列出和查找的是最近改动的 500 份');
+    await shows(files(), '共 1204 份，这里只列出和查找 500 份');
+    await lawyer.page.getByLabel('查找文件').fill('授权委托书');
+    await shows(files(), '在列出的 500 份里没有找到');
     await button(/^文件夹$/).click();
     await files().getByText('证据', { exact: true }).click();
     await files().getByText('2023', { exact: true }).click();

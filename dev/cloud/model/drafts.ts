@@ -2,6 +2,8 @@
 // answer.
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { parseJson } from '../../../src/services/dsh/text.ts';
+import { linesRead, readCaseFile } from './caseFiles.ts';
+import { isPresented, writeAndPresent } from './presentedFiles.ts';
 import type { Row } from './row.ts';
 
 const DRAFT = '草稿.md';
@@ -22,20 +24,22 @@ const QUESTIONS = [
 export const writeDraft: Row = {
   words: /起草/,
   tool: 'write',
-  next: ({ results }) =>
-    results.length > 0 ? [] : [{ call: { name: 'write', args: { path: DRAFT, content: TEXT } } }],
-  answer: ({ results: [{ text }] }) => [
-    text.startsWith('已写入') ? `草稿已写好，存为《${DRAFT}》。` : '草稿没有写入。需要时请再告诉我。',
-  ],
+  next: (turn) => writeAndPresent(turn, [{ path: DRAFT, description: '催款函草稿', content: TEXT }]),
+  answer: (turn) => [isPresented(turn) ? '草稿已写好，文件见下方。' : '草稿没有写入。需要时请再告诉我。'],
 };
 
 export const readDraft: Row = {
   words: /草稿/,
   tool: 'read',
-  next: ({ results }) => (results.length > 0 ? [] : [{ call: { name: 'read', args: { path: DRAFT } } }]),
-  answer: ({ results: [{ text }] }) => [
-    text === TEXT ? `草稿的内容是：\n\n${text}` : '现在读不到草稿，请先让我起草。',
-  ],
+  /** Once handed over, it lies with the files of the case. */
+  next({ results: [own, ...others] }) {
+    if (!own) return [{ call: { name: 'read', args: { path: DRAFT } } }];
+    return own.text === TEXT ? [] : readCaseFile(DRAFT, others);
+  },
+  answer({ results: [own, , read] }) {
+    const lines = own.text === TEXT ? [TEXT] : read ? linesRead(read) : [];
+    return [lines.length > 0 ? `草稿的内容是：\n\n${lines.join('\n')}` : '现在读不到草稿，请先让我起草。'];
+  },
 };
 
 export const askFirst: Row = {

@@ -70,7 +70,7 @@ export function caseFilesOf(workspaceId: string) {
     ask<FileVersion[]>('listDocumentBackups', { fileId, limit: MAX_VERSIONS });
   /** One level, folders first. */
   const listFolder = (relativePath: string) => ask<Folder>('treeList', { relativePath });
-  /** The last changed first. */
+  /** Those that came or changed last stand first. */
   const listed = signal<readonly CaseFile[]>([]);
   /** Empty where every file is listed, else the time since which every changed one is. */
   const listedSince = signal('');

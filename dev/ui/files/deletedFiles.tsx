@@ -8,6 +8,7 @@ import type { CaseFiles, FileVersion } from './caseFiles.ts';
 export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   const [deleted, setDeleted] = useState<readonly FileVersion[]>([]);
   const listed = files.listed.value;
+  const since = files.listedSince.value;
   const read = () => files.listDeleted().then(setDeleted, notifyFailure);
   useEffect(() => void read(), [files, listed]);
 
@@ -37,6 +38,7 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
           </span>
         </li>
       ))}
+      {since && <li class="remark">文件太多，这里只列出 {whenOf(since)} 以后删除的</li>}
       {deleted.length > 0 && (
         <li>
           <span>

@@ -1,8 +1,9 @@
-// The files that were changed last, or those that hold all the words.
+// The files that came or changed last, or those of them that hold all the words.
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { fileMarks } from '../places.ts';
+import { showWorkspaceFolder } from '../workspace/workspaces.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 import { useReturningReader } from './returningReader.ts';
@@ -19,7 +20,7 @@ export function RecentFiles({ files, words }: RecentFilesProps) {
     return words.every((word) => text.includes(word));
   });
   const names = Map.groupBy(all, ({ name }) => name);
-  const hint = all.length > 0 ? '没有找到' : '把卷宗拖到这里，或点“导入”';
+  const hint = all.length > 0 ? `在列出的 ${all.length} 份里没有找到` : '把卷宗拖到这里，或点“导入”';
   return (
     <>
       <ul class="recent">
@@ -41,7 +42,8 @@ function Extent({ files }: { readonly files: CaseFiles }) {
   if (files.listedSince.value === '') return null;
   return (
     <p class="remark">
-      {count > 0 && `共 ${count} 份，`}这里列出和查找的是最近改动的 {listed} 份；其余的在“文件夹”里
+      {count > 0 && `共 ${count} 份，`}这里只列出和查找 {listed} 份，其余的请
+      <Action run={() => showWorkspaceFolder(files.workspaceId)}>打开文件夹</Action>查看
     </p>
   );
 }
