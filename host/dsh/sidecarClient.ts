@@ -68,6 +68,8 @@ export interface SidecarClientDeps {
 
 export interface SessionCreateOptions {
   readonly sessionId?: string;
+  /** The session that has it work, where it is a sub-agent's. The engine isn't told. */
+  readonly askedBy?: string;
   readonly cwd?: string;
 }
 

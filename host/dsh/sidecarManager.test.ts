@@ -44,7 +44,7 @@ function silentEngine(t: { after(clean: () => unknown): void }, { ignoresSigterm
     wsFactory: () => Promise.reject(new Error('no engine')),
     logger,
     firstStartReadinessTimeoutMs: 180_000,
-    sandbox: { root: () => folder, ensureRoot: () => folder, clean() {} },
+    sandbox: { root: () => folder, ensureRoot: () => folder, ensureSessionFolder: () => folder, clean() {} },
   });
   const states: SidecarState[] = [];
   manager.onStateChange((state) => states.push(state));

@@ -1,5 +1,7 @@
-// The engine's private working folder: the same one for every run, below the temporary directory. What the engine
-// writes at relative paths lands here, so nobody else may read it, fill it or make it a link to somewhere else.
+// The engine's private folder: the same one for every run, below the temporary directory. In it each session has one of
+// its own, where what the engine writes at relative paths lands. Nobody else may read it, fill it or make it a link to
+// somewhere else.
+import { hash } from 'node:crypto';
 import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -8,6 +10,8 @@ import { createSlot } from '../common/sharedSlot.ts';
 
 export const SIDECAR_SANDBOX_DIR_NAME = 'hollarvine-dsh-sandbox';
 const OWNER_ONLY = 0o700;
+/** Enough to tell all sessions apart, and short: Windows limits the length of whole paths. */
+const FOLDER_NAME_LENGTH = 32;
 /** Windows has none; the temporary directory is each user's own there. */
 const USER_ID = process.getuid?.() ?? null;
 
@@ -43,6 +47,8 @@ export interface SidecarSandboxController {
   root(): string;
   /** The root, which exists afterwards and is open to this user alone; throws where that can't be had. */
   ensureRoot(): string;
+  /** The session's folder, likewise. */
+  ensureSessionFolder(sessionId: string): string;
   clean(): void;
 }
 
@@ -55,14 +61,23 @@ export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): S
     return kept;
   }
 
+  function ensureRoot(): string {
+    if (fs.status(root()) === null) fs.makeDirectory(root(), OWNER_ONLY);
+    if (!isOwnDirectory(fs, root())) throw new Error(`the sandbox folder belongs to someone else: ${root()}`);
+    fs.setMode(root(), OWNER_ONLY);
+    return root();
+  }
+
   return {
     root,
-    ensureRoot() {
-      if (fs.status(root()) === null) fs.makeDirectory(root(), OWNER_ONLY);
-      if (!isOwnDirectory(fs, root()))
-        throw new Error(`the sandbox folder belongs to someone else: ${root()}`);
-      fs.setMode(root(), OWNER_ONLY);
-      return root();
+    ensureRoot,
+    ensureSessionFolder(sessionId) {
+      const folder = sessionFolderOf(ensureRoot(), sessionId);
+      if (isOwnDirectory(fs, folder)) return folder;
+      // The agent itself may have put a link in its place.
+      fs.remove(folder);
+      fs.makeDirectory(folder, OWNER_ONLY);
+      return folder;
     },
     clean: () => void cleanSidecarSandbox(deps),
   };
@@ -74,6 +89,11 @@ export function resolveSidecarSandboxRoot(deps: SidecarSandboxDeps = {}): string
   const isDev = deps.isDev ?? resolveRunMode(process.env, process.platform).isDev;
   const root = path.join(tempDir(), SIDECAR_SANDBOX_DIR_NAME + (isDev ? '-dev' : ''));
   return fs.status(root) === null || isOwnDirectory(fs, root) ? root : `${root}-${USER_ID}`;
+}
+
+/** The one answer to which folder is a session's. Its id comes from the page, and may hold anything. */
+export function sessionFolderOf(sandboxRoot: string, sessionId: string): string {
+  return path.join(sandboxRoot, hash('sha256', sessionId).slice(0, FOLDER_NAME_LENGTH));
 }
 
 /** Removes everything in the sandbox, which itself stays. False where there is none; throws when something is left. */

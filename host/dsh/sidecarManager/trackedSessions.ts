@@ -1,15 +1,17 @@
-// The engine's sessions that were made through the client which the manager hands out: all of them work in the
-// sandbox, and a controlled restart can stop what they do.
+// The engine's sessions that were made through the client which the manager hands out: each works in its own folder of
+// the sandbox, a sub-agent in that of the session it works for, and a controlled restart can stop what they do.
+import { randomBytes } from 'node:crypto';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import type { SessionCreateOptions, SidecarClient } from '../sidecarClient.ts';
+import type { SessionCreateOptions, SessionPromptRequest, SidecarClient } from '../sidecarClient.ts';
 import type { SidecarSandboxController } from '../sidecarSandbox.ts';
+import { askingSessionOf } from '../tools/toolServices.ts';
 
 export type SessionCreatedHook = (sessionId: string) => void;
 
 export function createTrackedSessions(
-  sandbox: Pick<SidecarSandboxController, 'ensureRoot'>,
+  sandbox: Pick<SidecarSandboxController, 'ensureSessionFolder'>,
   logger: Pick<BoundedLogger, 'warn'>,
 ) {
   const sessionIds = new Set<string>();
@@ -29,16 +31,35 @@ export function createTrackedSessions(
       onCreated = hook;
     },
 
-    /** The client as it is, but every new session works in the sandbox and is remembered. */
+    /** The client as it is, but every session works in its folder, and new ones are remembered. */
     track(client: SidecarClient): SidecarClient {
-      const sessionCreate = async (options?: SessionCreateOptions) => {
-        const created = await client.sessionCreate({ ...options, cwd: sandbox.ensureRoot() });
-        if (isFilled(created?.sessionId)) note(created.sessionId);
+      /** As this engine was told. */
+      const folders = new Map<string, string>();
+
+      async function sessionCreate(options: SessionCreateOptions = {}) {
+        const sessionId = options.sessionId || `dshs_${randomBytes(16).toString('hex')}`;
+        const cwd = sandbox.ensureSessionFolder(options.askedBy ?? sessionId);
+        const created = await client.sessionCreate({ sessionId, cwd });
+        if (isFilled(created?.sessionId)) {
+          folders.set(created.sessionId, cwd);
+          note(created.sessionId);
+        }
         return created;
-      };
+      }
+
+      /** An engine that was started anew knows the session, but perhaps not its folder. */
+      async function sessionPrompt(prompt: SessionPromptRequest) {
+        const { sessionId } = prompt;
+        const askedBy = askingSessionOf(sessionId);
+        if (folders.get(sessionId) !== sandbox.ensureSessionFolder(askedBy))
+          await sessionCreate({ sessionId, askedBy });
+        return client.sessionPrompt(prompt);
+      }
+
+      const own: Readonly<Record<PropertyKey, unknown>> = { sessionCreate, sessionPrompt };
       return new Proxy(client, {
         get(target, member) {
-          if (member === 'sessionCreate') return sessionCreate;
+          if (Object.hasOwn(own, member)) return own[member];
           const value = Reflect.get(target, member, target);
           return typeof value === 'function' ? value.bind(target) : value;
         },

@@ -149,7 +149,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     isAbandoned: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const { taskId, parentSessionId } = task;
-    const created = await client.sessionCreate().catch(() => null);
+    const created = await client.sessionCreate({ askedBy: parentSessionId }).catch(() => null);
     if (!created?.sessionId || task.cancelRequested) {
       tasks.delete(taskId);
       return refuse(created?.sessionId ? 'CANCELLED' : 'UNAVAILABLE');

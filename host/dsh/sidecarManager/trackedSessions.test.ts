@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { rmSync, statSync } from 'node:fs';
+import { test } from 'node:test';
+import { temporaryFolder } from '../../common/testFolder.ts';
+import type { SessionCreateOptions, SidecarClient } from '../sidecarClient.ts';
+import { createSidecarSandboxController, sessionFolderOf } from '../sidecarSandbox.ts';
+import { createTrackedSessions } from './trackedSessions.ts';
+
+test('each session works in its own folder, which every new engine is told before the first prompt', async (t) => {
+  const tempDir = temporaryFolder(t);
+  const sandbox = createSidecarSandboxController({ tempDir: () => tempDir, isDev: false });
+  const sessions = createTrackedSessions(sandbox, { warn() {} });
+  const told: (string | undefined)[] = [];
+  const startEngine = () =>
+    sessions.track({
+      async sessionCreate({ sessionId, cwd }: SessionCreateOptions) {
+        told.push(cwd);
+        return { sessionId };
+      },
+      sessionPrompt: async () => ({ accepted: true }),
+    } as unknown as SidecarClient);
+  const folderOf = (sessionId: string) => sessionFolderOf(sandbox.root(), sessionId);
+  const ask = (engine: SidecarClient, sessionId: string) =>
+    engine.sessionPrompt({ requestId: 'r', sessionId, mode: 'queue', content: [] });
+
+  const engine = startEngine();
+  const { sessionId } = await engine.sessionCreate({ cwd: '/' });
+  await engine.sessionCreate({ sessionId: '../x' });
+  await engine.sessionCreate({ askedBy: sessionId });
+  await ask(engine, sessionId);
+  assert.deepEqual(told.splice(0), [folderOf(sessionId), folderOf('../x'), folderOf(sessionId)]);
+  assert.equal(statSync(folderOf(sessionId)).mode & 0o777, 0o700);
+
+  rmSync(folderOf(sessionId), { recursive: true });
+  const next = startEngine();
+  for (let times = 0; times < 2; times += 1) await ask(next, sessionId);
+  assert.deepEqual(told, [folderOf(sessionId)]);
+  assert.ok(statSync(folderOf(sessionId)).isDirectory());
+});
