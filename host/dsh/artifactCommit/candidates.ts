@@ -74,6 +74,8 @@ export interface PresentedArtifactFile {
 
 export interface PresentedArtifacts extends Omit<PresentedDeliverables, 'files'> {
   readonly ownerScope: string;
+  /** Where the agent works, and below which its files must lie. What the host itself has fetched lies in the sandbox. */
+  readonly folder?: string;
   readonly files: readonly PresentedArtifactFile[];
 }
 
@@ -87,7 +89,11 @@ export interface PendingArtifactCandidate {
   readonly presentedFileIndex: number;
   readonly callId: string;
   readonly description: string | null;
+  /** The file never leaves it. */
+  readonly folder: string;
   readonly sandboxPath: string;
+  /** When the file that was read last had been written. */
+  writtenAt: bigint;
   readonly presentedAt: string;
   readonly expiresAt: number;
   readonly validated: {

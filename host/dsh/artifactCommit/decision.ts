@@ -38,8 +38,7 @@ export async function decideCandidate(
     end('expired', 'INSTANCE_STALE');
     return { outcome: 'expired' };
   }
-  const sandboxRoot = deps.sandboxRoot();
-  if (sandboxRoot === null) return { outcome: 'validation-failed', reason: 'SANDBOX_UNAVAILABLE' };
+  if (deps.sandboxRoot() === null) return { outcome: 'validation-failed', reason: 'SANDBOX_UNAVAILABLE' };
   if (request.decision === 'reject') {
     end('rejected', 'USER_REJECT');
     pending.removeOriginal(entry);
@@ -47,7 +46,7 @@ export async function decideCandidate(
   }
   entry.state = 'committing';
   try {
-    const { outcome, failsWith } = await save(state, entry, sandboxRoot, request, context);
+    const { outcome, failsWith } = await save(state, entry, request, context);
     if (failsWith !== undefined) end('failed', failsWith);
     return outcome;
   } finally {
@@ -58,23 +57,20 @@ export async function decideCandidate(
 async function save(
   state: RegistryState,
   entry: PendingArtifactCandidate,
-  sandboxRoot: string,
   request: ArtifactDecisionRequest,
   context: ArtifactDecisionContext,
 ): Promise<Ending> {
-  const file = readAgain(state, entry, sandboxRoot);
+  const file = readAgain(state, entry);
   if ('outcome' in file) return file;
   const target = targetOf(state, entry, file, request, context);
   return 'outcome' in target ? target : commitCandidate(state, entry, target);
 }
 
-function readAgain(
-  { io }: RegistryState,
-  { sandboxPath, validated }: PendingArtifactCandidate,
-  sandboxRoot: string,
-): ArtifactFile | Ending {
-  const read = safeReadArtifactFile(io, sandboxRoot, sandboxPath, ARTIFACT_MAX_FILE_BYTES);
+function readAgain({ io }: RegistryState, entry: PendingArtifactCandidate): ArtifactFile | Ending {
+  const { folder, sandboxPath, validated } = entry;
+  const read = safeReadArtifactFile(io, folder, sandboxPath, ARTIFACT_MAX_FILE_BYTES);
   if (!read.ok) return invalid(read.code, `READ_${read.code}`);
+  entry.writtenAt = read.writtenAt;
   const verdict = verifyArtifactContent(validated.extension, read.bytes);
   if (!verdict.ok) return invalid(verdict.code, verdict.code);
   if (read.size > maxArtifactBytes(validated.extension)) return invalid('FILE_TOO_LARGE', 'FILE_TOO_LARGE');

@@ -1,5 +1,6 @@
 // The candidates that wait for a decision, in the order in which they were presented. They are kept in memory only: no
 // open question outlives the process or the engine that raised it.
+import { lstatSync } from 'node:fs';
 import type { ArtifactCandidateRegistryDeps, PendingArtifactCandidate } from './candidates.ts';
 import { removeSandboxFile } from './sandboxFiles.ts';
 
@@ -64,16 +65,17 @@ export class PendingCandidates {
   }
 
   /** Removes the file that was presented, once it is decided. */
-  removeOriginal({ candidateId, sandboxPath }: PendingArtifactCandidate): void {
-    const { logger, sandboxRoot } = this.#deps;
+  removeOriginal({ candidateId, folder, sandboxPath, writtenAt }: PendingArtifactCandidate): void {
+    const { logger } = this.#deps;
     // The agent may have presented it again since.
     const isAwaited = this.#entries
       .values()
       .some((other) => other.candidateId !== candidateId && other.sandboxPath === sandboxPath);
-    const root = sandboxRoot();
-    if (isAwaited || root === null) return;
+    if (isAwaited) return;
     try {
-      if (removeSandboxFile(root, sandboxPath))
+      // Or have written the next one of that name, which it is about to present.
+      if (lstatSync(sandboxPath, { bigint: true, throwIfNoEntry: false })?.mtimeNs !== writtenAt) return;
+      if (removeSandboxFile(folder, sandboxPath))
         logger?.info(`artifact sandbox original removed: candidate=${candidateId}`);
     } catch {
       logger?.warn(`artifact sandbox original removal failed: candidate=${candidateId}`);

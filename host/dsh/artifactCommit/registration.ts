@@ -3,6 +3,7 @@
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import { keepableName } from '../../localWorkspace/store/input.ts';
+import { isConfined } from '../../localWorkspace/store/paths.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   createArtifactCandidateId,
@@ -32,7 +33,8 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
     deps.logger?.warn('artifact presented skipped: sidecar instance or sandbox unavailable');
     return [];
   }
-  const place: Place = { presented, instanceId, sandboxRoot, presentedAt: state.now() };
+  const { folder = sandboxRoot } = presented;
+  const place: Place = { presented, instanceId, folder, presentedAt: state.now() };
   let countOfTurn = deps.ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created'] })
     .filter((row) => row.turn_id === turnId).length;
@@ -59,14 +61,14 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
 interface Place {
   readonly presented: PresentedArtifacts;
   readonly instanceId: string;
-  readonly sandboxRoot: string;
+  readonly folder: string;
   readonly presentedAt: number;
 }
 
 /** Null for a file that the ledger refuses. */
 function registerInLedger(
   { deps, io }: RegistryState,
-  { presented, instanceId, sandboxRoot, presentedAt }: Place,
+  { presented, instanceId, folder, presentedAt }: Place,
   file: PresentedArtifactFile,
   index: number,
 ): string | null {
@@ -81,7 +83,7 @@ function registerInLedger(
       presentedEventSeq,
       presentedFileIndex: index,
       sourceInstanceId: instanceId,
-      sandboxPath: sandboxPathOf(io, sandboxRoot, file.path),
+      ...originalIn(folder, sandboxPathOf(io, folder, file.path)),
       displayName: path.basename(file.displayName ?? '') || path.basename(file.path),
       presentedAt: new Date(presentedAt).toISOString(),
     });
@@ -92,14 +94,23 @@ function registerInLedger(
   }
 }
 
+/** What the ledger names is removed at a later start, so another session's file must not be named there. */
+function originalIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
+  try {
+    return isConfined(folder, sandboxPath) ? { sandboxPath } : {};
+  } catch {
+    return {};
+  }
+}
+
 /** The candidate, or the code of what speaks against the file. */
 function checkFile(
   { deps, io, ttlMs }: RegistryState,
-  { presented, sandboxRoot, presentedAt }: Place,
+  { presented, folder, presentedAt }: Place,
   file: PresentedArtifactFile,
   { candidateId, index }: { readonly candidateId: string; readonly index: number },
 ): PendingArtifactCandidate | string {
-  const read = safeReadArtifactFile(io, sandboxRoot, file.path, ARTIFACT_MAX_FILE_BYTES);
+  const read = safeReadArtifactFile(io, folder, file.path, ARTIFACT_MAX_FILE_BYTES);
   if (!read.ok) {
     deps.logger?.warn(`artifact probe rejected: code=${read.code}`);
     return 'VALIDATION_REJECTED';
@@ -118,7 +129,9 @@ function checkFile(
     presentedFileIndex: index,
     callId,
     description: file.description,
-    sandboxPath: sandboxPathOf(io, sandboxRoot, file.path),
+    folder,
+    sandboxPath: sandboxPathOf(io, folder, file.path),
+    writtenAt: read.writtenAt,
     presentedAt: new Date(presentedAt).toISOString(),
     expiresAt: presentedAt + ttlMs,
     validated: {

@@ -63,6 +63,7 @@ export interface ArtifactFile {
   readonly size: number;
   readonly contentHash: string;
   readonly realPath: string;
+  readonly writtenAt: bigint;
 }
 
 export type ArtifactSafeReadResult =
@@ -152,7 +153,7 @@ function readOpenFile(
     read += count;
   }
   if (versionOf(io.fstatSync(descriptor)) !== versionOf(status)) return refuse('FILE_MUTATED');
-  return { ok: true, bytes, size, contentHash: hash('sha256', bytes), realPath };
+  return { ok: true, bytes, size, contentHash: hash('sha256', bytes), realPath, writtenAt: status.mtimeNs };
 }
 
 function versionOf({ dev, ino, size, mtimeNs }: FileStatus): string {

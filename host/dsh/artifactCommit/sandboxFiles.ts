@@ -61,7 +61,7 @@ export function removeSandboxFile(sandboxRoot: string, sandboxPath: string): boo
   const root = path.resolve(sandboxRoot);
   const file = path.resolve(sandboxPath);
   if (!isBelow(root, file) || !lstatSync(file, { throwIfNoEntry: false })?.isFile()) return false;
-  if (!isConfined(root, file)) return false;
+  if (lstatSync(root).isSymbolicLink() || !isConfined(root, file)) return false;
   rmSync(file, { force: true });
   return true;
 }

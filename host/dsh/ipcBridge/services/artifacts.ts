@@ -4,12 +4,15 @@ import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/pro
 import { errorText } from '../../../common/errorText.ts';
 import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
 import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
+import { sessionFolderOf } from '../../sidecarSandbox.ts';
+import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type Bridge, workspaceOf } from '../bridge.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
 import {
   type ArtifactService,
   currentArtifactOwnerScope,
   loadArtifactService,
+  sandboxRootOf,
   showArtifact,
 } from './artifactService.ts';
 import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
@@ -23,7 +26,8 @@ export async function notePresentedFiles(bridge: Bridge, presented: PresentedDel
     const signedIn = await signedInService(bridge);
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
-    const candidateIds = service.registry.notePresented({ ownerScope, ...presented });
+    const folder = sessionFolderOf(sandboxRootOf(bridge), askingSessionOf(sessionId));
+    const candidateIds = service.registry.notePresented({ ownerScope, folder, ...presented });
     const workspaceId = askedIn ?? service.context.activeWorkspaceId();
     await autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds);
   } catch (error) {
