@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ArtifactCandidateView } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import type { EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 
@@ -13,7 +14,8 @@ function openBridge(t: TestContext, client: Partial<EngineClient> = {}) {
   const { ownerScope, workspaceId } = scope;
   const sandbox = path.join(folder, 'sandbox');
   const otherRoot = path.join(folder, 'other');
-  for (const made of [sandbox, otherRoot]) mkdirSync(made);
+  const drafts = sessionFolderOf(sandbox, SESSION);
+  for (const made of [sandbox, drafts, otherRoot]) mkdirSync(made);
   const { id: otherId } = store.createWorkspace({ ownerScope, name: '', rootPath: otherRoot });
   const open = { id: workspaceId as string | null, ownerScope };
   const context = async () => ({
@@ -42,9 +44,10 @@ function openBridge(t: TestContext, client: Partial<EngineClient> = {}) {
     open,
     otherId,
     sandbox,
+    drafts,
     filesIn: () => [root, otherRoot].map((place) => readdirSync(place).sort()),
     async present(...names: string[]) {
-      for (const name of names) writeFileSync(path.join(sandbox, name), name);
+      for (const name of names) writeFileSync(path.join(drafts, name), name);
       const files = names.map((name) => ({ path: name }));
       session.record('deliverables/presented', { turn: 1, callId: 'c1', files });
       await clock.advance(0);
@@ -91,15 +94,31 @@ test('three files of a turn are saved by themselves, the others wait for the use
 });
 
 test('what waits in a deleted conversation leaves the sandbox', async (t) => {
-  const { prompt, session, subscribe, present, request, clock, sandbox } = openBridge(t);
+  const { prompt, session, subscribe, present, request, clock, drafts } = openBridge(t);
   await subscribe();
   await prompt('r1');
   session.start();
   await present('1.md', '2.md', '3.md', '4.md');
-  assert.deepEqual(readdirSync(sandbox), ['4.md']);
+  assert.deepEqual(readdirSync(drafts), ['4.md']);
   await request('dsh.purgeSession', { sessionId: SESSION });
   await clock.advance(0);
-  assert.deepEqual(readdirSync(sandbox), []);
+  assert.equal(existsSync(drafts), false);
+});
+
+test("another conversation's file is not saved, whatever path names it", async (t) => {
+  const { prompt, session, subscribe, clock, sandbox, filesIn } = openBridge(t);
+  const foreign = sessionFolderOf(sandbox, 'dshs_2');
+  mkdirSync(foreign);
+  writeFileSync(path.join(foreign, '函.md'), 'text');
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  const files = [`../${path.basename(foreign)}/函.md`, path.join(foreign, '函.md')].map((name) => ({
+    path: name,
+  }));
+  session.record('deliverables/presented', { turn: 1, callId: 'c1', files });
+  await clock.advance(0);
+  assert.deepEqual([filesIn()[0], readdirSync(foreign)], [[], ['函.md']]);
 });
 
 test('a file goes where the question was asked, and takes no other’s name', async (t) => {

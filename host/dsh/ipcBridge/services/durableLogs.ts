@@ -1,12 +1,14 @@
-// The engine's logs of deleted sessions: in its home, "sessions" holds folders, and each of these may hold one for the
-// session.
+// What the engine has on disk of deleted sessions. Their drafts lie in their folders of the sandbox. Their logs lie in the
+// engine's home: there "sessions" holds folders, and each of these may hold one for the session.
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
+import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import type { DurableLogFs } from '../deps.ts';
 import { isDshPurgeSessionIdLike } from '../requests/payloadRules.ts';
 import { sanitizeCode } from '../results.ts';
+import { sandboxRootOf } from './artifactService.ts';
 
 type DurableLogOutcome = 'deleted' | 'unavailable' | 'failed';
 
@@ -16,9 +18,22 @@ export function purgeDurableLogs(bridge: Bridge, sessionId: string): DurableLogO
   const subSessionIds = runs.map((run) => run.subSessionId).filter(isDshPurgeSessionIdLike);
   const outcomes = [sessionId, ...subSessionIds].map((id) => {
     bridge.purgedSessions.add(id);
-    return purgeSessionDurableLog(bridge, id);
+    return purgeSession(bridge, id);
   });
   return outcomes.find((outcome) => outcome !== 'deleted') ?? 'deleted';
+}
+
+/** Drafts that are left count as a log that is left: the user is to try again. */
+function purgeSession(bridge: Bridge, sessionId: string): DurableLogOutcome {
+  const { purgeDurableLogFs: fs = realDurableLogFs } = bridge.deps;
+  const log = purgeSessionDurableLog(bridge, sessionId);
+  const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
+  try {
+    fs.rmSync(folder, { recursive: true, force: true });
+    return fs.existsSync(folder) ? 'failed' : log;
+  } catch {
+    return 'failed';
+  }
 }
 
 function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOutcome {
@@ -54,14 +69,11 @@ function engineHomeOf({ deps }: Bridge): string | null {
 }
 
 /**
- * For an engine that has stopped. It may have written the end of a deleted session's turn, or its title, after the
+ * For an engine that has stopped. It may have written a draft, the end of a deleted session's turn, or its title, after the
  * deletion. A session that got another prompt since is wanted again.
  */
 export function purgeLogsAgain(bridge: Bridge): void {
   for (const sessionId of bridge.purgedSessions)
-    if (
-      bridge.turnsBySession.get(sessionId)?.wasAsked ||
-      purgeSessionDurableLog(bridge, sessionId) === 'deleted'
-    )
+    if (bridge.turnsBySession.get(sessionId)?.wasAsked || purgeSession(bridge, sessionId) === 'deleted')
       bridge.purgedSessions.delete(sessionId);
 }
