@@ -41,6 +41,27 @@ test('the numbers of a conclusion lead to the sources that its list names', () =
   assert.equal(only[0], '见。', 'an article is none of the others');
 });
 
+test('a statute is found under its own name only, not in that of another', () => {
+  const interpretation = '最高人民法院关于适用《中华人民共和国民法典》合同编通则若干问题的解释';
+  const found = [
+    source('中华人民共和国劳动合同法实施条例第十条'),
+    source(`${interpretation}第六十条`, '民法典第五百八十四条'),
+    source('中华人民共和国劳动合同法第十条'),
+    source('《中华人民共和国民法典》第五百八十四条'),
+  ];
+  const cases: [string, string][] = [
+    ['《劳动合同法》第十条', '[3]'],
+    ['《劳动合同法》第十条规定的书面合同', '[3]'],
+    ['劳动合同法实施条例第10条/书面合同', '[1]'],
+    ['《民法典》第五百八十四条', '[4]'],
+    [`《${interpretation}》第六十条`, '[2]'],
+    [`《${interpretation}》第六十一条`, ''],
+    ['《合同法》第十条', ''],
+  ];
+  for (const [entry, expected] of cases)
+    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+});
+
 test('a long conclusion of blanks costs no more than other text', () => {
   const text = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
   const started = process.cpuUsage();
@@ -50,7 +71,8 @@ test('a long conclusion of blanks costs no more than other text', () => {
 });
 
 test('a sub-agent goes on with the numbers of the page, and hands over only what is new there', () => {
-  const windows = createCitationWindows();
+  const time = 0;
+  const windows = createCitationWindows(() => time);
   windows.notePanelCitations('p', [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')]);
   windows.recordSubCitations('s', 'c', [
     source(' 丁 '),

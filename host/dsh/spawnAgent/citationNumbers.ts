@@ -1,9 +1,11 @@
 // Numbers of sources. A sub-agent counts its sources from 1 and lists them at the end of its conclusion; here its numbers
 // become those under which the page shows the same sources.
+import { isLegalCitation } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 import {
   ARTICLE_NO_PATTERN,
   type Article,
   articleOf,
+  normalizeLawName,
   parseArticleNumber,
   parseCitationTitle,
 } from '../../../src/services/dsh/citationGate/normalize.ts';
@@ -104,12 +106,15 @@ function bibliographyIn(text: string): BibliographyEntry[] {
 }
 
 /** What the entries are compared with. */
-function sourceToMatch({ document_title, chunk_text = '' }: SubAgentCitation) {
+function sourceToMatch(citation: SubAgentCitation) {
+  const { document_title, chunk_text = '' } = citation;
   const title = normalizeCitationText(document_title);
   const text = canonicalizeArticleNumbers(`${normalizeCitationText(chunk_text)}|${title}`);
+  const isStatute = isLegalCitation(citation);
   return {
     title,
-    ownArticle: parseCitationTitle(document_title),
+    isStatute,
+    own: isStatute ? statuteIn(document_title) : parseCitationTitle(document_title),
     articles: new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number))),
   };
 }
@@ -119,18 +124,25 @@ type SourceToMatch = ReturnType<typeof sourceToMatch>;
 /** The source that the entry means: of those with its title the one that has its articles. -1 where there is none. */
 function bestMatch(description: string, sources: readonly SourceToMatch[]): number {
   const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
+  const { lawKey } = statuteIn(description);
   const articles = articleNumbersIn(description);
   const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
   let best = -1;
   let mostHits = 0;
   for (const [index, source] of sources.entries()) {
-    if (!isSameTitle(title, source) || isAnotherArticle(named, source)) continue;
+    const isSame = source.isStatute ? isSameLaw(lawKey, source) : isSameTitle(title, source);
+    if (!isSame || isAnotherArticle(named, source)) continue;
     const hits = articles.filter((number) => source.articles.has(number)).length;
     if (best !== -1 && hits <= mostHits) continue;
     best = index;
     mostHits = hits;
   }
   return best;
+}
+
+/** The name of a law is part of those of its regulations and interpretations. */
+function isSameLaw(lawKey: string, { own }: SourceToMatch): boolean {
+  return lawKey !== '' && lawKey === own.lawKey;
 }
 
 function isSameTitle(title: string, { title: own }: SourceToMatch): boolean {
@@ -140,10 +152,25 @@ function isSameTitle(title: string, { title: own }: SourceToMatch): boolean {
 /** A source that is one article is none of the others that an entry may name. */
 function isAnotherArticle(
   named: readonly Article[],
-  { ownArticle: { articleNo, articleBranch } }: SourceToMatch,
+  { own: { articleNo, articleBranch } }: SourceToMatch,
 ): boolean {
   if (articleNo === null || named.length === 0) return false;
   return !named.some((one) => one.articleNo === articleNo && one.articleBranch === articleBranch);
+}
+
+/**
+ * The law with which a title or an entry begins, and its article. Its name may hold that of another law, and even an
+ * article of that: 关于《刑法》第三十条的解释.
+ */
+function statuteIn(text: string): Article & { readonly lawKey: string } {
+  const [quoted = ''] = /^《(?:[^《》]|《[^《》]*》)*》(?=第|\P{L}|$)/u.exec(text) ?? [];
+  const isOwn = ({ 0: article, index }: RegExpExecArray) =>
+    index > 0 && (index === quoted.length || /^(?:第|\P{L}|$)/u.test(text.slice(index + article.length)));
+  const own = text.matchAll(ARTICLE_NO_PATTERN).find(isOwn);
+  const isQuoted = quoted !== '' && !(own && own.index < quoted.length);
+  const name = isQuoted ? quoted : text.slice(0, own?.index);
+  const lawKey = normalizeLawName(name.replaceAll('中华人民共和国', ''));
+  return { lawKey, ...(own ? articleOf(own) : { articleNo: null }) };
 }
 
 /** 第十二条 and 第 12 条 both become 第12条. */
