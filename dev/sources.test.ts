@@ -73,6 +73,43 @@ describe('sources', () => {
     await source('损失赔偿额应当相当于因违约所造成的损失').waitFor();
   });
 
+  test('answers that end while no page listens keep their own sources', async () => {
+    const { options } = backend.models;
+    const questions = [
+      '违约金过高，民法典第585条如何规定？',
+      '分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔',
+    ];
+    await button('新对话').click();
+    await ask('先说说催款');
+    options.paceMs = 10;
+    for (const question of questions) await clicked.ask(question);
+    await turn(questions[0]!).getByText('先确认事实').waitFor();
+    // The page forgets that this conversation still answers, and follows it only when it is opened.
+    await page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
+    await page.reload();
+    await page.waitForTimeout(3000);
+    options.paceMs = 0;
+    await button('先说说催款').click();
+    for (const [question, count] of [
+      [questions[0]!, 1],
+      [questions[1]!, 3],
+    ] as const) {
+      const answer = turn(question);
+      const links = answer.getByRole('link', { name: /^\[\d+\]$/ });
+      await links.nth(count - 1).waitFor();
+      const passages = (await answer.innerText()).matchAll(
+        /(第[一二三四五六七八九十百]+条)规定：“[^”]*”\s*\[(\d+)\]/g,
+      );
+      for (const [, article, place] of passages) {
+        await answer
+          .getByRole('link', { name: `[${place}]` })
+          .first()
+          .click();
+        await page.locator('[aria-current=true] h3').getByText(article!).waitFor();
+      }
+    }
+  });
+
   test('a service that refuses costs the answer its sources and no more', async () => {
     backend.faults.set(`${TOOLS}/legal-retrieval`, { status: 503 });
     backend.faults.set(`${TOOLS}/web-search`, 'break-off');

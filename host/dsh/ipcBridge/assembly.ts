@@ -46,8 +46,8 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
     artifacts: { service: null },
     purgedSessions: new Set(),
     delegatedConversations: createDelegatedConversations(deps),
-    gateInputs: createGateInputs(),
-    shownCitations: createShownCitations(),
+    gateInputs: createGateInputs(clock.now),
+    shownCitations: createShownCitations(clock.now),
     engineWatch: createEngineWatch(),
     hangWatch: createHangWatch(deps, clock),
   };

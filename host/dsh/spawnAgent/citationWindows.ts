@@ -1,7 +1,8 @@
-// Which sources the page of each session shows in the running turn, under which numbers, and what its sub-agents have
-// found meanwhile. A turn counts its sources from 1.
+// Which sources the page of each session shows in the running turn, and what its sub-agents have found meanwhile. A turn
+// counts its sources from 1, in the order in which the page gets them.
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { shownTitle } from '../eventProjection/citations.ts';
+import { createTurnNotes } from '../tools/turnNotes.ts';
 import {
   createCitationNumberingRegistry,
   type NumberedCitation,
@@ -13,51 +14,28 @@ import {
 
 const MAX_SUB_CITATIONS_PER_SESSION = 120;
 
-interface CitationWindow {
-  readonly numbering: ReturnType<typeof createCitationNumberingRegistry>;
-  /** Numbers that the page shows. */
-  readonly registered: Set<number>;
-  readonly rawKeys: Map<string, number>;
-}
-
-export function createCitationWindows() {
-  const windows = new Map<string, CitationWindow>();
+export function createCitationWindows(now: () => number) {
+  const shown = createTurnNotes<NumberedCitation>(now);
   const batches = new Map<string, SubCitationBatch[]>();
 
-  function open(parentSessionId: string): CitationWindow {
-    const window = windows.get(parentSessionId) ?? {
-      numbering: createCitationNumberingRegistry(),
-      registered: new Set<number>(),
-      rawKeys: new Map<string, number>(),
-    };
-    windows.set(parentSessionId, window);
-    return window;
-  }
-
-  function isNewTo(window: CitationWindow, citation: SubAgentCitation): boolean {
-    const key = rendererCitationRawKey(citation);
-    const number = window.rawKeys.get(key) ?? window.numbering.numberFor(citation);
-    window.rawKeys.set(key, number);
-    if (window.registered.has(number)) return false;
-    window.registered.add(number);
-    return true;
+  /** The page shows a passage once, however often it gets it. */
+  function shownOn(parentSessionId: string): NumberedCitation[] {
+    const byKey = new Map<string, NumberedCitation>();
+    for (const citation of shown.of(parentSessionId)) {
+      const key = rendererCitationRawKey(citation);
+      if (!byKey.has(key)) byKey.set(key, citation);
+    }
+    return [...byKey.values()];
   }
 
   return {
-    open,
-    drop: (parentSessionId: string) => windows.delete(parentSessionId),
+    drop: (parentSessionId: string, endedAt?: number): void => void shown.clear(parentSessionId, endedAt),
 
     /** The page is about to show these. */
     notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void {
       for (const item of citations) {
         const citation = numberedCitation(item);
-        if (citation === null) continue;
-        const window = open(parentSessionId);
-        const key = rendererCitationRawKey(citation);
-        if (window.rawKeys.has(key)) continue;
-        const number = window.numbering.allocateFor(citation);
-        window.rawKeys.set(key, number);
-        window.registered.add(number);
+        if (citation !== null) shown.add(parentSessionId, citation);
       }
     },
 
@@ -73,12 +51,13 @@ export function createCitationWindows() {
       const found = batches.get(subSessionId) ?? [];
       batches.delete(subSessionId);
       if (text === null) return { text, added: [] };
-      const window = windows.get(parentSessionId);
-      const { text: conclusion, citations } = normalizeConclusionCitations(text, found, window?.numbering);
-      return {
-        text: conclusion,
-        added: window ? citations.filter((citation) => isNewTo(window, citation)) : citations,
-      };
+      const numbering = createCitationNumberingRegistry();
+      const before = shownOn(parentSessionId);
+      for (const citation of before) numbering.allocateFor(citation);
+      const { text: conclusion, citations } = normalizeConclusionCitations(text, found, numbering);
+      const added = citations.filter((citation) => numbering.numberFor(citation) > before.length);
+      for (const citation of added) shown.add(parentSessionId, citation);
+      return { text: conclusion, added };
     },
   };
 }

@@ -202,3 +202,18 @@ test('a conclusion that its caller has missed is there when the call comes again
   assert.deepEqual(await call({ requestId: 'r' }), await missed);
   assert.equal(engine.created, 1);
 });
+
+test('a call id that comes again in a later turn is a new task', async () => {
+  const { call, tell, clock, service } = startService();
+  const first = call({ requestId: 'r' });
+  await tell(0, says(1, '甲'), ends(2));
+  assert.deepEqual(await first, [200, '甲']);
+  const endedAt = clock.now();
+  await clock.advance(1);
+  service.clearTurnTerminal('parent', endedAt);
+  const second = call({ requestId: 'r', task: '另一件事' });
+  await tell(1, says(1, '乙'), ends(2));
+  assert.deepEqual(await second, [200, '乙']);
+  service.clearTurnTerminal('parent', endedAt);
+  assert.deepEqual(await call({ requestId: 'r' }), await second);
+});

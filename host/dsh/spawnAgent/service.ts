@@ -57,6 +57,8 @@ export interface SpawnNormalizedCitations {
 export interface SpawnAgentServiceDeps {
   readonly sidecarClientProvider: () => SubAgentClient | null;
   readonly ensureSessionTier?: (sessionId: string) => Promise<unknown>;
+  /** When the session's newest finished turn has ended, if that may not have been told here; else null. */
+  readonly unheardTurnEnd?: (sessionId: string) => Promise<number | null>;
   /** Sources that the asking session's page doesn't show yet. */
   readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
   /** A sub-agent has finished: what is kept for the turn of its session can go. */
@@ -72,18 +74,27 @@ interface Task {
   readonly taskId: string;
   readonly parentSessionId: string;
   readonly callId: string;
+  readonly calledAt: number;
   /** Empty until the engine has made it. */
   subSessionId: string;
   cancelRequested: boolean;
+  /** The engine may use the call's id again for another task. */
+  isTurnOver: boolean;
   state: SubAgentSummary['state'];
   run: SubAgentRun | null;
 }
 
+/** What a call was answered, for when it comes again in the same turn. */
+interface KnownAnswer {
+  readonly task: Task;
+  readonly answer: ToolEndpointOutcome;
+}
+
 export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
   const { logger, clock = realClock, randomToken = () => randomBytes(12).toString('hex') } = deps;
-  const windows = createCitationWindows();
+  const windows = createCitationWindows(clock.now);
   const tasks = new Map<string, Task>();
-  const answers = new Map<string, ToolEndpointOutcome>();
+  const answers = new Map<string, KnownAnswer>();
   const subSessions = new Set<string>();
 
   const runningTasks = () => [...tasks.values()].filter(({ state }) => state === 'running');
@@ -107,8 +118,10 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
       return refuse('RECURSION_DENIED');
     }
+    const endedAt = (await deps.unheardTurnEnd?.(sessionId)) ?? null;
+    if (endedAt !== null) clearTurnTerminal(sessionId, endedAt);
     const known = answers.get(idKey(sessionId, requestId));
-    if (known) return known;
+    if (known) return known.answer;
     return joinCall({ toolId: 'spawn_agent', sessionId, requestId }, isAbandoned, (allGone) =>
       spawn(call, subAgentPrompt(task, context), allGone),
     );
@@ -126,17 +139,18 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       taskId: randomToken(),
       parentSessionId: call.sessionId,
       callId: call.requestId,
+      calledAt: clock.now(),
       subSessionId: '',
       cancelRequested: false,
+      isTurnOver: false,
       state: 'running',
       run: null,
     };
-    windows.open(task.parentSessionId);
     tasks.set(task.taskId, task);
     const answer = await answerOf(task, client, prompt, allGone);
     // What was given up because everybody had gone begins anew when the call comes again.
-    if (answer.status === 200 || !allGone()) {
-      answers.set(idKey(call.sessionId, call.requestId), answer);
+    if (!task.isTurnOver && (answer.status === 200 || !allGone())) {
+      answers.set(idKey(call.sessionId, call.requestId), { task, answer });
       dropOldest(answers, SETTLED_LIMIT);
     }
     return answer;
@@ -196,13 +210,26 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     return answerCall({ taskId, status: 'completed', conclusion });
   }
 
+  function cancelTask(task: Task): Promise<unknown> | undefined {
+    task.cancelRequested = true;
+    return task.run?.cancel();
+  }
+
+  /** Nobody waits any more for what the turn has asked for. */
+  function clearTurnTerminal(parentSessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
+    windows.drop(parentSessionId, endedAt);
+    const isOver = (task: Task) => task.parentSessionId === parentSessionId && task.calledAt <= endedAt;
+    for (const [key, { task }] of answers) if (isOver(task)) answers.delete(key);
+    for (const task of runningTasks().filter(isOver)) {
+      task.isTurnOver = true;
+      void cancelTask(task);
+    }
+  }
+
   /** Answers how many were running. */
   async function cancelByParentSession(parentSessionId: string): Promise<number> {
     const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
-    const told = running.map((task) => {
-      task.cancelRequested = true;
-      return task.run?.cancel();
-    });
+    const told = running.map(cancelTask);
     windows.drop(parentSessionId);
     await Promise.all(told);
     if (running.length > 0)
@@ -214,6 +241,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     handleSpawnAgent,
     cancelByParentSession,
     clearSession: cancelByParentSession,
+    clearTurnTerminal,
     parentOf: (subSessionId: string): string | null =>
       subSessionId === ''
         ? null
@@ -229,7 +257,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       const isRunning = runningTasks().some((task) => task.subSessionId === subSessionId);
       if (subSessionId !== '' && isRunning) windows.recordSubCitations(subSessionId, callId, citations);
     },
-    resetCitationWindow: (parentSessionId: string): void => void windows.drop(parentSessionId),
+    resetCitationWindow: windows.drop,
   };
 }
 

@@ -79,13 +79,13 @@ interface LegalRetrieval extends PerTurnState {
   }): Promise<LegalRetrievalSupplement>;
 }
 
-interface SubAgents {
+interface SubAgents extends PerTurnState {
   runsOf(parentSessionId: string): readonly SubAgentSummary[];
   hasRunningFor(parentSessionId: string): boolean;
   parentOf(subSessionId: string): string | null;
   notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void;
   recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void;
-  resetCitationWindow(parentSessionId: string): void;
+  resetCitationWindow(parentSessionId: string, endedAt?: number): void;
   cancelByParentSession(parentSessionId: string): Promise<number>;
   clearSession(parentSessionId: string): Promise<number>;
 }

@@ -1,17 +1,11 @@
-// How often something has happened in a turn. What was counted until the turn ended goes with it; what came later
-// belongs to the next one, although the news of the end may arrive after it.
+// How often something has happened in a turn.
+import { createTurnNotes } from './turnNotes.ts';
 
 export function createTurnCounts(now: () => number) {
-  const timesByKey = new Map<string, readonly number[]>();
+  const times = createTurnNotes<null>(now);
   return {
-    add(key: string): void {
-      timesByKey.set(key, [...(timesByKey.get(key) ?? []), now()]);
-    },
-    of: (key: string): number => timesByKey.get(key)?.length ?? 0,
-    clear(key: string, endedAt = Number.POSITIVE_INFINITY): void {
-      const later = timesByKey.get(key)?.filter((time) => time > endedAt) ?? [];
-      if (later.length > 0) timesByKey.set(key, later);
-      else timesByKey.delete(key);
-    },
+    add: (key: string): void => times.add(key, null),
+    of: (key: string): number => times.of(key).length,
+    clear: (key: string, endedAt?: number): void => void times.clear(key, endedAt),
   };
 }

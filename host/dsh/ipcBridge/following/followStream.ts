@@ -25,6 +25,7 @@ export async function openFollowStream(bridge: Bridge, subscription: Subscriptio
   subscription.stream?.close();
   const stream = new ClosableStream();
   subscription.stream = stream;
+  subscription.isUpToDate = false;
   const frame =
     <Frame>(take: (frame: Frame) => void) =>
     (given: Frame) => {
@@ -67,6 +68,7 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
   }
   turnsOf(bridge, sessionId).noteSign();
   restoreThinking(bridge, subscription, snapshot);
+  subscription.isUpToDate = true;
   showCitationsAgain(bridge, subscription);
 }
 

@@ -20,6 +20,8 @@ export interface Subscription {
   lastActivityAt: number | null;
   /** The follow stream that counts. */
   stream: SidecarStreamHandle | null;
+  /** Whether the page knows which turn runs: not before the stream's snapshot has come. */
+  isUpToDate: boolean;
   wasFollowedAgain: boolean;
   wasThinkingRestored: boolean;
   /** False while ends are made up for this page only. */

@@ -80,6 +80,7 @@ function createSubscription(
     openToolCalls: new Set(),
     lastActivityAt: null,
     stream: null,
+    isUpToDate: false,
     wasFollowedAgain: false,
     wasThinkingRestored: false,
     speaksForSession: true,

@@ -58,7 +58,8 @@ const KEEPERS: readonly Keeper[] = [
   toolCalls('skill-calls', getSharedSkillToolService),
   {
     name: 'sub-agents',
-    turnEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.resetCitationWindow(sessionId),
+    turnEnd: (_, sessionId, endedAt) =>
+      getSharedSpawnAgentToolService()?.clearTurnTerminal(sessionId, endedAt),
     sessionEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.clearSession(sessionId),
   },
   {
@@ -89,12 +90,13 @@ const KEEPERS: readonly Keeper[] = [
   { name: 'pleading-drafts', deletion: deleteDrafts },
   {
     name: 'shown-citations',
-    turnEnd: ({ shownCitations }, sessionId) => shownCitations.clearRunning(sessionId),
-    sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clear(sessionId),
+    turnEnd: ({ shownCitations }, sessionId, endedAt) => shownCitations.clearRunning(sessionId, endedAt),
+    sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clearTold(sessionId),
+    deletion: ({ shownCitations }, sessionId) => shownCitations.clear(sessionId),
   },
   {
     name: 'citation-gate-state',
-    turnEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),
+    turnEnd: ({ gateInputs }, sessionId, endedAt) => gateInputs.clear(sessionId, endedAt),
     sessionEnd: ({ gateInputs }, sessionId) => gateInputs.clear(sessionId),
   },
 ];

@@ -7,8 +7,9 @@ import {
 } from '../../../../src/services/dsh/citationGate/gateCitation.ts';
 import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isRecord } from '../../../../src/services/dsh/text.ts';
+import { createTurnNotes } from '../../tools/turnNotes.ts';
 
-/** Legal and web citations together. */
+/** Legal and web citations together, in one turn. */
 export const MAX_SESSION_GATE_CITATIONS = 60;
 export const LEGAL_RETRIEVAL_TOOL_ID = 'legal_retrieval';
 /** The turn had used up its calls, which says nothing about the service. */
@@ -22,50 +23,56 @@ export interface TurnGateInputs {
   readonly legalRetrievalFailed: boolean;
 }
 
+interface Found {
+  readonly kind: 'legal' | 'web';
+  readonly citation: GateCitation;
+}
+
 export type GateInputs = ReturnType<typeof createGateInputs>;
 
-export function createGateInputs() {
-  const bySession = new Map<string, ReturnType<typeof noInputs>>();
-
-  function inputsOf(sessionId: string) {
-    const inputs = bySession.get(sessionId) ?? noInputs();
-    bySession.set(sessionId, inputs);
-    return inputs;
-  }
+export function createGateInputs(now: () => number) {
+  const found = createTurnNotes<Found>(now);
+  const legalRetrievals = createTurnNotes<'succeeded' | 'failed'>(now);
 
   return {
     noteCitations(sessionId: string, citations: readonly unknown[]): void {
-      const inputs = inputsOf(sessionId);
       for (const citation of citations) {
-        const bucket = isRecord(citation) ? bucketOf(citation) : null;
-        if (bucket === null || inputs.legal.length + inputs.web.length >= MAX_SESSION_GATE_CITATIONS)
-          continue;
-        inputs[bucket].push(gateCitationOf(citation as GateCitation));
+        const kind = isRecord(citation) ? kindOf(citation) : null;
+        if (kind !== null) found.add(sessionId, { kind, citation: gateCitationOf(citation as GateCitation) });
       }
     },
-    noteLegalRetrievalSucceeded(sessionId: string): void {
-      inputsOf(sessionId).legalRetrievalSucceeded = true;
-    },
-    noteToolOutcome(sessionId: string, { toolId, isError, errorCode }: DshProjectedEventDto): void {
+    noteLegalRetrievalSucceeded: (sessionId: string): void => legalRetrievals.add(sessionId, 'succeeded'),
+    /** `at` is when the engine heard of it. */
+    noteToolOutcome(
+      sessionId: string,
+      { toolId, isError, errorCode }: DshProjectedEventDto,
+      at?: number,
+    ): void {
       if (toolId !== LEGAL_RETRIEVAL_TOOL_ID) return;
-      if (!isError) inputsOf(sessionId).legalRetrievalSucceeded = true;
-      else if (errorCode !== TURN_LIMIT_ERROR) inputsOf(sessionId).legalRetrievalFailed = true;
+      if (!isError) legalRetrievals.add(sessionId, 'succeeded', at);
+      else if (errorCode !== TURN_LIMIT_ERROR) legalRetrievals.add(sessionId, 'failed', at);
     },
-    ofSession: (sessionId: string): TurnGateInputs => inputsOf(sessionId),
-    clear: (sessionId: string) => bySession.delete(sessionId),
+    /** Of the turn that has ended then. */
+    ofTurn(sessionId: string, endedAt?: number): TurnGateInputs {
+      const counted = found.of(sessionId, endedAt).slice(0, MAX_SESSION_GATE_CITATIONS);
+      const citationsOf = (wanted: Found['kind']) =>
+        counted.filter(({ kind }) => kind === wanted).map(({ citation }) => citation);
+      const outcomes = legalRetrievals.of(sessionId, endedAt);
+      return {
+        legal: citationsOf('legal'),
+        web: citationsOf('web'),
+        legalRetrievalSucceeded: outcomes.includes('succeeded'),
+        legalRetrievalFailed: outcomes.includes('failed'),
+      };
+    },
+    clear(sessionId: string, endedAt?: number): void {
+      found.clear(sessionId, endedAt);
+      legalRetrievals.clear(sessionId, endedAt);
+    },
   };
 }
 
-function noInputs() {
-  return {
-    legal: [] as GateCitation[],
-    web: [] as GateCitation[],
-    legalRetrievalSucceeded: false,
-    legalRetrievalFailed: false,
-  };
-}
-
-function bucketOf(citation: GateCitation): 'legal' | 'web' | null {
+function kindOf(citation: GateCitation): Found['kind'] | null {
   if (isLegalCitation(citation)) return 'legal';
   return textOf(citation, 'citation_id').startsWith(WEB_CITATION_ID_PREFIX) ? 'web' : null;
 }

@@ -11,6 +11,7 @@ import { citationGateCandidate, runDshAgentCitationGate } from './citationGate.t
 import { clearSessionState } from './clearing.ts';
 import { noteHangActivity } from './hangWatchdog.ts';
 import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
+import { noteCitationsTold } from './shownCitations.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
 export function takeEvents(
@@ -26,6 +27,8 @@ export function takeEvents(
     bridge.logger.error(`subscription projected batch failed: ${errorText(error)}`);
   }
   showEvents(bridge, subscription, events);
+  const isEnd = ({ type }: DshProjectedEventDto) => type.startsWith('turn.') && type !== 'turn.started';
+  if (!delivery.replayed && events.some(isEnd)) noteCitationsTold(bridge, subscription);
 }
 
 /** Delivers at once unless something before is still waiting, or an end among the events is still being judged. */
@@ -81,7 +84,7 @@ function noteEvent(
     case 'tool.completed':
       openToolCalls.delete(event.callId as string);
       if (turns.isRunning(subscription.lastTurnId, isReplayed))
-        bridge.gateInputs.noteToolOutcome(sessionId, event);
+        bridge.gateInputs.noteToolOutcome(sessionId, event, recordedAt);
       break;
     case 'turn.completed':
     case 'turn.failed':
@@ -105,7 +108,7 @@ function settleTurn(
   const turnId = event.turnId as string;
   const isCompleted = event.type === 'turn.completed';
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
-  const inputs = bridge.gateInputs.ofSession(sessionId);
+  const inputs = bridge.gateInputs.ofTurn(sessionId, endedAt);
   let end: ShownEnd | Promise<ShownEnd> = isCompleted ? withheld : failureOf(event);
   if (isCompleted && withheld === null && citationGateCandidate(bridge, sessionId, requestId)) {
     end = runDshAgentCitationGate(bridge, { sessionId, turnId, requestId, text, inputs }).catch((error) => {
@@ -120,7 +123,7 @@ function settleTurn(
       turnKey: turnId,
       terminal: isCompleted && withheld === null ? 'completed' : 'failed',
     });
-  bridge.shownCitations.noteEnd(sessionId, turnId);
+  bridge.shownCitations.noteEnd(sessionId, turnId, endedAt);
   clearSessionState(bridge, 'turnEnd', sessionId, { endedAt });
   return end;
 }

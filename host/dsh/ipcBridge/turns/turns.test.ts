@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { CITATION_GATE_RETRIEVAL_FAILED_NOTICE } from '../../../../src/services/dsh/citationGate/copy.ts';
+import { createDshMessageProjection } from '../../../../src/services/dsh/messageProjection.ts';
 import { noteInjectionTerminal } from '../../resourceContext/index.ts';
 import { getSharedWorkspaceReadTokenStore } from '../../tools/markerTokenStore.ts';
 import { registerSharedLegalRetrievalService, resetSharedToolServices } from '../../tools/toolServices.ts';
@@ -205,12 +206,13 @@ test('sources that came while no page followed the session are told to the next 
   });
   const find = (callId: string) =>
     noteGateCitationsWithSpawnBridge(bridge, SESSION, callId, [{ document_title: callId }]);
+  /** The sources that a page shows under each turn. */
   const toldTo = async (view: string) => {
-    await clock.advance(0);
-    return sent
-      .filter(({ subscriptionId }) => subscriptionId === view)
-      .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
-      .flatMap(({ type, taskId }) => (type === 'citations.attached' ? [taskId] : []));
+    await clock.advance(1);
+    const page = createDshMessageProjection({ sessionId: SESSION });
+    for (const { subscriptionId, event } of sent)
+      if (subscriptionId === view && event.kind === 'events') page.applyAll(event.events);
+    return page.views().map(({ citations }) => citations.map((source) => source.document_title).join(' '));
   };
   const first = await subscribe();
   await prompt('r1');
@@ -220,14 +222,20 @@ test('sources that came while no page followed the session are told to the next 
   find('b');
   const second = await subscribe();
   find('c');
-  assert.deepEqual(await toldTo(second), ['a', 'b', 'c']);
-  await unsubscribe(second);
-  session.end();
-  const third = await subscribe();
-  find(`${SESSION}:turn:1-cr-1`);
-  const repaired = ['a', 'b', 'c', `${SESSION}:turn:1-cr-1`];
-  assert.deepEqual([await toldTo(third), await toldTo(await subscribe())], [repaired, repaired]);
+  assert.deepEqual(await toldTo(second), ['a b c']);
   await prompt('r2');
-  session.start();
-  assert.deepEqual(await toldTo(await subscribe()), [], 'they belong to the answer before');
+  await prompt('r3');
+  await unsubscribe(second);
+  for (const source of ['d', 'e']) {
+    session.end();
+    session.start();
+    await clock.advance(1);
+    find(source);
+    await clock.advance(1);
+  }
+  const third = await subscribe();
+  find(`${SESSION}:turn:2-cr-1`);
+  find('f');
+  const expected = ['a b c', `d ${SESSION}:turn:2-cr-1`, 'e f'];
+  assert.deepEqual([await toldTo(third), await toldTo(await subscribe())], [expected, expected]);
 });

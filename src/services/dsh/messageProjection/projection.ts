@@ -1,6 +1,6 @@
 // Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
 // questions, how it ended and what to say about it. The page shows these views.
-import { repairedTurnOf } from '../citationGate/repairCalls.ts';
+import { turnOfSources } from '../citationGate/repairCalls.ts';
 import type { DshProjectedEventDto, ProjectedEventType } from '../protocol/bridgeTables.ts';
 import {
   applySessionEvent,
@@ -133,7 +133,7 @@ export function createDshMessageProjection({
         if (chips && !chips.has(chip.artifactId)) chips.set(chip.artifactId, chip);
     },
     'citations.attached': ({ taskId, citations }: CitationsEvent) => {
-      const turn = turnOf(repairedTurnOf(taskId)) ?? ownerTurn();
+      const turn = turnOf(turnOfSources(taskId)) ?? ownerTurn();
       if (turn) mergeCitations(turn, citations);
     },
     'question.requested': (event: QuestionCard) => {
