@@ -4,6 +4,8 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { docx, pdf } from '../host/common/testDocuments.ts';
+import { CloudAgentHttpClient } from '../host/dsh/cloudAgent/client.ts';
+import { createCloudAgentToolService } from '../host/dsh/cloudAgent/service.ts';
 import { putInCloudAgent } from '../host/dsh/ipcBridge/services/testServices.ts';
 import { createTestBridge, SESSION } from '../host/dsh/ipcBridge/testBridge.ts';
 import { type DelegatedTaskOutcome, resetSharedToolServices } from '../host/dsh/tools/toolServices.ts';
@@ -24,9 +26,13 @@ async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts']
   putInCloudAgent({
     findTaskOutcome: (_, taskId) => outcomes.get(taskId) ?? null,
     activeTaskCount: () => 0,
+    readTaskOutcome: createCloudAgentToolService({
+      baseUrl: backend.origin,
+      voktTokenProvider: () => tokenOf(lin),
+    }).readTaskOutcome,
   });
   t.after(resetSharedToolServices);
-  const { request, clock } = createTestBridge({
+  const { request } = createTestBridge({
     deps: {
       getSandboxRoot: () => sandbox,
       getArtifactLedger: async () => store,
@@ -42,7 +48,7 @@ async function open(t: TestContext, artifacts: DelegatedTaskOutcome['artifacts']
     },
   });
   return {
-    clock,
+    backend,
     put: (artifactId: string, file: Omit<Parameters<typeof putTaskArtifact>[1], 'taskId' | 'artifactId'>) =>
       putTaskArtifact(backend.stateOf(lin), { taskId: 'task1', artifactId, ...file }),
     async stage(artifactId: string, taskId = 'task1') {
@@ -75,7 +81,10 @@ test('every artifact of a task becomes one file, in whatever order and however o
   put('a1', { fileName: '原件.docx', content: docx(['第一条']) });
   const second = await stage('a1');
   const first = await stage('a0');
-  assert.deepEqual([gone, second.outcome, first.outcome], [{ outcome: 'failed' }, 'created', 'created']);
+  assert.deepEqual(
+    [gone, second.outcome, first.outcome],
+    [{ outcome: 'artifact-not-found' }, 'created', 'created'],
+  );
   assert.deepEqual([saved(), textOf('审查意见.md')], [['修订 稿.docx', '审查意见.md'], '# 意见']);
   assert.deepEqual([await stage('a1'), await stage('a0')], [second, first]);
   assert.deepEqual([saved().length, inSandbox()], [2, 0]);
@@ -102,20 +111,36 @@ test('what the backend sends is refused unless all of it is right', async (t) =>
     put('a0', { fileName: '意见.pdf', content, ...fault });
     assert.deepEqual(
       await stage('a0'),
-      { outcome: 'failed' },
+      { outcome: fault.status === 410 ? 'artifact-not-found' : 'failed' },
       JSON.stringify(fault.headers ?? fault.fileName),
     );
   }
   assert.deepEqual([saved(), inSandbox(), other.calls], [[], 0, []]);
 });
 
-test('a task that is not known yet is waited for', async (t) => {
-  const { stage, clock } = await open(t, [{ artifactId: 'a0', title: '', artifactType: 'md' }]);
+test('what is no longer known here of a task is read from the cloud, its text whole', async (t) => {
+  const { stage, backend, textOf } = await open(t, [{ artifactId: 'a0', title: '', artifactType: 'md' }]);
   assert.deepEqual(
     [await stage('a0'), await stage('a9')],
     [{ outcome: 'empty-answer' }, { outcome: 'artifact-not-found' }],
   );
-  const unknown = stage('a0', 'task2');
-  await clock.advance(10_000);
-  assert.deepEqual(await unknown, { outcome: 'task-not-found' });
+  const cloud = new CloudAgentHttpClient({ baseUrl: backend.origin });
+  const { taskId } = await cloud.delegate(tokenOf(lin), {
+    requestId: 'r',
+    capabilityId: 'legal.contract.review',
+    question: '审核',
+  });
+  while (!(await cloud.getTask(tokenOf(lin), taskId)).isTerminal);
+  assert.equal((await stage(`${taskId}-1`, taskId)).outcome, 'created');
+  // Made by the host for a text that no answer relays; the cloud doesn't list it.
+  assert.equal((await stage(taskId, taskId)).outcome, 'created');
+  assert.match(textOf('合同审核.md'), /^# 合同审核意见[\s\S]*并保留履行记录。$/);
+
+  assert.deepEqual(await stage('a0', 'unknown'), { outcome: 'task-not-found' });
+  backend.faults.set('GET /morvelin/api/cloud-agent/tasks/{task}', { status: 503 });
+  assert.deepEqual(
+    await stage('a0', 'unknown'),
+    { outcome: 'failed' },
+    'the cloud has not said that it is gone',
+  );
 });

@@ -58,6 +58,23 @@ describe('work that is handed on', () => {
       await lawyer.turn(question).getByText('合同审核意见').waitFor();
   });
 
+  test('a review that was paid for outlasts a crash, and its file stands under its answer', async () => {
+    const { models, calls } = lawyer.backend;
+    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const before = delegated();
+    models.options.paceMs = 100;
+    await lawyer.button('新对话').click();
+    await lawyer.ask('合同二的正式意见');
+    await lawyer.turn('合同二').getByText('阅读材料').waitFor({ state: 'attached' });
+    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    models.options.paceMs = 0;
+    await lawyer.start();
+    await lawyer.button('合同二的正式意见').click();
+    await lawyer.turn('合同二').getByText('合同审核', { exact: true }).waitFor();
+    assert.equal(delegated(), before + 1);
+  });
+
   test('parts of a question are looked into side by side, and their sources keep their places', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');

@@ -111,6 +111,7 @@ function agentBridgeDeps(
     },
     getAccessModeFilePath: inUserData('dsh-access-mode.json'),
     getCloudDelegateConversationsFilePath: inUserData('dsh-cloud-delegate-conversations.json'),
+    getOpenCloudTasksFilePath: inUserData('dsh-cloud-delegate-tasks.json'),
     getAccessModeScope: () => ({ ownerScope: currentOwnerScope(), deviceId: device.getStableDeviceId() }),
   };
 

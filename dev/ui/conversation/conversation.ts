@@ -49,6 +49,8 @@ export interface Question extends Draft {
   isLost?: boolean;
   /** That the agent has made for the answer, and that are saved. */
   agentFiles?: readonly ArtifactRefDto[];
+  /** That were begun for it in the cloud. Their files may come long after its answer. */
+  cloudTasks?: readonly string[];
   /** Sessions in which parts of it were worked on. */
   subAgents?: readonly SubAgentSession[];
 }
@@ -303,6 +305,16 @@ export class Conversation {
   removeFile({ artifactId }: ArtifactRefDto): void {
     for (const question of this.#questions)
       question.agentFiles = question.agentFiles?.filter((file) => file.artifactId !== artifactId);
+    this.#show();
+    this.#keep();
+  }
+
+  /** The first time counts here, too. */
+  addCloudTask(taskId: string, turnId?: string): void {
+    const isKnown = this.#questions.some(({ cloudTasks }) => cloudTasks?.includes(taskId));
+    const question = isKnown ? null : this.#questionOf(turnId);
+    if (!question) return;
+    question.cloudTasks = [...(question.cloudTasks ?? []), taskId];
     this.#show();
     this.#keep();
   }

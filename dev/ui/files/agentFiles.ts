@@ -34,7 +34,7 @@ export interface TakenName {
 
 /** What the host answers where a file in the cloud isn't saved. */
 const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
-  'task-not-found': '云端的文件只保留半小时，请让助手重新生成',
+  'task-not-found': '云端已经没有这份文件',
   'artifact-not-found': '云端已经没有这份文件',
   'empty-answer': '这份文件是空的',
   'unsupported-type': '不支持这种格式的文件',
@@ -49,8 +49,6 @@ const SETTLES_WITHIN_MS = 300;
 
 const waiting = signal<readonly WaitingFile[]>([]);
 const looks = new Map<string, number>();
-/** The turn in which each task in the cloud was begun. Its files may come long after. */
-const taskTurns = new Map<string, string | undefined>();
 /** The turns whose files are just being fetched from the cloud, one entry for each file. */
 let fetchingFor: readonly (string | undefined)[] = [];
 
@@ -65,18 +63,19 @@ export function waitingFilesOf({ turn, conversation }: TurnProps): readonly Wait
   );
 }
 
-/** After a restart nothing is known of a task in the cloud; what came of it stands under the newest turn then. */
-function turnOf({ turnId }: WaitingFile, { newestTurnId }: Conversation): string | undefined {
-  return turnId.startsWith(CLOUD_TURN)
-    ? (taskTurns.get(turnId.slice(CLOUD_TURN.length)) ?? newestTurnId)
-    : turnId;
+function turnOf({ turnId }: WaitingFile, conversation: Conversation): string | undefined {
+  return turnId.startsWith(CLOUD_TURN) ? turnOfTask(turnId.slice(CLOUD_TURN.length), conversation) : turnId;
+}
+
+/** The turn in which a task in the cloud was begun. */
+function turnOfTask(taskId: string, { turns, newestTurnId }: Conversation): string | undefined {
+  return turns.find(({ cloudTasks }) => cloudTasks?.includes(taskId))?.turnId ?? newestTurnId;
 }
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
   for (const { type, taskId, artifact } of news.events) {
-    if (type === 'cloud.progress' && !taskTurns.has(String(taskId)))
-      taskTurns.set(String(taskId), conversation.newestTurnId);
+    if (type === 'cloud.progress') conversation.addCloudTask(String(taskId));
     if (type === 'artifact.created') addMadeFile(conversation, artifact as ArtifactRefDto);
   }
   const mayHaveMadeFiles = ({ type }: DshProjectedEventDto) =>
@@ -89,7 +88,7 @@ function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
   const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
   const waited = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
   const turnId = cloudTask
-    ? taskTurns.get(cloudTask)
+    ? turnOfTask(cloudTask, conversation)
     : ((waited && turnOf(waited, conversation)) ?? fetchingFor[0]);
   conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
@@ -164,7 +163,7 @@ export async function fetchFromCloud(
   if (conversation.id === null) return;
   const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId } as const;
   const own = turnId ?? undefined;
-  taskTurns.set(taskId, own);
+  conversation.addCloudTask(taskId, own);
   fetchingFor = [...fetchingFor, own];
   const { result } = await askAgent('artifacts', request).finally(() => {
     fetchingFor = fetchingFor.toSpliced(fetchingFor.indexOf(own), 1);

@@ -1,18 +1,54 @@
-// One request of a task, from the moment at which it passes the gate until its result is there.
+// One task for the cloud, from the moment at which its request passes the gate until its result is there.
 import type { ToolCall } from '../tools/toolCall.ts';
+import { askingSessionOf } from '../tools/toolServices.ts';
+import type { CloudAgentArtifactSummary } from './client.ts';
+import type { TaskAccess } from './taskAccess.ts';
 
 export interface Delegation {
   readonly call: ToolCall;
+  /** Where the user has asked: a sub-agent's session works for another. */
+  readonly askingSessionId: string;
   readonly capabilityId: string;
+  readonly access: TaskAccess;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
-  isAccepted: boolean;
+  /** Accepted long ago, and followed again for the user. */
+  readonly isResumed: boolean;
+  /** Null until the cloud has accepted it. */
+  taskId: string | null;
   isCancelled: boolean;
   isTurnOver: boolean;
+  /** Files that came while no page was there to show them. */
+  unseenFiles: readonly CloudAgentArtifactSummary[];
+}
+
+export function newDelegation(
+  call: ToolCall,
+  capabilityId: string,
+  access: TaskAccess,
+  isFallback: boolean,
+): Delegation {
+  return {
+    call,
+    askingSessionId: askingSessionOf(call.sessionId),
+    capabilityId,
+    access,
+    isFallback,
+    isResumed: false,
+    taskId: null,
+    isCancelled: false,
+    isTurnOver: isFallback,
+    unseenFiles: [],
+  };
 }
 
 /** Whether the same is being asked for and the cloud hasn't answered yet; afterwards the gate knows of it. */
 export function isAskingFor(other: Delegation, sessionId: string, capabilityId: string): boolean {
   const isSame = other.call.sessionId === sessionId && other.capabilityId === capabilityId;
-  return isSame && !other.isAccepted && !other.isFallback && !other.isTurnOver;
+  return isSame && other.taskId === null && !other.isFallback && !other.isTurnOver;
+}
+
+/** No answer of a turn will relay what comes of it, and the user still wants it. */
+export function isForUser({ isFallback, isTurnOver, isCancelled }: Delegation): boolean {
+  return (isFallback || isTurnOver) && !isCancelled;
 }

@@ -21,6 +21,10 @@ export class CloudAgentError extends Error {
   }
 }
 
+export function isNotFound(error: unknown): boolean {
+  return error instanceof CloudAgentError && error.kind === 'not-found';
+}
+
 export interface CloudAgentArtifactSummary {
   readonly artifactId: string;
   readonly title: string;

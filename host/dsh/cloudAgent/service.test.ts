@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
+import { documentFiles } from '../../common/smallDocument.ts';
 import { createTestClock } from '../../common/testClock.ts';
+import { temporaryFolder } from '../../common/testFolder.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import {
@@ -10,6 +14,7 @@ import {
   type CloudAgentStreamHandlers,
   type CloudAgentTaskStatus,
 } from './client.ts';
+import { createOpenTasks } from './openTasks.ts';
 import { type CloudAgentToolServiceDeps, createCloudAgentToolService } from './service.ts';
 
 const REVIEW = 'legal.contract.review';
@@ -27,7 +32,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   const followed: Following[] = [];
   const cancelled: string[] = [];
   const told: [string, Record<string, unknown>][] = [];
-  const notes = (name: string) => (notice: object) => void told.push([name, { ...notice }]);
+  const notes = (name: string) => (notice: object) => told.push([name, { ...notice }]) > 0;
   const cloud = {
     accept: async (): Promise<void> => {},
     status: {} as Partial<CloudAgentTaskStatus>,
@@ -368,4 +373,54 @@ test('what a sub-agent does counts for the turn that it works for', async (t) =>
   service.clearTurnLocalToolIntent(SESSION);
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
   assert.equal(asked.length, 1, 'the user does not pay twice');
+});
+
+test('a paid task outlasts the host until its result has reached the user', async (t) => {
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const openTasks = () => createOpenTasks({ filePath, ...documentFiles });
+  const left = () => JSON.parse(readFileSync(filePath, 'utf8')).tasks.length;
+  const start = (options: Partial<CloudAgentToolServiceDeps> = {}) =>
+    startService({ openTasks: openTasks(), ...options });
+  const endTurn = ({ service }: ReturnType<typeof start>, terminal: 'completed' | 'failed') => {
+    service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal });
+    service.clearTurnTerminal(SESSION);
+  };
+
+  const killed = start();
+  void killed.call({ callId: 'killed' });
+  await killed.clock.advance(0);
+  const tokenOf = (userId: string) => `.${btoa(JSON.stringify({ userId }))}.`;
+  const other = start({ voktTokenProvider: () => tokenOf('other') });
+  other.service.followOpenTasks(SESSION);
+  await other.clock.advance(0);
+  assert.deepEqual([left(), other.followed.length], [1, 0], 'another user gets nothing of it');
+
+  const unseen = start({ onArtifact: () => false });
+  unseen.service.followOpenTasks(SESSION);
+  unseen.service.followOpenTasks(SESSION);
+  await unseen.tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), unseen.followed.length], [1, 1], 'no page was there');
+  const again = start();
+  again.service.followOpenTasks(SESSION);
+  await again.tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.asked.length, again.told.at(-1)![0]], [0, 0, 'artifact']);
+
+  const answered = again.call();
+  await again.tell(1, ['answer.delta', { delta: '意见' }], ['completed']);
+  await answered;
+  assert.equal(left(), 1, 'the model may still fail to tell');
+  endTurn(again, 'completed');
+  assert.equal(left(), 0);
+  const untold = again.call();
+  await again.tell(2, ['answer.delta', { delta: '意见' }], ['completed']);
+  await untold;
+  endTurn(again, 'failed');
+  await again.tell(3, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact']);
+
+  void again.call();
+  await again.clock.advance(0);
+  assert.equal(left(), 1);
+  await again.service.cancelSessionDelegations(SESSION);
+  assert.equal(left(), 0, 'the user has cancelled it');
 });

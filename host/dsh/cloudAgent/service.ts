@@ -5,7 +5,7 @@ import { hasWhiteSpace, isBlank, textOrEmpty } from '../../../src/services/dsh/t
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
-import { joinCall, readToolCall, refuseCall, storedAnswer } from '../tools/toolCall.ts';
+import { joinCall, readToolCall, refuseCall, storedAnswer, type ToolCall } from '../tools/toolCall.ts';
 import {
   askingSessionOf,
   type ToolEndpointOutcome,
@@ -13,10 +13,13 @@ import {
   type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
 import { CloudAgentError, type CloudAgentErrorKind, CloudAgentHttpClient } from './client.ts';
-import { type Delegation, isAskingFor } from './delegation.ts';
+import { type Delegation, isAskingFor, newDelegation } from './delegation.ts';
 import { buildDelegation } from './delegationRequest.ts';
+import type { OpenTask, OpenTasks } from './openTasks.ts';
+import { createTaskAccess, type TaskAccess } from './taskAccess.ts';
 import { createTaskNotices, type TaskListeners } from './taskNotices.ts';
-import { createTaskOutcomes } from './taskOutcomes.ts';
+import { type CloudDelegateTaskOutcome, createTaskOutcomes } from './taskOutcomes.ts';
+import { readTaskOutcome } from './taskReading.ts';
 import { type CloudDelegateTaskRegistry, createCloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { createResultRelay, delegationAnswer } from './taskResult.ts';
 
@@ -34,6 +37,8 @@ export interface CloudAgentToolServiceDeps extends TaskListeners {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly client?: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'cancelTask' | 'streamTask'>;
   readonly taskRegistry?: CloudDelegateTaskRegistry;
+  /** Without it, what is not finished when the host ends is lost. */
+  readonly openTasks?: OpenTasks;
   readonly tokenStore?: MarkerTokenStore<FamilyEntry<'cloudDelegate'>>;
   readonly randomToken?: () => string;
   readonly clock?: Clock;
@@ -51,14 +56,17 @@ const REFUSALS: Readonly<Record<CloudAgentErrorKind, readonly [status: number, c
 };
 
 export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
-  const { logger, clock = realClock } = deps;
+  const { openTasks, logger, clock = realClock } = deps;
+  const { pollIntervalMs = CLOUD_DELEGATE_POLL_INTERVAL_MS } = deps;
   const client = deps.client ?? new CloudAgentHttpClient({ baseUrl: deps.baseUrl, logger, clock });
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now: clock.now, logger });
   const store = deps.tokenStore ?? MARKER_TOKENS.cloudDelegate.getSharedStore();
   const outcomes = createTaskOutcomes(clock.now);
+  const accessNow = () => createTaskAccess(client, deps.voktTokenProvider);
   const relayResult = createResultRelay({
-    client,
     tasks,
+    openTasks,
+    isWanted: (delegation) => running.has(delegation) && delegation.access.isSignedIn(),
     store,
     outcomes,
     notices: createTaskNotices(deps),
@@ -66,7 +74,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     clock,
     logger,
     deadlineMs: deps.deadlineMs ?? CLOUD_DELEGATE_DEADLINE_MS,
-    pollIntervalMs: deps.pollIntervalMs ?? CLOUD_DELEGATE_POLL_INTERVAL_MS,
+    pollIntervalMs,
   });
   const running = new Set<Delegation>();
   /** By session, for the running turn. */
@@ -101,19 +109,15 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     if (known) return known;
     // The engine repeats a call under the same id of its own.
     return joinCall({ ...call, requestId: callId || requestId }, undefined, () =>
-      delegate({
-        call,
-        capabilityId,
-        isFallback,
-        isAccepted: false,
-        isCancelled: false,
-        isTurnOver: isFallback,
-      }),
+      delegate(call, capabilityId, isFallback),
     );
   }
 
-  async function delegate(delegation: Delegation): Promise<ToolEndpointOutcome> {
-    const { call, capabilityId } = delegation;
+  async function delegate(
+    call: ToolCall,
+    capabilityId: string,
+    isFallback: boolean,
+  ): Promise<ToolEndpointOutcome> {
     const { sessionId, callId } = call;
     if (tasks.find(sessionId, callId) === null) {
       const isAsked = [...running].some((other) => isAskingFor(other, sessionId, capabilityId));
@@ -125,11 +129,13 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       }
     }
     const token = deps.voktTokenProvider();
-    if (!token) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    const access = accessNow();
+    if (!token || !access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    const delegation = newDelegation(call, capabilityId, access, isFallback);
     running.add(delegation);
     try {
       const taskId = await handOver(delegation, token);
-      return typeof taskId === 'string' ? await relayResult(delegation, token, taskId) : taskId;
+      return typeof taskId === 'string' ? await relayResult(delegation, taskId) : taskId;
     } finally {
       running.delete(delegation);
     }
@@ -137,7 +143,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
   /** Answers the task's id, or why there is none. */
   async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
-    const { call, capabilityId, isFallback } = delegation;
+    const { call, askingSessionId, capabilityId, access, isFallback } = delegation;
     const { sessionId, callId, requestId, input: given } = call;
     const request = buildDelegation({
       sessionId,
@@ -146,7 +152,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       input: textOrEmpty(given.input),
       selectionSnapshot: given.selectionSnapshot,
       attachmentRefs: given.attachmentRefs,
-      intentRefs: intents.get(askingSessionOf(sessionId))?.attachmentRefs ?? [],
+      intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
     let accepted: Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
@@ -162,7 +168,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
     }
     const { taskId, idempotentReplay } = accepted;
-    delegation.isAccepted = true;
+    delegation.taskId = taskId;
+    if (!delegation.isCancelled)
+      openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user });
     tasks.register({
       taskId,
       sessionId,
@@ -177,12 +185,28 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     );
     if (delegation.isCancelled) {
       tasks.markTerminal(taskId, 'cancelled');
-      client.cancelTask(token, taskId).catch(() => {});
+      access.cancelTask(taskId).catch(() => {});
     }
     return taskId;
   }
 
+  /** As if it were a fallback that has just been accepted. */
+  async function resume({ taskId, capabilityId, sessionId }: OpenTask, access: TaskAccess): Promise<void> {
+    const callId = `resumed-${crypto.randomUUID()}`;
+    const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
+    const delegation: Delegation = {
+      ...newDelegation(call, capabilityId, access, true),
+      isResumed: true,
+      taskId,
+    };
+    const registeredAt = clock.now();
+    tasks.register({ ...call, taskId, capabilityId, registeredAt, countTowardsGate: false });
+    running.add(delegation);
+    await relayResult(delegation, taskId).finally(() => running.delete(delegation));
+  }
+
   function clearTurnTerminal(sessionId: string, endedAt?: number): void {
+    openTasks?.endTurn(sessionId, endedAt ?? clock.now(), false);
     tasks.clearTurnTerminal(sessionId);
     store.clearTurnTerminal(sessionId, endedAt);
     for (const delegation of running)
@@ -196,16 +220,60 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     attempted.delete(sessionId);
   }
 
+  function followOpenTasks(sessionId: string): void {
+    const access = accessNow();
+    if (!access) return;
+    const followed = new Set([...running].map(({ taskId }) => taskId));
+    for (const task of openTasks?.leftIn(sessionId, access.user) ?? [])
+      if (!followed.has(task.taskId)) void resume(task, access);
+  }
+
+  /** Answers how many tasks the cloud has cancelled. */
+  async function cancelSessionDelegations(sessionId: string): Promise<number> {
+    tasks.clearTurnTerminal(sessionId);
+    const cancelled = [...running].filter((one) => one.askingSessionId === sessionId && !one.isCancelled);
+    for (const delegation of cancelled) delegation.isCancelled = true;
+    // What the cloud hasn't accepted yet is cancelled once it has.
+    const active = cancelled.flatMap(({ taskId }) => taskId ?? []);
+    openTasks?.strike(({ taskId }) => active.includes(taskId));
+    for (const taskId of active) tasks.markTerminal(taskId, 'cancelled');
+    const token = deps.voktTokenProvider();
+    if (active.length === 0 || !token) return 0;
+    let count = 0;
+    for (const taskId of active) {
+      await client.cancelTask(token, taskId).then(
+        () => {
+          count += 1;
+        },
+        () => {},
+      );
+    }
+    logger?.info(
+      `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${count}`,
+    );
+    return count;
+  }
+
   return {
     handleCloudDelegate,
     /** With those of its sub-agents, whose files are shown where the user has asked. */
-    activeTaskCount: (sessionId: string): number =>
+    activeTaskCount: (sessionId: string, taskId?: string): number =>
       [...running].filter(
-        ({ call }) =>
-          askingSessionOf(call.sessionId) === sessionId &&
+        ({ askingSessionId, call, taskId: id }) =>
+          askingSessionId === sessionId &&
+          (taskId === undefined || id === taskId) &&
           tasks.find(call.sessionId, call.callId)?.status === 'running',
       ).length,
-    findTaskOutcome: outcomes.find,
+    findTaskOutcome(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
+      const { user } = accessNow() ?? {};
+      return user === undefined ? null : outcomes.find(user, sessionId, taskId);
+    },
+    readTaskOutcome: async (taskId: string, artifactId: string) => {
+      const access = accessNow();
+      return access && readTaskOutcome(access, { taskId, artifactId }, { clock, pollIntervalMs });
+    },
+    /** For a page that has come: tasks of the conversation that nobody follows are followed to their end. */
+    followOpenTasks,
 
     noteTurnDelegationIntent(intent: TurnDelegationIntent): void {
       if (textOrEmpty(intent.sessionId) !== '') intents.set(intent.sessionId, intent);
@@ -228,11 +296,16 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       sessionId,
       turnKey,
       terminal,
+      endedAt = clock.now(),
     }: {
       readonly sessionId: string;
       readonly turnKey: string;
       readonly terminal: 'completed' | 'failed';
+      readonly endedAt?: number;
     }): void {
+      openTasks?.endTurn(sessionId, endedAt, terminal === 'completed');
+      // The user would have to pay again for what the model didn't get to tell him.
+      if (terminal === 'failed') followOpenTasks(sessionId);
       const intent = intents.get(sessionId);
       intents.delete(sessionId);
       if (!intent || attempted.has(sessionId) || textOrEmpty(turnKey) === '' || hasWhiteSpace(turnKey))
@@ -260,33 +333,15 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       );
     },
 
-    /** Answers how many tasks the cloud has cancelled. */
-    async cancelSessionDelegations(sessionId: string): Promise<number> {
-      tasks.clearTurnTerminal(sessionId);
-      // What the cloud hasn't accepted yet is cancelled once it has.
-      for (const delegation of running)
-        if (delegation.call.sessionId === sessionId && !delegation.isAccepted) delegation.isCancelled = true;
-      const active = tasks.activeBySession(sessionId).map(({ taskId }) => taskId);
-      for (const taskId of active) tasks.markTerminal(taskId, 'cancelled');
-      const token = deps.voktTokenProvider();
-      if (active.length === 0 || !token) return 0;
-      let cancelled = 0;
-      for (const taskId of active) {
-        await client.cancelTask(token, taskId).then(
-          () => {
-            cancelled += 1;
-          },
-          () => {},
-        );
-      }
-      logger?.info(
-        `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${cancelled}`,
-      );
-      return cancelled;
-    },
-
+    cancelSessionDelegations,
     clearTurnTerminal,
+    /** For a conversation that the user deletes. */
     clearSession(sessionId: string): void {
+      void cancelSessionDelegations(sessionId);
+      for (const delegation of running)
+        if ([delegation.askingSessionId, delegation.call.sessionId].includes(sessionId))
+          running.delete(delegation);
+      openTasks?.strike((task) => task.sessionId === sessionId);
       clearTurnTerminal(sessionId);
       tasks.clearSession(sessionId);
       store.clearSession(sessionId);

@@ -7,14 +7,15 @@ import type { BoundedLogger } from '../boundedLog.ts';
 import {
   type CitationRecord,
   type CloudAgentArtifactSummary,
-  type CloudAgentHttpClient,
   type CloudAgentSseEvent,
   type CloudAgentStreamHandle,
   type CloudAgentTaskStatus,
   isCloudAgentTerminalStatus,
+  isNotFound,
   parseCloudAgentCitationRecords,
   textOrNull,
 } from './client.ts';
+import type { TaskAccess } from './taskAccess.ts';
 
 /** After a change of networks a stream may look open and be dead. */
 const SILENCE_LIMIT_MS = 60_000;
@@ -32,8 +33,15 @@ export interface TaskEnd {
   readonly artifacts: CloudAgentArtifactSummary[];
   readonly citations: readonly CitationRecord[];
   readonly conversationId: string;
-  readonly timedOut: boolean;
+  readonly knownFrom: EndSource;
 }
+
+/** From its events all of the result is known, from its status perhaps only a part; otherwise there is none. */
+export type EndSource = 'events' | 'status' | 'deadline' | 'not-found';
+
+/** The result's text as far as it is known. */
+export const textOf = ({ answerText, answerPreview, errorMessage }: TaskEnd): string =>
+  answerText || (answerPreview ?? errorMessage ?? '');
 
 export interface TaskNews {
   /** `written` is the whole answer so far. */
@@ -45,9 +53,10 @@ export interface TaskNews {
 }
 
 export interface TaskFollowing {
-  readonly client: Pick<CloudAgentHttpClient, 'getTask' | 'streamTask' | 'cancelTask'>;
-  readonly token: string;
+  readonly access: Pick<TaskAccess, 'getTask' | 'streamTask' | 'cancelTask'>;
   readonly taskId: string;
+  /** The cloud may have forgotten it. One that was just accepted it may not know everywhere yet. */
+  readonly isOld?: boolean;
   readonly news: TaskNews;
   readonly clock: Pick<Clock, 'setTimeout' | 'clearTimeout'>;
   readonly deadlineMs: number;
@@ -82,11 +91,11 @@ class TaskFollower {
   }
 
   start(): void {
-    const { client, token, taskId, deadlineMs, logger } = this.#following;
+    const { access, taskId, deadlineMs, logger } = this.#following;
     this.#after(deadlineMs, () => {
       logger?.warn(`cloud delegate deadline exceeded; cancelling (task=${taskId})`);
-      client.cancelTask(token, taskId).catch(() => {});
-      this.#settle('cancelled', true);
+      access.cancelTask(taskId).catch(() => {});
+      this.#settle('cancelled', 'deadline');
     });
     this.#follow();
   }
@@ -122,7 +131,7 @@ class TaskFollower {
 
   /** `onBroken` is called once, when the stream is over and has told no end of the task. */
   #openStream(onBroken: () => void): void {
-    const { client, token, taskId } = this.#following;
+    const { access, taskId } = this.#following;
     this.#stream?.close();
     let isOver = false;
     const end = () => {
@@ -131,7 +140,7 @@ class TaskFollower {
       onBroken();
     };
     const handlers = { onEvent: (event: CloudAgentSseEvent) => this.#take(event), onDone: end, onError: end };
-    client.streamTask(token, taskId, handlers, this.#lastSequence).then((stream) => {
+    access.streamTask(taskId, handlers, this.#lastSequence).then((stream) => {
       if (this.#isSettled) stream.close();
       else this.#stream = stream;
     }, end);
@@ -159,7 +168,7 @@ class TaskFollower {
       this.#answerPreview = textOrNull(data.answer_preview) ?? this.#answerPreview;
       this.#errorMessage = textOrNull(data.message) ?? this.#errorMessage;
       this.#citations = parseCloudAgentCitationRecords(data.citations);
-      this.#settle(type);
+      this.#settle(type, 'events');
     }
   }
 
@@ -192,9 +201,17 @@ class TaskFollower {
   }
 
   async #poll(): Promise<void> {
-    const { client, token, taskId, pollIntervalMs } = this.#following;
-    const task = await client.getTask(token, taskId).catch(() => null);
+    const { access, taskId, isOld, pollIntervalMs } = this.#following;
+    let isGone = false;
+    const task = await access.getTask(taskId).catch((error) => {
+      isGone = isOld === true && isNotFound(error);
+      return null;
+    });
     if (this.#isSettled) return;
+    if (isGone) {
+      this.#settle('failed', 'not-found');
+      return;
+    }
     if (!task?.isTerminal || !isCloudAgentTerminalStatus(task.status)) {
       this.#after(pollIntervalMs, () => void this.#poll());
       return;
@@ -208,7 +225,7 @@ class TaskFollower {
       this.#takeResult(task);
       const preview = task.answerPreview ?? '';
       if (wasCutOff && preview.length > this.#answerText.length) this.#answerText = preview;
-      this.#settle(wasCutOff && status === 'completed' ? 'partial' : status);
+      this.#settle(wasCutOff && status === 'completed' ? 'partial' : status, 'status');
     };
     this.#after(REST_TIMEOUT_MS, giveUp);
     this.#openStream(giveUp);
@@ -226,7 +243,7 @@ class TaskFollower {
     for (const timer of this.#timers) this.#following.clock.clearTimeout(timer);
   }
 
-  #settle(status: CloudDelegateTerminalStatus, timedOut = false): void {
+  #settle(status: CloudDelegateTerminalStatus, knownFrom: EndSource): void {
     if (this.#isSettled) return;
     this.#isSettled = true;
     this.#stopTimers();
@@ -239,7 +256,7 @@ class TaskFollower {
       artifacts: [...this.#artifacts.values()],
       citations: this.#citations,
       conversationId: this.#conversationId,
-      timedOut,
+      knownFrom,
     });
   }
 }

@@ -1,6 +1,5 @@
 // What the rest of the host hears of a delegated task: its text as it is written, its stages, files and sources, and the
 // conversation that the cloud keeps of it.
-import { askingSessionOf } from '../tools/toolServices.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 import type { Delegation } from './delegation.ts';
 import type { TaskNews } from './taskFollower.ts';
@@ -19,7 +18,8 @@ export interface TaskListeners {
   /** Text as it is written. Only while the turn that asked for the task runs, like `onCitations`. */
   readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
-  readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => void;
+  /** False where no page was there to show it. */
+  readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => boolean;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
 }
@@ -37,15 +37,14 @@ export function createTaskNotices(listeners: TaskListeners) {
       },
       onStage: (stage, title) =>
         tell(() => listeners.onProgress?.({ sessionId, taskId, capabilityId, stage, title })),
-      onArtifact: (artifact) => tellArtifact(sessionId, taskId, artifact),
+      onArtifact: (artifact) => tellArtifact(delegation, taskId, artifact),
       onConversation: (conversationId) =>
         tell(() => listeners.onDelegatedConversation?.({ sessionId, taskId, conversationId })),
     };
   }
 
   /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
-  function tellArtifact(madeIn: string, taskId: string, artifact: CloudAgentArtifactSummary): void {
-    const sessionId = askingSessionOf(madeIn);
+  function tellArtifact(delegation: Delegation, taskId: string, artifact: CloudAgentArtifactSummary): void {
     const { artifactId, title, artifactType } = artifact;
     const notice: CloudArtifactNotice = {
       artifactId,
@@ -54,7 +53,20 @@ export function createTaskNotices(listeners: TaskListeners) {
       mimeType: artifactType || null,
       version: null,
     };
-    tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }));
+    let isSeen = false;
+    tell(() => {
+      isSeen =
+        listeners.onArtifact?.({ sessionId: delegation.askingSessionId, taskId, artifact: notice }) === true;
+    });
+    if (!isSeen) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
+  }
+
+  /** A page may have come since. True when all files have been seen. */
+  function tellUnseenFiles(delegation: Delegation, taskId: string): boolean {
+    const { unseenFiles } = delegation;
+    delegation.unseenFiles = [];
+    for (const file of unseenFiles) tellArtifact(delegation, taskId, file);
+    return delegation.unseenFiles.length === 0;
   }
 
   function tellCitations(
@@ -67,7 +79,7 @@ export function createTaskNotices(listeners: TaskListeners) {
       tell(() => listeners.onCitations?.({ sessionId, taskId, citations }));
   }
 
-  return { newsOf, tellArtifact, tellCitations };
+  return { newsOf, tellArtifact, tellUnseenFiles, tellCitations };
 }
 
 /** Whoever listens can't break the delegation. */

@@ -7,6 +7,7 @@ const CLOUD_DELEGATE_OUTCOME_MAX = 64;
 const CLOUD_DELEGATE_OUTCOME_TTL_MS = 30 * 60 * 1000;
 
 export interface CloudDelegateTaskOutcome {
+  readonly user: string;
   readonly sessionId: string;
   readonly taskId: string;
   readonly capabilityId: string;
@@ -39,10 +40,10 @@ export function createTaskOutcomes(now: () => number) {
       outcomes.set(outcome.taskId, { outcome: structuredClone(outcome), capturedAt: now() });
       dropOldest(outcomes, CLOUD_DELEGATE_OUTCOME_MAX);
     },
-    find(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
+    find(user: string, sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
       removeExpired();
       const { outcome } = outcomes.get(taskId) ?? {};
-      return outcome?.sessionId === sessionId ? structuredClone(outcome) : null;
+      return outcome?.sessionId === sessionId && outcome.user === user ? structuredClone(outcome) : null;
     },
     clearSession: (sessionId: string) => removeWhere((outcome) => outcome.sessionId === sessionId),
     clear: () => outcomes.clear(),

@@ -12,17 +12,21 @@ import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
 import { refuseCall, registerAnswer } from '../tools/toolCall.ts';
-import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
-import type { Delegation } from './delegation.ts';
+import { type Delegation, isForUser } from './delegation.ts';
+import type { OpenTasks } from './openTasks.ts';
 import { formatCloudDelegateInjection, removedSelectionNoticeFromPreview } from './resultFrame.ts';
-import { followTask, type TaskEnd, type TaskFollowing } from './taskFollower.ts';
+import { followTask, type TaskEnd, type TaskFollowing, textOf } from './taskFollower.ts';
 import type { TaskNotices } from './taskNotices.ts';
 import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 
-interface ResultRelayDeps extends Pick<TaskFollowing, 'client' | 'deadlineMs' | 'pollIntervalMs'> {
+interface ResultRelayDeps extends Pick<TaskFollowing, 'deadlineMs' | 'pollIntervalMs'> {
   readonly tasks: CloudDelegateTaskRegistry;
+  readonly openTasks?: OpenTasks;
+  /** False once nobody is there for whom to do it. */
+  readonly isWanted: (delegation: Delegation) => boolean;
   readonly store: MarkerTokenStore<FamilyEntry<'cloudDelegate'>>;
   readonly outcomes: TaskOutcomes;
   readonly notices: TaskNotices;
@@ -39,36 +43,36 @@ export const delegationAnswer = ({ taskId, terminalStatus, marker }: FamilyEntry
 });
 
 export function createResultRelay(deps: ResultRelayDeps) {
-  const { client, tasks, store, outcomes, notices, randomToken, clock, logger, deadlineMs, pollIntervalMs } =
-    deps;
+  const { tasks, openTasks, store, outcomes, notices, randomToken, clock, logger } = deps;
+  const { deadlineMs, pollIntervalMs } = deps;
 
-  async function relayResult(
-    delegation: Delegation,
-    token: string,
-    taskId: string,
-  ): Promise<ToolEndpointOutcome> {
-    const { call, capabilityId } = delegation;
+  async function relayResult(delegation: Delegation, taskId: string): Promise<ToolEndpointOutcome> {
+    const { call, askingSessionId, capabilityId, access } = delegation;
     const { sessionId, requestId } = call;
     const end = await followTask({
-      client,
-      token,
+      access,
       taskId,
+      isOld: delegation.isResumed,
       news: notices.newsOf(delegation, taskId),
       clock,
       deadlineMs,
       pollIntervalMs,
       logger,
     });
-    if (end.timedOut) {
+    const { knownFrom } = end;
+    if (knownFrom === 'not-found') openTasks?.strike((task) => task.taskId === taskId);
+    if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
-    const answerText = end.answerText || (end.answerPreview ?? end.errorMessage ?? '');
+    const answerText = textOf(end);
     const { status, remarks } = endTask(delegation, taskId, end, answerText);
-    const artifacts = withAnswerAsFile(delegation, taskId, end.artifacts, answerText, status);
+    if (!deps.isWanted(delegation)) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    const artifacts = withAnswerAsFile(delegation, taskId, end, answerText, status);
     const { citations, conversationId } = end;
     outcomes.remember({
-      sessionId: askingSessionOf(sessionId),
+      user: access.user,
+      sessionId: askingSessionId,
       taskId,
       capabilityId,
       terminalStatus: status,
@@ -78,6 +82,9 @@ export function createResultRelay(deps: ResultRelayDeps) {
       conversationId,
     });
     notices.tellCitations(delegation, taskId, citations);
+    const hasArrived = notices.tellUnseenFiles(delegation, taskId) && knownFrom === 'events';
+    const isRelayed = !isForUser(delegation);
+    if (hasArrived && !isRelayed) openTasks?.strike((task) => task.taskId === taskId);
 
     const injection = formatCloudDelegateInjection({
       capabilityId,
@@ -103,7 +110,9 @@ export function createResultRelay(deps: ResultRelayDeps) {
       terminalStatus: status,
       registeredAt: clock.now(),
     };
-    return registerAnswer(store, entry, delegationAnswer) ?? refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    const answer = registerAnswer(store, entry, delegationAnswer);
+    if (answer && hasArrived && isRelayed) openTasks?.noteRelayed(taskId, askingSessionId, clock.now());
+    return answer ?? refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
   }
 
   /** Notes the task's end for what it is worth, which may be less than it says. */
@@ -131,22 +140,31 @@ export function createResultRelay(deps: ResultRelayDeps) {
     return { status, remarks };
   }
 
-  /** No answer of a turn relays what a fallback has written, so that becomes a file. */
+  /** What no answer of a turn relays becomes a file, if all of it is known. */
   function withAnswerAsFile(
-    { call, capabilityId, isFallback }: Delegation,
+    delegation: Delegation,
     taskId: string,
-    artifacts: readonly CloudAgentArtifactSummary[],
+    { artifacts, knownFrom }: TaskEnd,
     answerText: string,
     status: CloudDelegateTerminalStatus,
   ): readonly CloudAgentArtifactSummary[] {
     const isResult = !isBlank(answerText) && status !== 'failed' && status !== 'cancelled';
-    if (!isFallback || !isResult || artifacts.some(({ artifactType }) => isTextualArtifactType(artifactType)))
-      return artifacts;
-    const title = dshCapabilityNameOf(capabilityId) || capabilityId;
-    const answer = { artifactId: taskId, title, artifactType: 'markdown' };
-    notices.tellArtifact(call.sessionId, taskId, answer);
-    return [...artifacts, answer];
+    if (!isForUser(delegation) || !isResult || knownFrom !== 'events') return artifacts;
+    const withAnswer = withAnswerFile(taskId, delegation.capabilityId, artifacts);
+    for (const answer of withAnswer.slice(artifacts.length)) notices.tellArtifact(delegation, taskId, answer);
+    return withAnswer;
   }
 
   return relayResult;
+}
+
+/** With a file for the task's answer, unless the cloud has one. */
+export function withAnswerFile(
+  taskId: string,
+  capabilityId: string,
+  artifacts: readonly CloudAgentArtifactSummary[],
+): readonly CloudAgentArtifactSummary[] {
+  if (artifacts.some(({ artifactType }) => isTextualArtifactType(artifactType))) return artifacts;
+  const title = dshCapabilityNameOf(capabilityId) || capabilityId;
+  return [...artifacts, { artifactId: taskId, title, artifactType: 'markdown' }];
 }

@@ -83,6 +83,7 @@ export interface ShellBridgeDeps {
   getPdfOcrCacheFilePath(): string | null;
   getAccessModeFilePath(): string | null;
   getCloudDelegateConversationsFilePath(): string | null;
+  getOpenCloudTasksFilePath(): string | null;
   getAccessModeScope(): AccessModeScope;
 }
 
@@ -117,8 +118,7 @@ export interface DshIpcBridgeDeps
   readonly artifactRegistry?: ArtifactCandidateRegistry;
   /** False where the file can't be written below the sandbox's root. */
   readonly writeSandboxFile?: (sandboxRoot: string, relativePath: string, bytes: Uint8Array) => boolean;
-  /** How long the outcome of a delegated task is waited for: usually, and while one of the session runs. */
-  readonly cloudArtifactFactWaitMs?: number;
+  /** How long the outcome of a delegated task is waited for while it runs. */
   readonly cloudArtifactActiveFactWaitMs?: number;
   readonly cloudArtifactBinaryDownload?: typeof downloadCloudArtifactToSandbox;
   readonly purgeDurableLogFs?: DurableLogFs;

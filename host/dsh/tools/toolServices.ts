@@ -52,9 +52,14 @@ export interface DelegatedTaskOutcome {
 }
 
 interface CloudDelegation extends PerTurnState {
-  activeTaskCount(sessionId: string): number;
-  /** Null for a task that still runs, and for one of another session. */
+  /** How many tasks of the session run, or whether that one does. */
+  activeTaskCount(sessionId: string, taskId?: string): number;
+  /** Null for a task that still runs, for one of another session, and some time after its end. */
   findTaskOutcome(sessionId: string, taskId: string): DelegatedTaskOutcome | null;
+  /** Asks the cloud for it, as far as that file needs it. Null where there is no answer now. */
+  readTaskOutcome(taskId: string, artifactId: string): Promise<DelegatedTaskOutcome | 'not-found' | null>;
+  /** Follows what is left of the session's tasks, now that there is a page to tell. */
+  followOpenTasks(sessionId: string): void;
   noteTurnDelegationIntent(intent: TurnDelegationIntent): void;
   clearTurnDelegationIntent(sessionId: string): void;
   noteTurnLocalToolIntent(intent: { readonly sessionId: string; readonly toolId: string }): void;
@@ -63,6 +68,7 @@ interface CloudDelegation extends PerTurnState {
     readonly sessionId: string;
     readonly turnKey: string;
     readonly terminal: 'completed' | 'failed';
+    readonly endedAt?: number;
   }): void;
   cancelSessionDelegations(sessionId: string): Promise<number>;
   clearSession(sessionId: string): unknown;

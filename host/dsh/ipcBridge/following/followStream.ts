@@ -11,6 +11,7 @@ import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClien
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { showSavedFiles } from '../services/artifacts.ts';
+import { cloudAgentOf } from '../services/cloudAgent.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
@@ -75,6 +76,7 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
 function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
   const { decisions } = bridge.parts;
   void showSavedFiles(bridge, sessionId);
+  cloudAgentOf(bridge)?.followOpenTasks(sessionId);
   decisions?.showPending(sessionId, pipeline);
   bridge.clock.setTimeout(() => {
     if (bridge.subscriptions.has(id)) decisions?.showPending(sessionId, pipeline);

@@ -1,8 +1,11 @@
 // The cloud agent's tool: what it writes, finds and makes while it works is shown on every page that follows the
 // session.
+import { documentFiles } from '../../../common/smallDocument.ts';
+import { createOpenTasks } from '../../cloudAgent/openTasks.ts';
 import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
 import {
   askingSessionOf,
+  getSharedCloudAgentToolService,
   getSharedSpawnAgentToolService,
   registerSharedCloudAgentToolService,
 } from '../../tools/toolServices.ts';
@@ -10,10 +13,20 @@ import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
+/** Made if need be: what earlier runs of the host have left concerns it, too. */
+export function cloudAgentOf({ parts }: Bridge) {
+  parts.decisions?.loadCloudAgentService();
+  return getSharedCloudAgentToolService();
+}
+
 export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
-  const onPages = (sessionId: string, show: (pipeline: Subscription['pipeline']) => unknown) => {
-    for (const { pipeline } of subscriptionsOf(bridge, sessionId)) show(pipeline);
+  /** False where there are none. */
+  const onPages = (sessionId: string, show: (pipeline: Subscription['pipeline']) => unknown): boolean => {
+    const following = subscriptionsOf(bridge, sessionId);
+    for (const { pipeline } of following) show(pipeline);
+    return following.length > 0;
   };
+  const filePath = bridge.deps.getOpenCloudTasksFilePath?.();
   const service = createCloudAgentToolService({
     baseUrl: backend.baseUrl,
     voktTokenProvider: backend.token,
@@ -24,7 +37,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress)),
     onArtifact({ sessionId, artifact: { mimeType, version: _version, ...artifact } }) {
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
-      onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateArtifact(shown));
+      return onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateArtifact(shown));
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {
@@ -38,6 +51,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     },
     onDelegatedConversation: ({ conversationId }) =>
       void bridge.delegatedConversations?.record(conversationId),
+    ...(filePath && { openTasks: createOpenTasks({ filePath, ...documentFiles }) }),
     logger: bridge.logger,
     clock: bridge.clock,
   });

@@ -17,10 +17,11 @@ import {
   removeSandboxFile,
   writeCloudArtifactStagingAtomic,
 } from '../../artifactCommit/index.ts';
-import { type DelegatedTaskOutcome, getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
+import type { DelegatedTaskOutcome } from '../../tools/toolServices.ts';
 import { type Bridge, workspaceOf } from '../bridge.ts';
 import { type ArtifactService, sandboxRootOf } from './artifactService.ts';
 import { autoCommitOneCandidate, type SaveTarget } from './automaticSave.ts';
+import { cloudAgentOf } from './cloudAgent.ts';
 
 const POLL_MS = 500;
 
@@ -36,10 +37,11 @@ export async function stageCloudArtifact(
   const { sessionId, taskId, artifactId } = request;
   const { logger } = bridge;
   const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
-  if (getSharedCloudAgentToolService() === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
-  const task = await waitForTaskOutcome(bridge, request);
+  if (cloudAgentOf(bridge) === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
+  const task = await findTaskOutcome(bridge, request);
+  if (task === null) return { outcome: 'failed' };
   const shownTask = `task=${taskId.slice(0, 12)}…`;
-  if (task === null) {
+  if (task === 'not-found') {
     logger.warn(`cloud artifact stage miss: task-not-found session=${sessionId.slice(0, 8)}… ${shownTask}`);
     return { outcome: 'task-not-found' };
   }
@@ -107,25 +109,22 @@ function createdResult(row: ArtifactRecord | null): StageResult {
   };
 }
 
-/** The page may ask while the task still runs, or just before its end is known here. */
-async function waitForTaskOutcome(
-  { deps, clock }: Bridge,
-  { sessionId, taskId }: StageRequest,
-): Promise<DelegatedTaskOutcome | null> {
-  const { cloudArtifactFactWaitMs = 10_000, cloudArtifactActiveFactWaitMs = 120_000 } = deps;
-  const startedAt = clock.now();
-  let lastActiveAt = startedAt;
+/** The page may ask while the task still runs, and long after its end. Null where nothing can be learned now. */
+async function findTaskOutcome(
+  bridge: Bridge,
+  { sessionId, taskId, artifactId }: StageRequest,
+): Promise<DelegatedTaskOutcome | 'not-found' | null> {
+  const { deps, clock } = bridge;
+  const { cloudArtifactActiveFactWaitMs = 120_000 } = deps;
+  const deadline = clock.now() + Math.max(0, cloudArtifactActiveFactWaitMs);
   for (;;) {
-    const cloudAgent = getSharedCloudAgentToolService();
+    const cloudAgent = cloudAgentOf(bridge);
     const task = cloudAgent?.findTaskOutcome(sessionId, taskId);
     if (task) return task;
-    const isActive = (cloudAgent?.activeTaskCount(sessionId) ?? 0) > 0;
-    const deadline = isActive
-      ? startedAt + Math.max(0, cloudArtifactActiveFactWaitMs)
-      : lastActiveAt + Math.max(0, cloudArtifactFactWaitMs);
+    if (!cloudAgent?.activeTaskCount(sessionId, taskId))
+      return cloudAgent?.readTaskOutcome(taskId, artifactId) ?? null;
     if (clock.now() >= deadline) return null;
     await pause(POLL_MS, clock);
-    if (isActive) lastActiveAt = clock.now();
   }
 }
 
@@ -170,7 +169,8 @@ async function stageDownload(
   );
   if (!result.ok) {
     logger.warn(`cloud artifact binary download failed: kind=${result.kind}`);
-    return { outcome: 'failed' };
+    const isGone = result.kind === 'not-found' || result.kind === 'gone';
+    return { outcome: isGone ? 'artifact-not-found' : 'failed' };
   }
   const { relativePath, fileName } = result.staged;
   const name = title.replace(/[\\/:*?"<>|\r\n]/g, '').trim();

@@ -1,9 +1,6 @@
 // The tool for background assistants. What they find is shown to, and judged with, the session that they work for.
 import { createSpawnAgentToolService } from '../../spawnAgent/service.ts';
-import {
-  getSharedCloudAgentToolService,
-  registerSharedSpawnAgentToolService,
-} from '../../tools/toolServices.ts';
+import { registerSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { unheardTurnEnd } from '../turns/unheardTurnEnd.ts';
 import type { MakeToolService } from './toolAssembly.ts';
@@ -18,11 +15,7 @@ export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTi
       showCitations(parentSessionId, `normalized:${callId}`, citations);
     },
     // Nobody follows such a session, so no end of its turn is heard elsewhere.
-    onSubSessionSettled(subSessionId) {
-      clearSessionState(bridge, 'turnEnd', subSessionId);
-      // It may have been stopped while the cloud still works for it.
-      void getSharedCloudAgentToolService()?.cancelSessionDelegations(subSessionId);
-    },
+    onSubSessionSettled: (subSessionId) => void clearSessionState(bridge, 'turnEnd', subSessionId),
     logger: bridge.logger,
     clock: bridge.clock,
   });

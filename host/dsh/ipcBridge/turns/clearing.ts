@@ -12,6 +12,7 @@ import {
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { refuseWaitingFiles } from '../services/artifacts.ts';
+import { cloudAgentOf } from '../services/cloudAgent.ts';
 import { deleteDrafts } from '../services/documentReading.ts';
 import { synthesizedTurnFailureFor } from './turnFailures.ts';
 
@@ -49,7 +50,7 @@ const KEEPERS: readonly Keeper[] = [
     turnEnd: (_, sessionId, endedAt) =>
       getSharedCloudAgentToolService()?.clearTurnTerminal(sessionId, endedAt),
     // Its files can still be saved after the session was merely left.
-    deletion: (_, sessionId) => getSharedCloudAgentToolService()?.clearSession(sessionId),
+    deletion: (bridge, sessionId) => cloudAgentOf(bridge)?.clearSession(sessionId),
     disposal: () => getSharedCloudAgentToolService()?.disposeAll(),
   },
   toolCalls('legal-retrieval-calls', getSharedLegalRetrievalService),

@@ -122,6 +122,7 @@ function settleTurn(
       sessionId,
       turnKey: turnId,
       terminal: isCompleted && withheld === null ? 'completed' : 'failed',
+      endedAt,
     });
   bridge.shownCitations.noteEnd(sessionId, turnId, endedAt);
   clearSessionState(bridge, 'turnEnd', sessionId, { endedAt });

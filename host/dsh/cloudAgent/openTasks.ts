@@ -1,0 +1,59 @@
+// Tasks that the cloud has accepted and whose results have not reached the user yet. Each has cost him points, so the
+// notes outlast the host: with them a task is followed again. They hold none of its text.
+import { filledText, hasShape } from '../../../src/services/dsh/recordShape.ts';
+import { createListDocument } from '../../common/listDocument.ts';
+import type { DocumentFiles } from '../../common/smallDocument.ts';
+
+const MAX_TASKS = 512;
+const isId = filledText(512);
+
+export interface OpenTask {
+  readonly taskId: string;
+  readonly capabilityId: string;
+  /** The conversation in which the user has asked. */
+  readonly sessionId: string;
+  readonly user: string;
+}
+
+const isOpenTask = (value: unknown): value is OpenTask =>
+  hasShape(value, { taskId: isId, capabilityId: isId, sessionId: isId, user: isId });
+
+export type OpenTasks = ReturnType<typeof createOpenTasks>;
+
+/** A disk that fails is no reason to fail a task: one that can't be noted is followed as long as the host runs. */
+export function createOpenTasks(files: DocumentFiles & { readonly filePath: string }) {
+  const { list, change } = createListDocument({
+    ...files,
+    member: 'tasks',
+    isItem: isOpenTask,
+    maxItems: MAX_TASKS,
+  });
+  /** Those whose results the model of a running turn has: its answer will bring them to the user. */
+  const relayed = new Map<string, { readonly sessionId: string; readonly at: number }>();
+
+  function strike(isSettled: (task: OpenTask) => boolean): void {
+    if (list().some(isSettled)) change((tasks) => tasks.filter((task) => !isSettled(task)));
+  }
+
+  return {
+    note(task: OpenTask): void {
+      change((tasks) => [...tasks.filter(({ taskId }) => taskId !== task.taskId), task]);
+    },
+    strike,
+    noteRelayed: (taskId: string, sessionId: string, at: number): void =>
+      void relayed.set(taskId, { sessionId, at }),
+    /** What was relayed later belongs to the next turn. */
+    endTurn(sessionId: string, endedAt: number, isCompleted: boolean): void {
+      const ofTurn = [...relayed]
+        .filter(([, task]) => task.sessionId === sessionId && task.at <= endedAt)
+        .map(([taskId]) => taskId);
+      for (const taskId of ofTurn) relayed.delete(taskId);
+      if (isCompleted && ofTurn.length > 0) strike(({ taskId }) => ofTurn.includes(taskId));
+    },
+    /** Those of the conversation that no running turn will bring to the user. */
+    leftIn: (sessionId: string, user: string): OpenTask[] =>
+      list().filter(
+        (task) => task.sessionId === sessionId && task.user === user && !relayed.has(task.taskId),
+      ),
+  };
+}

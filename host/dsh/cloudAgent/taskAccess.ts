@@ -1,0 +1,49 @@
+// The way to the tasks of one user: every call goes out with his token of the moment, and none in the name of somebody
+// who has signed in since.
+import { hash } from 'node:crypto';
+import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
+import {
+  CloudAgentError,
+  type CloudAgentHttpClient,
+  type CloudAgentStreamHandle,
+  type CloudAgentStreamHandlers,
+  type CloudAgentTaskStatus,
+} from './client.ts';
+
+export interface TaskAccess {
+  /** Names the user without telling who it is. */
+  readonly user: string;
+  isSignedIn(): boolean;
+  getTask(taskId: string): Promise<CloudAgentTaskStatus>;
+  streamTask(
+    taskId: string,
+    handlers: CloudAgentStreamHandlers,
+    afterSequence: number,
+  ): Promise<CloudAgentStreamHandle>;
+  cancelTask(taskId: string): Promise<unknown>;
+}
+
+/** For the user who is signed in now; null where nobody is. */
+export function createTaskAccess(
+  client: Pick<CloudAgentHttpClient, 'getTask' | 'streamTask' | 'cancelTask'>,
+  currentToken: () => string | null,
+): TaskAccess | null {
+  const userNow = () => {
+    const token = currentToken();
+    return token ? hash('sha256', resolveVoktTokenUserId(token) ?? '') : null;
+  };
+  const user = userNow();
+  if (user === null) return null;
+  const isSignedIn = () => userNow() === user;
+  const token = () => {
+    if (isSignedIn()) return currentToken() as string;
+    throw new CloudAgentError('auth-required', 'the user of the task is not signed in');
+  };
+  return {
+    user,
+    isSignedIn,
+    getTask: async (taskId) => client.getTask(token(), taskId),
+    streamTask: async (taskId, ...following) => client.streamTask(token(), taskId, ...following),
+    cancelTask: async (taskId) => client.cancelTask(token(), taskId),
+  };
+}

@@ -1,0 +1,39 @@
+// Reads from the cloud how a task has ended, when the user wants a file of it and that is no longer known here.
+import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
+import type { Clock } from '../../common/clock.ts';
+import type { DelegatedTaskOutcome } from '../tools/toolServices.ts';
+import { isNotFound } from './client.ts';
+import type { TaskAccess } from './taskAccess.ts';
+import { followTask, textOf } from './taskFollower.ts';
+import { withAnswerFile } from './taskResult.ts';
+
+const TEXT_TIMEOUT_MS = 30_000;
+const SILENT = { onText() {}, onStage() {}, onArtifact() {}, onConversation() {} };
+
+/** Null where it can't be read now. The text is read only for a file that consists of it. */
+export async function readTaskOutcome(
+  access: TaskAccess,
+  { taskId, artifactId }: { readonly taskId: string; readonly artifactId: string },
+  { clock, pollIntervalMs }: { readonly clock: Clock; readonly pollIntervalMs: number },
+): Promise<DelegatedTaskOutcome | 'not-found' | null> {
+  let task: Awaited<ReturnType<TaskAccess['getTask']>>;
+  try {
+    task = await access.getTask(taskId);
+  } catch (error) {
+    return isNotFound(error) ? 'not-found' : null;
+  }
+  if (!task.isTerminal) return null;
+  const artifacts = withAnswerFile(taskId, task.capabilityId, task.artifacts);
+  const wanted = artifacts.find((artifact) => artifact.artifactId === artifactId);
+  if (!isTextualArtifactType(wanted?.artifactType)) return { answerText: '', artifacts };
+  const end = await followTask({
+    // Whatever keeps the text from coming, reading ends nothing.
+    access: { ...access, cancelTask: async () => {} },
+    taskId,
+    news: SILENT,
+    clock,
+    deadlineMs: TEXT_TIMEOUT_MS,
+    pollIntervalMs,
+  });
+  return end.knownFrom === 'events' ? { answerText: textOf(end), artifacts } : null;
+}
