@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
 import { test } from 'node:test';
 import type { MinimalWebSocket } from './minimalWebSocket.ts';
-import { SidecarClient, type SidecarHttp } from './sidecarClient.ts';
+import { defaultSidecarHttp, SidecarClient, type SidecarHttp } from './sidecarClient.ts';
 import { parseReadinessLine, parseSetCookieHeader } from './sidecarProtocol.ts';
 
 interface Sent {
@@ -153,6 +156,24 @@ test('a call without a usable answer fails with its own code', async () => {
     ],
   ] as [Answer, object][])
     await assert.rejects(clientOf(answer).client.sessionCancel('dshs_1'), expected);
+});
+
+test('no command is lost on a connection that the engine has given up', async (t) => {
+  const known = new Set<Socket>();
+  const engine = createServer(({ socket }, response) => {
+    if (known.has(socket)) socket.destroy();
+    else response.end('done');
+    known.add(socket);
+  }).listen(0, '127.0.0.1');
+  t.after(() => {
+    engine.closeAllConnections();
+    engine.close();
+  });
+  await once(engine, 'listening');
+  const url = `http://127.0.0.1:${(engine.address() as AddressInfo).port}/`;
+  const call = async () =>
+    (await defaultSidecarHttp(url, { method: 'POST', headers: {}, body: '{}' })).text();
+  assert.deepEqual([await call(), await call(), await call()], ['done', 'done', 'done']);
 });
 
 test('a prompt without an answer is sent once more under the same request id', async () => {

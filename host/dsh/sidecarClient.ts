@@ -43,9 +43,13 @@ export type SidecarHttp = (
   },
 ) => Promise<SidecarHttpResponse>;
 
-/** Redirects come back as they are: the token exchange answers with one. */
+/**
+ * Redirects come back as they are: the token exchange answers with one. Each call has a connection of its own: a busy
+ * engine may give up one that has waited just when the next command is on it.
+ */
 export const defaultSidecarHttp: SidecarHttp = async (url, init) => {
-  const response = await fetch(url, { ...init, redirect: 'manual' });
+  const headers = { ...init.headers, connection: 'close' };
+  const response = await fetch(url, { ...init, headers, redirect: 'manual' });
   return {
     status: response.status,
     getHeader: (name) =>
