@@ -23,7 +23,7 @@ export class ClickedPage {
     const clicked = new ClickedPage(backend, settings);
     try {
       await clicked.start();
-      await clicked.button(`以${userName}登录`).click();
+      await clicked.signIn(userName);
       return clicked;
     } catch (error) {
       // Otherwise the test would never end.
@@ -47,6 +47,18 @@ export class ClickedPage {
   async start(): Promise<void> {
     const userDataDir = path.join(this.folder, 'user');
     this.application = await launchApplication({ userDataDir, env: this.#settings });
+  }
+
+  /** From the first page. On a busy machine that may give the service up, and has to be told to try again. */
+  async signIn(userName: string): Promise<void> {
+    const questionBox = this.page.getByLabel('问题');
+    const next = this.button(new RegExp(`以${userName}登录|重新连接`));
+    await next.waitFor();
+    while (!(await questionBox.isVisible())) {
+      // It goes while the service is asked.
+      await next.click({ timeout: 2000 }).catch(() => {});
+      await questionBox.or(next).waitFor();
+    }
   }
 
   /** As a user does it, who quits first. */

@@ -148,10 +148,10 @@ describe('the cloud account', () => {
     await lawyer.turn('核对交货日期').getByText('一、先确认事实').waitFor();
     options.paceMs = 2000;
     await lawyer.button('退出登录').click();
-    await lawyer.button('以周助理登录').click();
+    await lawyer.signIn('周助理');
     options.paceMs = 0;
     await lawyer.button('退出登录').click();
-    await lawyer.button('以林律师登录').click();
+    await lawyer.signIn('林律师');
     await untilWeb((text) => text.includes('本轮回答中断'));
     assert.doesNotMatch(
       await (await fetch(`${lawyer.backend.origin}/web/${ACCOUNTS[1].userId}`)).text(),

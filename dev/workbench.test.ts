@@ -142,7 +142,7 @@ describe('the workbench', () => {
     const { options } = backend.models;
     const files = page.getByRole('complementary', { name: '文件' });
     await page.getByLabel('查找文件').fill('');
-    await drop(files, { '证言.txt': '货已收到，电话 13812345678', '现场.png': '' });
+    await drop(files, { '证言.txt': '货已收到，电话 13812345678', '现场.zip': '' });
     const testimony =
       /【用户提供的文件资料开始】[^【]*name="证言.txt".*\n货已收到，电话 \[已脱敏:手机号\]\n<<<\/morvelin/;
 
@@ -159,7 +159,7 @@ describe('the workbench', () => {
     await clicked.attach('现场');
     await ask('再看证言');
     // The page tells it once the engine has the question, which waits there for the other one's answer.
-    await shows(page.locator('body'), '没有附上《现场.png》：该文件类型暂不支持发送');
+    await shows(page.locator('body'), '没有附上《现场.zip》：该文件类型暂不支持发送');
     assert.equal(await turn('先说管辖').getByText(LAST_WORDS).count(), 0);
     options.paceMs = 0;
     await shows(turn('再看证言'), LAST_WORDS);
@@ -204,7 +204,7 @@ describe('the workbench', () => {
 
   test('another user sees nothing of it', async () => {
     await button('退出登录').click();
-    await button('以周助理登录').click();
+    await clicked.signIn('周助理');
     await shows(page.locator('main'), '把卷宗拖到这里');
     assert.equal(await page.getByRole('navigation', { name: '对话列表' }).getByRole('button').count(), 0);
     assert.equal(await page.getByLabel('工作空间').getByRole('option').count(), 1);

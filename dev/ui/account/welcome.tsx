@@ -10,16 +10,21 @@ import { Updates } from '../settings/updates.tsx';
 import { listUsers, signIn, type User } from './account.ts';
 
 export function Welcome() {
-  /** Null where the service couldn't be reached. */
+  /** Empty while the service is asked, null where it couldn't be reached. */
   const users = useSignal<readonly User[] | null>([]);
-  const read = async () => {
+  const reach = async (ask: () => Promise<unknown>) => {
+    users.value = [];
     try {
-      users.value = await listUsers();
+      await ask();
     } catch (error) {
       users.value = null;
       notifyFailure(error);
     }
   };
+  const read = () =>
+    reach(async () => {
+      users.value = await listUsers();
+    });
   useEffect(() => void read(), []);
   return (
     <section class="overview">
@@ -27,7 +32,7 @@ export function Welcome() {
       <p class="lead">卷宗留在本机，由您掌握；检索、阅读与起草，交给助手。</p>
       <div class="users">
         {users.value?.map(({ userId, name }) => (
-          <Action key={userId} class="primary" run={async () => signedIn(await signIn(userId))}>
+          <Action key={userId} class="primary" run={() => reach(async () => signedIn(await signIn(userId)))}>
             以{name}登录
           </Action>
         )) ?? <Action run={read}>重新连接</Action>}
