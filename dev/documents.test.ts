@@ -56,6 +56,9 @@ describe('documents', () => {
   test('the agent reads a photo', {
     skip: !hasTextRecognition() && 'tesseract is not installed',
   }, async () => {
+    await button(/来函/).click();
+    await button('附到对话').click();
+    await clicked.page.getByText('在问题里写上《来函.png》').waitFor();
     await clicked.ask('《来函.png》说了什么？');
     await answered('《来函.png》', '请于七日内付清');
   });

@@ -13,6 +13,7 @@ describe('a morning', () => {
   });
   after(() => lawyer.close());
 
+  const long = '长'.repeat(20_001);
   const questionBox = () => lawyer.page.getByLabel('问题');
   const holds = (text: string) =>
     lawyer.page.waitForFunction(
@@ -102,11 +103,46 @@ describe('a morning', () => {
   });
 
   test('a question that is too long is there again, with a word on what to do', async () => {
-    const long = '长'.repeat(20_001);
     await questionBox().fill(long);
     await lawyer.page.keyboard.press('Enter');
     await lawyer.page.getByText('长的材料请存成文件').waitFor();
     assert.equal(await questionBox().inputValue(), long);
+  });
+
+  test('on a busy computer a question meets no older one, and its writer keeps the focus', async () => {
+    await lawyer.button('新对话').click();
+    await questionBox().fill('旧草稿');
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await holds(long);
+    const host = await lawyer.application.run(() => process.pid);
+    process.kill(host, 'SIGSTOP');
+    try {
+      await lawyer.button('新对话').click();
+      setTimeout(() => process.kill(host, 'SIGCONT'), 500);
+      await questionBox().fill('新问题');
+      await lawyer.application.run(() => {});
+    } finally {
+      process.kill(host, 'SIGCONT');
+    }
+    for (let answers = 0; answers < 5; answers += 1) await lawyer.page.evaluate('desktop.getVersion()');
+    assert.equal(await questionBox().inputValue(), '新问题');
+
+    await lawyer.button(/证言/).click();
+    await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
+    await lawyer.page.evaluate(`{
+      const draw = requestAnimationFrame;
+      const late = [];
+      window.requestAnimationFrame = (callback) => late.push(callback);
+      window.drawNow = () => {
+        window.requestAnimationFrame = draw;
+        for (const callback of late) callback(performance.now());
+      };
+    }`);
+    await lawyer.button('返回').click();
+    await questionBox().fill('证人在场吗');
+    await lawyer.page.evaluate('drawNow()');
+    await lawyer.page.keyboard.press('Enter');
+    await lawyer.page.getByRole('heading', { name: '证人在场吗' }).waitFor();
   });
 
   test('without a network the files are there, and only the agent waits', async () => {

@@ -8,7 +8,7 @@ import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
 import { Composer } from './composer.tsx';
 import type { Conversation } from './conversation.ts';
-import { attachDropped } from './draft.ts';
+import { attachDropped, sendQuestion } from './draft.ts';
 import { TurnArticle } from './turn.tsx';
 
 const STARTERS = ['合同约定的违约金过高，怎么主张调整？', '对方逾期付款，发函前要准备哪些证据？'];
@@ -87,7 +87,7 @@ function Beginning({ conversation }: { readonly conversation: Conversation }) {
     <div class="welcome">
       <h1>从哪里开始？</h1>
       {STARTERS.map((text) => (
-        <Action key={text} run={() => conversation.ask({ text, files: [] })}>
+        <Action key={text} run={() => sendQuestion(conversation, { text, files: [] })}>
           {text}
         </Action>
       ))}

@@ -4,11 +4,11 @@ import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { questionChips, questionMenu } from '../places.ts';
 import type { Conversation } from './conversation.ts';
-import { changeDraft, draft, questionBox, sendDraft } from './draft.ts';
+import { changeDraft, detachFile, draft, isDraftRead, questionBox, sendDraft } from './draft.ts';
 import { PermissionControls } from './permissionControls.tsx';
 
 export function Composer({ conversation }: { readonly conversation: Conversation }) {
-  const { text, files } = draft.value;
+  const { text, files, refusal } = draft.value;
   const submit = (event: Event) => {
     event.preventDefault();
     void attempt(() => sendDraft(conversation));
@@ -26,7 +26,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
             key={id}
             title={`不附上 ${name}`}
             aria-label={`不附上 ${name}`}
-            onClick={() => changeDraft({ files: files.filter((other) => other.id !== id) })}
+            onClick={() => detachFile(id)}
           >
             {name}
           </button>
@@ -35,13 +35,19 @@ export function Composer({ conversation }: { readonly conversation: Conversation
           <Chips key={Chips} />
         ))}
       </div>
+      {refusal && (
+        <p class="hint" role="alert">
+          {refusal}
+        </p>
+      )}
       <textarea
         ref={questionBox}
         aria-label="问题"
         placeholder="写下问题，按 Enter 发送，Shift+Enter 换行"
         rows={1}
         value={text}
-        onInput={({ currentTarget }) => changeDraft({ text: currentTarget.value })}
+        readOnly={!isDraftRead.value}
+        onInput={({ currentTarget }) => changeDraft({ text: currentTarget.value, refusal: undefined })}
         onKeyDown={sendOnEnter}
       />
       <footer>

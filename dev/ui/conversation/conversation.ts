@@ -72,6 +72,8 @@ export class Conversation {
   isDeleted = false;
   #isClosed = false;
 
+  /** Settles once what was kept of it is there. Before that, nothing is kept anew, and no question is sent. */
+  #keptRead: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
   #stopFollowing = () => {};
@@ -123,25 +125,35 @@ export class Conversation {
   /** Shows what was kept, then follows the engine's own record. */
   async open(): Promise<void> {
     if (this.id === null) return;
-    const turns = await this.conversations.readTurns(this.id);
-    this.#questions = turns.map(({ view, ...question }) => ({
-      ...question,
-      isWaiting: view ? view.status === 'streaming' : !question.isLost,
-    }));
-    for (const { view, turnId } of turns) if (view && view.status !== 'streaming') this.#ended.add(turnId);
-    this.#startAfresh(turns);
-    this.#show();
-    const kept = [...this.#questions];
+    const reading = this.#readKept(this.id);
+    this.#keptRead = reading.catch(() => {});
+    const kept = await reading;
     await this.session();
     this.#giveUpOnceIdle(kept);
   }
 
+  async #readKept(id: string): Promise<readonly Question[]> {
+    const turns = await this.conversations.readTurns(id);
+    const kept = turns.map(({ view, ...question }) => ({
+      ...question,
+      isWaiting: view ? view.status === 'streaming' : !question.isLost,
+    }));
+    // The user may have asked the next one meanwhile.
+    this.#questions = [...kept, ...this.#questions];
+    for (const { view, turnId } of turns) if (view && view.status !== 'streaming') this.#ended.add(turnId);
+    this.#startAfresh(turns);
+    this.#show();
+    return kept;
+  }
+
   /** The engine's session, followed. It waits for an engine that is still starting. */
   session(): Promise<string> {
-    this.#session ??= this.#follow().catch((error) => {
-      this.#session = null;
-      throw error;
-    });
+    this.#session ??= this.#keptRead
+      .then(() => this.#follow())
+      .catch((error) => {
+        this.#session = null;
+        throw error;
+      });
     return this.#session;
   }
 
@@ -365,7 +377,10 @@ export class Conversation {
   }
 
   #keep(): void {
-    if (this.id && !this.isDeleted) this.conversations.keepTurns(this.id, this.turns).catch(notifyFailure);
+    const keep = async () => {
+      if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, this.turns);
+    };
+    this.#keptRead.then(keep).catch(notifyFailure);
   }
 }
 

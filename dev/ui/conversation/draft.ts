@@ -3,8 +3,9 @@
 import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
 import { isBlank } from '../../../src/services/dsh/text.ts';
+import type { CaseFile } from '../files/caseFiles.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
-import { notifyFailure } from '../notices.ts';
+import { notify, notifyFailure } from '../notices.ts';
 import { showConversation } from '../tabs.ts';
 import type { AttachedFile, Conversation } from './conversation.ts';
 import type { PromptChoices } from './prompt.ts';
@@ -18,12 +19,16 @@ export interface Draft {
   readonly taskId?: string;
   /** Of the conversation into which files were dropped. A new one isn't found again by anything else. */
   readonly sessionId?: string;
+  /** Why it came back instead of being answered, in words for the user. */
+  readonly refusal?: string;
 }
 
 const EMPTY: Draft = { text: '', files: [], choices: {} };
 const KEPT_AFTER_MS = 1000;
 
 export const draft = signal(EMPTY);
+/** False while what was kept of it is on its way. Whoever wrote or sent before that would do it with two at once. */
+export const isDraftRead = signal(true);
 export const questionBox = createRef<HTMLTextAreaElement>();
 
 /** Whose draft it is. */
@@ -37,6 +42,12 @@ const onWay = new Map<Draft, Conversation>();
 
 effect(() => {
   if (draft.value !== kept) keepSoon();
+});
+
+// Without waiting for the page to be drawn: somebody may write faster than that.
+effect(() => {
+  const isReadOnly = !isDraftRead.value;
+  if (questionBox.current) questionBox.current.readOnly = isReadOnly;
 });
 
 // An application that quits hides its window, and ends without closing it.
@@ -60,7 +71,7 @@ export function keepDraft(): Promise<void> {
 
 async function keep(next: Draft): Promise<void> {
   clearTimeout(timer);
-  if (!owner || next === kept) return;
+  if (!owner || !isDraftRead.value || next === kept) return;
   const { conversations } = owner;
   const id = listedIdOf(owner);
   const writes = id === keptUnder ? [] : [conversations.keepDraft(keptUnder, null)];
@@ -79,20 +90,28 @@ function isAtBox(conversation: Conversation): boolean {
 
 /** Puts away that of the conversation before, and takes out this one's. */
 export async function openDraft(conversation: Conversation): Promise<void> {
-  const putAway = keep(draft.value);
+  const [before, left] = [owner, draft.value];
+  const putAway = keep(left);
+  const isLeftUnread = !isDraftRead.value;
   owner = conversation;
   keptUnder = listedIdOf(conversation);
   kept = EMPTY;
   draft.value = EMPTY;
-  // It may lie in the same place.
-  await putAway;
-  const known = await conversation.conversations.readDraft(listedIdOf(conversation));
-  if (!known || owner !== conversation) return;
-  if (known.sessionId && !conversation.conversations.find(known.sessionId))
-    conversation.takeUp(known.sessionId);
-  kept = known;
-  // The user may have begun to write meanwhile.
-  draft.value = joined(known, draft.value);
+  isDraftRead.value = false;
+  if (before && isLeftUnread && left !== EMPTY) void putBackInTurn(before, left);
+  try {
+    // They may lie in the same place.
+    await Promise.all([putAway, puttingBack]);
+    const known = await conversation.conversations.readDraft(listedIdOf(conversation));
+    if (!known || owner !== conversation) return;
+    if (known.sessionId && !conversation.conversations.find(known.sessionId))
+      conversation.takeUp(known.sessionId);
+    kept = known;
+    // A file may have been attached meanwhile, or a question have come back.
+    draft.value = joined(known, draft.value);
+  } finally {
+    if (owner === conversation) isDraftRead.value = true;
+  }
 }
 
 /** Nobody finds the way back to another one. */
@@ -103,23 +122,38 @@ export function changeDraft(changes: Partial<Draft>): void {
 }
 
 /** In place of the same file attached before, which may have been another version. */
-export function attachFile(file: AttachedFile): void {
-  const others = draft.value.files.filter(({ id }) => id !== file.id);
-  changeDraft({ files: [...others, attachedFile(file)] });
+export function attachFile(file: AttachableFile): void {
+  if (isSendable(file)) {
+    const others = draft.value.files.filter(({ id }) => id !== file.id);
+    changeDraft({ files: [...others, attachedFile(file)] });
+  }
   turnToQuestion();
+}
+
+export function detachFile(fileId: string): void {
+  changeDraft({ files: draft.value.files.filter(({ id }) => id !== fileId) });
+}
+
+type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
+
+/** The host refuses pictures with a question. The agent reads them by itself, once it knows of them. */
+function isSendable({ name, capability }: AttachableFile): boolean {
+  const isPicture = capability.preview_kind === 'image';
+  if (isPicture) notify(`图片不能附在问题上。在问题里写上《${name}》，助手就会去读`);
+  return !isPicture;
 }
 
 /** The agent may have had to start first, and the user may be in another conversation by now. */
 export async function attachDropped(
   conversation: Conversation,
   sessionId: string,
-  file: AttachedFile,
+  file: AttachableFile,
 ): Promise<void> {
   if (isAtBox(conversation)) {
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
     attachFile(file);
-  } else {
+  } else if (isSendable(file)) {
     await putBackInTurn(conversation, { ...EMPTY, files: [attachedFile(file)], sessionId });
   }
 }
@@ -129,12 +163,16 @@ export function turnToQuestion(): void {
   focusWhenDrawn(questionBox);
 }
 
-/** What was refused is there again, to be sent once more. */
 export async function sendDraft(conversation: Conversation): Promise<void> {
-  const asked = draft.value;
-  if (isBlank(asked.text)) return;
-  onWay.set(asked, conversation);
+  const { value } = draft;
+  if (isBlank(value.text)) return;
   draft.value = EMPTY;
+  await sendQuestion(conversation, { ...value, refusal: undefined });
+}
+
+/** What is refused stands in the question box then, with the reason, to be sent once more. */
+export async function sendQuestion(conversation: Conversation, asked: Draft): Promise<void> {
+  onWay.set(asked, conversation);
   keepSoon();
   try {
     await conversation.ask(asked);
@@ -142,8 +180,8 @@ export async function sendDraft(conversation: Conversation): Promise<void> {
   } catch (error) {
     onWay.delete(asked);
     if (conversation.isDeleted) throw error;
-    await putBackInTurn(conversation, asked);
-    throw error;
+    await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message });
+    if (!isAtBox(conversation)) throw error;
   } finally {
     keepSoon();
   }
@@ -177,6 +215,7 @@ function joined(first: Draft, second: Draft): Draft {
     files: [...first.files, ...others],
     choices: { ...first.choices, ...second.choices },
     sessionId: first.sessionId ?? second.sessionId,
+    refusal: first.refusal ?? second.refusal,
   };
 }
 

@@ -1,6 +1,6 @@
 // The files that belong to the open conversation alone.
 import { useEffect, useState } from 'preact/hooks';
-import { attachFile, changeDraft, draft } from '../conversation/draft.ts';
+import { attachFile, detachFile, draft } from '../conversation/draft.ts';
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst, notify, notifyFailure } from '../notices.ts';
@@ -21,7 +21,7 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
   };
   const remove = async ({ id: fileId }: CaseFile) => {
     await files.removeAttachment(id!, fileId).finally(read);
-    changeDraft({ files: draft.value.files.filter((file) => file.id !== fileId) });
+    detachFile(fileId);
   };
   const offerRemoval = async (file: CaseFile) =>
     askFirst(`移除附件《${file.name}》？这份副本不能再恢复。`, '移除', () => remove(file));

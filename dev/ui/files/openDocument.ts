@@ -37,12 +37,13 @@ addEventListener('beforeunload', () => {
 
 /** Beside the conversation, once the document that is open there is closed. */
 export async function openFile(file: CaseFile): Promise<void> {
+  const { activeElement } = document;
   await reopening;
   const { files } = desk.value;
   if (!files || !(await closeDocument())) return;
   openDocument.value = await readDocument(file, { ...desk.value, files });
   showTab('files');
-  focusWhenDrawn(stage);
+  focusWhenDrawn(stage, activeElement);
 }
 
 export async function createFile(): Promise<void> {

@@ -11,11 +11,16 @@ let awaited = '';
 export function comeBackTo(fileId: string): void {
   awaited = fileId;
   requestAnimationFrame(() => {
-    if (awaited) searchBox.current?.focus();
+    if (awaited) receive(searchBox);
   });
   setTimeout(() => {
     awaited = '';
   }, LISTED_WITHIN_MS);
+}
+
+/** Whoever has turned to something else meanwhile, such as the next question, stays there. */
+function receive({ current }: RefObject<HTMLElement | null>): void {
+  if (document.activeElement === document.body) current?.focus();
 }
 
 /** For the file's button in a list. */
@@ -24,7 +29,7 @@ export function useReturningReader(fileId: string | undefined): RefObject<HTMLBu
   useLayoutEffect(() => {
     if (!fileId || awaited !== fileId) return;
     awaited = '';
-    button.current?.focus();
+    receive(button);
   }, [fileId]);
   return button;
 }

@@ -1,7 +1,13 @@
 import type { RefObject } from 'preact';
 
-/** For an element that appears, or can be used, only once the last change of the state is drawn. */
-export function focusWhenDrawn(element: RefObject<HTMLElement | null>): void {
+/**
+ * For an element that appears, or can be used, only once the last change of the state is drawn. Whoever has turned to
+ * another text `since` then goes on writing there.
+ */
+export function focusWhenDrawn(element: RefObject<HTMLElement | null>, since = document.activeElement): void {
   // Drawing waits for the same moment, and was asked for before.
-  requestAnimationFrame(() => element.current?.focus());
+  requestAnimationFrame(() => {
+    const { activeElement } = document;
+    if (activeElement === since || !activeElement?.matches('input, textarea')) element.current?.focus();
+  });
 }
