@@ -251,6 +251,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
   calls.length = 0;
   agent.onReportDeadLetter(receipt);
   agent.onReportDelivered('task', OWNER.ownerScope);
+  agent.onCloudAnswer();
   puller.noteDeletionMark(deleted);
   assert.deepEqual(
     calls.map(([name, given]) => [name, (given as typeof OWNER | undefined)?.ownerScope]),
@@ -258,6 +259,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
       ['MirrorOutboxStore.enqueueTaskReceipt', OWNER.ownerScope],
       ['MirrorOutboxSender.nudge', undefined],
       ['MirrorOutboxStore.removeTaskReceipts', OWNER.ownerScope],
+      ['MirrorOutboxSender.noteCloudAnswer', undefined],
       ['MirrorOutboxStore.upsertDeletionMark', 'vokt-customer:2'],
     ],
   );

@@ -160,7 +160,9 @@ export class SyncLoop<Wish = never> {
     }
     if (this.state === 'paused_auth') {
       const { authReprobeMs = Number.POSITIVE_INFINITY, clock } = this.#options;
-      if (clock.now() - this.#authPausedAtMs < authReprobeMs) return { count: 0, skipped: 'auth_paused' };
+      const pausedMs = clock.now() - this.#authPausedAtMs;
+      // A pause that has yet to begin is from before the clock was set back.
+      if (pausedMs >= 0 && pausedMs < authReprobeMs) return { count: 0, skipped: 'auth_paused' };
       this.state = 'idle';
     }
     this.#isSweeping = true;

@@ -47,13 +47,15 @@ export interface ErrandOptions {
   readonly timeoutMs: number;
   readonly clock: Clock;
   readonly http?: BackendHttp;
+  /** The cloud has answered, whatever it said. */
+  readonly onAnswer?: () => void;
 }
 
 export function createErrands(
   holder: IdentityHolder,
   options: ErrandOptions,
 ): (ownerScope: string) => Errand {
-  const { baseUrl, timeoutMs, clock, http } = options;
+  const { baseUrl, timeoutMs, clock, http, onAnswer } = options;
   const call = createCloudCall({ baseUrl, timeoutMs, clock, fetchImpl: http });
 
   return (ownerScope) => {
@@ -72,6 +74,7 @@ export function createErrands(
         const { identityNumber } = holder;
         const { ok, status, payload } = await call(token, path, { body, ...more });
         if (status === 0) throw new Error('device request failed: no answer');
+        onAnswer?.();
         if (!ok || payload === null) {
           const message = textForm(payload?.msg) || `device request failed: ${status}`;
           throw new DeviceRequestError(message, status, identityNumber);

@@ -99,7 +99,8 @@ test('5,000 messages come page by page, and a pull that broke off goes on where 
   await clock.advance(0);
   assert.deepEqual([cached('c1').length, target('c1').lastError], [2_500, 'PULL_503']);
   cloud.reply = () => undefined;
-  await clock.advance(5_000);
+  // As good as the time to try again: somebody sets the clock.
+  clock.jump(-24 * 60 * 60_000);
   puller.wakeConversation(' c1 ');
   await clock.advance(0);
   assert.equal(new Set(cached('c1')).size, 5_000);

@@ -28,6 +28,7 @@ export const INBOX_PULL_LIMIT = 100;
 export const INBOX_MAX_PAGES_PER_SWEEP = 50;
 const MAX_PULL_LIMIT = 200;
 const REQUEST_TIMEOUT_MS = 30_000;
+const LONGEST_RETRY_DELAY_MS = Math.max(...INBOX_RETRY_DELAYS_MS);
 /** A page of long messages with their sources can be far larger than other answers of the cloud. */
 const MAX_PAGE_BYTES = 384 * 1024 * 1024;
 
@@ -128,10 +129,16 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     let pulled = 0;
     for (const target of inOrder) {
       if (sweep.token() === null) break;
-      if (this.#isSharingOff(sweep, target) || target.nextRetryAtMs > this.#clock.now()) continue;
+      if (this.#isSharingOff(sweep, target) || this.#isPutOff(target)) continue;
       pulled += await this.#pull(sweep, target.serverConversationId, pageCap);
     }
     return pulled;
+  }
+
+  /** A time further ahead than any delay comes from a clock that has been set back since. */
+  #isPutOff({ nextRetryAtMs }: InboxTarget): boolean {
+    const waitMs = nextRetryAtMs - this.#clock.now();
+    return waitMs > 0 && waitMs <= LONGEST_RETRY_DELAY_MS;
   }
 
   #isSharingOff({ ownerScope }: Sweep, { shared, localWorkspaceId }: InboxTarget): boolean {

@@ -3,7 +3,10 @@
 import type { CloudReply } from '../cloud-sync/cloud-call.ts';
 import type { FindWorkspace, Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
-import { type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
+import { LONGEST_RETRY_DELAY_MS, type MirrorOutboxRow, OUTBOX_RETRY_DELAYS_MS } from './rows.ts';
+
+/** What lies beyond it between two tries was sleep, or the application was closed. */
+const LONGEST_PAUSE_MS = 2 * LONGEST_RETRY_DELAY_MS;
 
 export interface Delivery {
   readonly store: MirrorOutboxStore;
@@ -17,6 +20,8 @@ export interface Delivery {
   readonly notifyRecreated: (notice: object) => void;
   readonly notifyDeleted: (notice: object) => void;
   readonly countSent: () => void;
+  /** When the cloud answered last, whatever it was asked. */
+  readonly answeredAtMs: () => number;
   readonly loop: SyncLoop;
   /** Rows whose 403 has paused the loop once. The next one concerns them alone. */
   readonly forbiddenRows: Set<number>;
@@ -55,13 +60,28 @@ export function handleRefusedToken(
   log(`mirror outbox paused: ${reason} (auth invalid; will resume on new identity or slow reprobe)`);
 }
 
+/** How long the row has failed since its last try. Where the cloud answered nobody, that isn't the row's fault. */
+function failedForMs({ answeredAtMs }: Delivery, { updatedAtMs }: MirrorOutboxRow, now: number): number {
+  const answeredAt = answeredAtMs();
+  // An answer from the future came before the clock was set back.
+  const isAnswering = updatedAtMs <= answeredAt && answeredAt <= now;
+  return isAnswering ? Math.min(now - updatedAtMs, LONGEST_PAUSE_MS) : 0;
+}
+
 export function retryLater(
-  { store, now, log, trace }: Delivery,
+  delivery: Delivery,
   row: MirrorOutboxRow,
   failure: { readonly status: number; readonly code: string; readonly neverExhausts?: boolean },
 ): void {
   const { status, code, neverExhausts = false } = failure;
-  const { exhausted } = store.scheduleRetry({ id: row.id, now: now(), neverExhausts });
+  const { store, log, trace } = delivery;
+  const now = delivery.now();
+  const { exhausted } = store.scheduleRetry({
+    id: row.id,
+    now,
+    neverExhausts,
+    failingMs: failedForMs(delivery, row, now),
+  });
   if (!exhausted) {
     log(`mirror outbox row retry scheduled: operation_id=${row.operationId} status=${status}`);
     return;

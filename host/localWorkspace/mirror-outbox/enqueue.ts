@@ -44,6 +44,7 @@ export function enqueueTurn(
       ...turnColumns(turn, database),
       send_status: 'pending',
       attempts: 0,
+      failing_ms: 0,
       next_retry_at_ms: now,
       updated_at_ms: now,
       last_error_code: null,

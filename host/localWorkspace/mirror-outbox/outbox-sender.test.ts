@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
+import { assertLinear } from '../../common/testSpeed.ts';
 import { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { testKeyProtector } from '../testStore.ts';
@@ -249,10 +250,87 @@ test('nothing is lost while the network is away for an hour', async (t) => {
   for (const turn of ['t1', 't2']) enqueue(turn);
   await clock.advance(60 * 60_000);
   assert.deepEqual(sentTurns(), []);
-  isAway = false;
+  // The first answers come from a gateway that has lost the cloud.
+  cloud.reply = () => (isAway ? [502] : undefined);
   await clock.advance(5 * 60_000 + 15_000);
-  assert.deepEqual(sentTurns(), ['t1', 't2']);
+  isAway = false;
+  await clock.advance(60_000);
   assert.deepEqual([endOf(1), endOf(2), traces], ['synced accepted', 'synced accepted', []]);
+  assert.deepEqual([...new Set(sentTurns())], ['t1', 't2']);
+});
+
+test('after a night without network the turns of a conversation come in their order', async (t) => {
+  const { sender, clock, cloud, enqueue, sentTurns } = startSender(t);
+  cloud.reply = () => {
+    throw new TypeError('fetch failed');
+  };
+  sender.start();
+  sender.setIdentity(ANNA);
+  enqueue('t1');
+  await clock.advance(8 * 60 * 60_000);
+  cloud.reply = () => undefined;
+  enqueue('t2');
+  enqueue('t3', { dshcConversationId: 'dshs_b' });
+  sender.nudge();
+  await clock.advance(0);
+  assert.deepEqual(sentTurns(), ['t3'], 'another conversation waits for nothing');
+  await clock.advance(5 * 60_000);
+  assert.deepEqual(sentTurns(), ['t3', 't1', 't2']);
+});
+
+test('a turn that the cloud does not take holds up the later ones for an hour', async (t) => {
+  const tooLarge = () => {
+    throw new TypeError('fetch failed');
+  };
+  const failures: (() => Reply)[] = [() => [403], tooLarge];
+  for (const fail of failures) {
+    const { sender, clock, cloud, enqueue, sentTurns, endOf } = startSender(t);
+    cloud.reply = ({ body }) => (body.request_id === 'dsh-mirror-t1' ? fail() : undefined);
+    sender.start();
+    sender.setIdentity(ANNA);
+    for (const turn of ['t1', 't2']) enqueue(turn, { serverConversationId: 'c' });
+    const pass = async (minutes: number) => {
+      for (let minute = 0; minute < minutes; minute += 1) {
+        sender.noteCloudAnswer();
+        await clock.advance(60_000);
+      }
+    };
+    await pass(59);
+    assert.equal(sentTurns().includes('t2'), false);
+    await pass(11);
+    assert.deepEqual([endOf(1), endOf(2)], ['pending', 'synced accepted']);
+  }
+});
+
+test('a clock that is set back a day holds up nothing', async (t) => {
+  for (const status of [503, 401]) {
+    const { sender, clock, cloud, enqueue, endOf } = startSender(t);
+    cloud.reply = () => [status];
+    sender.start();
+    sender.setIdentity(ANNA);
+    enqueue('t1', { serverConversationId: 'c' });
+    await clock.advance(0);
+    cloud.reply = () => undefined;
+    clock.jump(-24 * 60 * 60_000);
+    await clock.advance(15_000);
+    assert.equal(endOf(1), 'synced accepted', `after ${status}`);
+  }
+});
+
+test('a round over many conversations on a silent network costs no more for each', async (t) => {
+  await assertLinear(async (size) => {
+    const { sender, clock, cloud, enqueue } = startSender(t);
+    cloud.reply = () => {
+      clock.jump(60_000);
+      throw new TypeError('timed out');
+    };
+    for (let turn = 1; turn <= size; turn += 1)
+      enqueue(`t${turn}`, { dshcConversationId: `dshs_${turn}`, answer: '长'.repeat(20_000) });
+    sender.start();
+    sender.setIdentity(ANNA);
+    assert.deepEqual(await sender.sweepOnce(), { processed: size });
+    sender.stop();
+  }, 400);
 });
 
 test('a turn that the cloud fails seven times is given up, with a trace of ids only', async (t) => {

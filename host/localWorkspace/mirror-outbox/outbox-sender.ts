@@ -17,13 +17,8 @@ import { deliverReceipt } from './receipt-delivery.ts';
 import { deliverTurn } from './turn-delivery.ts';
 
 const TICK_INTERVAL_MS = 15_000;
-const BATCH_LIMIT = 5;
 const REQUEST_TIMEOUT_MS = 60_000;
 const AUTH_REPROBE_INTERVAL_MS = 300_000;
-
-interface SweepWish {
-  readonly limit?: number;
-}
 
 export interface OutboxSenderOptions extends ClockOptions {
   readonly store: MirrorOutboxStore;
@@ -33,21 +28,20 @@ export interface OutboxSenderOptions extends ClockOptions {
   readonly trace?: (line: string) => void;
   readonly findWorkspace?: FindWorkspace;
   readonly tickIntervalMs?: number;
-  readonly batchLimit?: number;
   readonly requestTimeoutMs?: number;
   readonly authReprobeIntervalMs?: number;
   readonly onConversationRecreated?: (notice: object) => void;
   readonly onConversationDeleted?: (notice: object) => void;
 }
 
-export class MirrorOutboxSender extends LoopOwner<SweepWish> {
+export class MirrorOutboxSender extends LoopOwner<never> {
   readonly #store: MirrorOutboxStore;
   readonly #clock: Clock;
-  readonly #batchLimit: number;
-  protected readonly loop: SyncLoop<SweepWish>;
+  protected readonly loop: SyncLoop;
   readonly #delivery: Delivery;
   /** In this run. */
   #sentCount = 0;
+  #answeredAtMs = 0;
 
   constructor(options: OutboxSenderOptions) {
     super();
@@ -55,7 +49,6 @@ export class MirrorOutboxSender extends LoopOwner<SweepWish> {
     const clock: Clock = clockOf(options);
     this.#store = store;
     this.#clock = clock;
-    this.#batchLimit = positiveSetting(options.batchLimit, BATCH_LIMIT);
     this.loop = new SyncLoop({
       name: 'mirror outbox',
       failureCode: 'OUTBOX_SWEEP_FAILED',
@@ -63,7 +56,7 @@ export class MirrorOutboxSender extends LoopOwner<SweepWish> {
       authReprobeMs: positiveSetting(options.authReprobeIntervalMs, AUTH_REPROBE_INTERVAL_MS),
       clock,
       log,
-      sweep: (sweep, wish) => this.#sweep(sweep, positiveSetting(wish?.limit, this.#batchLimit)),
+      sweep: (sweep) => this.#sweep(sweep),
     });
     const call = createCloudCall({
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,
@@ -84,15 +77,19 @@ export class MirrorOutboxSender extends LoopOwner<SweepWish> {
       now: clock.now,
       log,
       trace: options.trace ?? ((line) => console.error(line)),
-      async post(sweep, path, body) {
+      post: async (sweep, path, body) => {
         const token = sweep.token();
-        return token === null ? null : { token, ...(await call(token, path, { body })) };
+        if (token === null) return null;
+        const reply = await call(token, path, { body });
+        if (reply.status !== 0) this.noteCloudAnswer();
+        return { token, ...reply };
       },
       notifyRecreated: notifying(options.onConversationRecreated, 'conversation-recreated'),
       notifyDeleted: notifying(options.onConversationDeleted, 'conversation-deleted'),
       countSent: () => {
         this.#sentCount += 1;
       },
+      answeredAtMs: () => this.#answeredAtMs,
       loop: this.loop,
       forbiddenRows: new Set(),
     };
@@ -101,6 +98,11 @@ export class MirrorOutboxSender extends LoopOwner<SweepWish> {
   /** Something new waits. */
   nudge(): void {
     this.loop.wake();
+  }
+
+  /** Whoever was answered: a turn that still fails then does so by itself, and not because the network is away. */
+  noteCloudAnswer(): void {
+    this.#answeredAtMs = this.#clock.now();
   }
 
   getStatus() {
@@ -116,36 +118,28 @@ export class MirrorOutboxSender extends LoopOwner<SweepWish> {
     };
   }
 
-  async sweepOnce(wish: { readonly limit?: number } = {}) {
-    const { count, skipped } = await this.loop.sweepOnce(wish);
+  async sweepOnce() {
+    const { count, skipped } = await this.loop.sweepOnce();
     return skipped ? { processed: 0, skipped } : { processed: count };
   }
 
   /** Goes on until nothing is due, each row once: one that failed and is due again soon waits for the next sweep. */
-  async #sweep(sweep: Sweep, limit: number): Promise<number> {
-    const seen = new Set<number>();
-    /** Rows that were seen and are due all the same. They must not hide those behind them. */
-    let held = 0;
+  async #sweep(sweep: Sweep): Promise<number> {
+    const { ownerScope } = sweep;
+    const sent = new Set<number>();
     for (;;) {
-      const { ownerScope } = sweep;
-      const due = this.#store.listDueRows({ ownerScope, limit: limit + held, now: this.#clock.now() });
-      const batch = due.filter(({ id }) => !seen.has(id));
-      if (batch.length === 0 && due.length < limit + held) return seen.size;
-      held = due.length - batch.length;
-      for (const { id } of batch) {
-        if (sweep.token() === null) return seen.size;
-        seen.add(id);
-        await this.#deliver(sweep, id);
+      const before = sent.size;
+      for (const id of this.#store.listDueRowIds({ ownerScope, now: this.#clock.now() })) {
+        if (sweep.token() === null) return sent.size;
+        // Opened only now, since an earlier row may have given it an address, and the user may have cancelled it.
+        const row = sent.has(id) ? null : this.#store.openNextRow(id);
+        if (row === null) continue;
+        sent.add(id);
+        this.loop.state = 'sending';
+        if (row.kind === 'task_receipt') await deliverReceipt(this.#delivery, sweep, row);
+        else await deliverTurn(this.#delivery, sweep, row);
       }
+      if (sent.size === before) return sent.size;
     }
-  }
-
-  /** Read anew, since an earlier row may have given it an address, and the user may have cancelled it. */
-  async #deliver(sweep: Sweep, id: number): Promise<void> {
-    const row = this.#store.getRow(id);
-    if (row?.sendStatus !== 'pending') return;
-    this.loop.state = 'sending';
-    if (row.kind === 'task_receipt') await deliverReceipt(this.#delivery, sweep, row);
-    else await deliverTurn(this.#delivery, sweep, row);
   }
 }

@@ -105,19 +105,30 @@ test('six tries are put off, longer each time; the seventh failure ends the row,
   assert.deepEqual(retry(), { exhausted: true, nextDelayMs: null });
   assert.equal(store.getRow(1)!.sendStatus, 'exhausted');
   assert.deepEqual(store.scheduleRetry({ id: 99 }), { exhausted: false, nextDelayMs: null });
+
+  enqueue({ turnId: 't2' });
+  const offline = Array.from({ length: 7 }, () =>
+    store.scheduleRetry({ id: 2, now: 1_000, neverExhausts: true }),
+  );
+  assert.deepEqual(
+    offline.map(({ nextDelayMs }) => nextDelayMs),
+    [5_000, 15_000, 30_000, 60_000, 120_000, 300_000, 300_000],
+  );
+  assert.equal(store.getRow(2)!.attempts, 0);
 });
 
-test('a database from before turns had numbers goes on', (t) => {
+test('a database of an earlier version goes on', (t) => {
   const { store, enqueue, alter } = openOutbox(t);
   enqueue();
   store.close();
-  alter('ALTER TABLE outbox_entries DROP COLUMN turn_seq');
+  for (const column of ['turn_seq', 'failing_ms']) alter(`ALTER TABLE outbox_entries DROP COLUMN ${column}`);
   store.initialize();
   enqueue({ turnId: 't2', turnSeq: 2 });
   assert.deepEqual(
     store.listDueRows(OWNER).map(({ turnSeq }) => turnSeq),
     [null, 2],
   );
+  assert.equal(store.openNextRow(2), null, 'the earlier one goes first');
 });
 
 test('a row that can no longer be opened is set aside, and those behind it go on', (t) => {
@@ -135,6 +146,14 @@ test('a row that can no longer be opened is set aside, and those behind it go on
     [2, 'terminal_error', 'ROW_UNREADABLE'],
     [1, 'terminal_error', 'ROW_UNREADABLE'],
   ]);
+
+  enqueue({ turnId: 't4' });
+  alter("UPDATE outbox_entries SET question_enc = x'00' WHERE id = 3");
+  assert.deepEqual(
+    [3, 4].map((id) => store.openNextRow(id)?.id),
+    [undefined, 4],
+  );
+  assert.equal(store.getRow(4)!.sendStatus, 'pending');
 });
 
 test('waiting turns follow their conversation to its new copy, those after its deletion only', (t) => {

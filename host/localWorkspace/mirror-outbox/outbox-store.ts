@@ -12,10 +12,12 @@ import {
 import { enqueueTaskReceipt, enqueueTurn, removeTaskReceipts } from './enqueue.ts';
 import {
   getRow,
+  listDueRowIds,
   listDueRows,
   markConflicted,
   markSynced,
   markTerminal,
+  openNextRow,
   pruneExpiredRows,
   readdressPendingRows,
   scheduleRetry,
@@ -51,6 +53,8 @@ export class MirrorOutboxStore extends OperationStore {
   readonly removeTaskReceipts = this.method(removeTaskReceipts);
 
   readonly listDueRows = this.method(listDueRows);
+  readonly listDueRowIds = this.method(listDueRowIds);
+  readonly openNextRow = this.method(openNextRow);
   readonly getRow = this.method(getRow);
   readonly markSynced = this.method(markSynced);
   readonly markTerminal = this.method(markTerminal);

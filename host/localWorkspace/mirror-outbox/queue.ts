@@ -7,6 +7,7 @@ import type { SealedDatabase } from '../sealed-database.ts';
 import { clampLimit } from '../store/input.ts';
 import type { OwnerRequest } from '../store/records.ts';
 import {
+  LONGEST_RETRY_DELAY_MS,
   type MirrorOutboxRow,
   OUTBOX_RETRY_DELAYS_MS,
   outboxRetryDelayMs,
@@ -21,6 +22,16 @@ const PRUNABLE_RETENTION_MS = 7 * DAY_MS;
 const NOTES_RETENTION_MS = 90 * DAY_MS;
 const DEFAULT_BATCH = 5;
 const DIGEST_SHOWN = 16;
+/** So long a turn that fails holds up the later ones of its conversation. */
+const HOLD_UP_MS = 60 * 60 * 1000;
+
+/** A time further ahead than any delay comes from a clock that has been set back since. */
+const IS_DUE = `send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms NOT BETWEEN ? AND ?`;
+
+function dueValues(ownerScope: string, now: number): [string, number, number] {
+  const at = Math.floor(now);
+  return [hashIdentity(ownerScope), at + 1, at + LONGEST_RETRY_DELAY_MS];
+}
 
 /** Pending rows whose time has come, in the order in which they were queued. */
 export function listDueRows(
@@ -31,15 +42,43 @@ export function listDueRows(
   const maximum = limit === undefined ? DEFAULT_BATCH : clampLimit(limit, 1);
   for (;;) {
     const rows = database.all<StoredRow>(
-      `SELECT * FROM outbox_entries
-       WHERE send_status = 'pending' AND owner_scope_hash = ? AND next_retry_at_ms <= ? ORDER BY id LIMIT ?`,
-      hashIdentity(ownerScope),
-      Math.floor(now),
+      `SELECT * FROM outbox_entries WHERE ${IS_DUE} ORDER BY id LIMIT ?`,
+      ...dueValues(ownerScope, now),
       maximum,
     );
     const readable = rows.flatMap((row) => openedOrSetAside(store, row));
     if (readable.length > 0 || rows.length === 0) return readable;
   }
+}
+
+/** All of them, unopened. */
+export function listDueRowIds(
+  store: SyncDatabase,
+  { ownerScope, now }: OwnerRequest & { readonly now: number },
+): number[] {
+  return store.current
+    .all<{ id: number }>(
+      `SELECT id FROM outbox_entries WHERE ${IS_DUE} ORDER BY id`,
+      ...dueValues(ownerScope, now),
+    )
+    .map(({ id }) => id);
+}
+
+/**
+ * The row whose turn has come. Null where it waits no more, can't be opened, or has to wait for an earlier turn: the
+ * cloud shows a conversation in the order in which its turns arrive.
+ */
+export function openNextRow(store: SyncDatabase, id: number): MirrorOutboxRow | null {
+  const row = store.current.get<StoredRow>(
+    `SELECT * FROM outbox_entries AS next WHERE id = ? AND send_status = 'pending' AND NOT EXISTS (
+       SELECT 1 FROM outbox_entries AS earlier
+       WHERE earlier.send_status = 'pending' AND earlier.owner_scope_hash = next.owner_scope_hash
+         AND earlier.dshc_conversation_id = next.dshc_conversation_id AND next.dshc_conversation_id <> ''
+         AND earlier.server_conversation_id = next.server_conversation_id
+         AND earlier.id < next.id AND earlier.failing_ms < ${HOLD_UP_MS})`,
+    id,
+  );
+  return row ? (openedOrSetAside(store, row)[0] ?? null) : null;
 }
 
 /** A row whose text can't be opened any more would keep all those behind it from being sent. */
@@ -129,21 +168,35 @@ export function markConflicted(
   );
 }
 
-/** Puts the row off after a failure, or ends it after too many. A row that `neverExhausts` keeps the longest wait. */
+/**
+ * Puts the row off after a failure, or ends it after too many. A failure that `neverExhausts` the row uses up no try: it
+ * only makes the row wait longer than the last time.
+ */
 export function scheduleRetry(
   store: SyncDatabase,
   {
     id,
     now = Date.now(),
     neverExhausts = false,
-  }: { readonly id: number; readonly now?: number; readonly neverExhausts?: boolean },
+    failingMs = 0,
+  }: {
+    readonly id: number;
+    readonly now?: number;
+    readonly neverExhausts?: boolean;
+    /** How much longer the row has failed by now while the cloud did answer. */
+    readonly failingMs?: number;
+  },
 ): { exhausted: boolean; nextDelayMs: number | null } {
   const database = store.current;
-  const row = database.get<{ attempts: number }>('SELECT attempts FROM outbox_entries WHERE id = ?', id);
+  const row = database.get<{ attempts: number; lastDelayMs: number }>(
+    'SELECT attempts, next_retry_at_ms - updated_at_ms AS lastDelayMs FROM outbox_entries WHERE id = ?',
+    id,
+  );
   if (!row) return { exhausted: false, nextDelayMs: null };
-  const lastDelay = OUTBOX_RETRY_DELAYS_MS.length - 1;
-  const isHeld = neverExhausts && row.attempts >= lastDelay;
-  const nextDelayMs = outboxRetryDelayMs(isHeld ? lastDelay : row.attempts);
+  const { attempts, lastDelayMs } = row;
+  const nextDelayMs = neverExhausts
+    ? (OUTBOX_RETRY_DELAYS_MS.find((delay) => delay > lastDelayMs) ?? LONGEST_RETRY_DELAY_MS)
+    : outboxRetryDelayMs(attempts);
   const at = Math.floor(now);
   if (nextDelayMs === null) {
     database.run(
@@ -154,10 +207,12 @@ export function scheduleRetry(
     return { exhausted: true, nextDelayMs };
   }
   database.run(
-    'UPDATE outbox_entries SET attempts = ?, next_retry_at_ms = ?, updated_at_ms = ? WHERE id = ?',
-    isHeld ? row.attempts : row.attempts + 1,
+    `UPDATE outbox_entries SET attempts = ?, next_retry_at_ms = ?, updated_at_ms = ?, failing_ms = failing_ms + ?
+     WHERE id = ?`,
+    neverExhausts ? attempts : attempts + 1,
     at + nextDelayMs,
     at,
+    failingMs,
     id,
   );
   return { exhausted: false, nextDelayMs };

@@ -21,6 +21,7 @@ export const TRACE_SEND_STATUSES = [
 ] as const satisfies SendStatus[];
 
 export const OUTBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000, 60_000, 120_000, 300_000];
+export const LONGEST_RETRY_DELAY_MS = Math.max(...OUTBOX_RETRY_DELAYS_MS);
 
 /** The wait after the failure with this number, counted from 0; null when there have been too many. */
 export function outboxRetryDelayMs(attempt: unknown): number | null {

@@ -30,13 +30,16 @@ CREATE TABLE IF NOT EXISTS outbox_entries (
   recreated_at_ms INTEGER,
   created_at_ms INTEGER NOT NULL,
   updated_at_ms INTEGER NOT NULL,
-  turn_seq INTEGER
+  turn_seq INTEGER,
+  failing_ms INTEGER NOT NULL DEFAULT 0
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_outbox_entries_operation
   ON outbox_entries (owner_scope_hash, kind, operation_id);
 CREATE INDEX IF NOT EXISTS idx_outbox_entries_due
   ON outbox_entries (send_status, owner_scope_hash, next_retry_at_ms, id);
 CREATE INDEX IF NOT EXISTS idx_outbox_entries_retention ON outbox_entries (send_status, updated_at_ms);
+CREATE INDEX IF NOT EXISTS idx_outbox_entries_order
+  ON outbox_entries (owner_scope_hash, dshc_conversation_id, server_conversation_id, id) WHERE send_status = 'pending';
 
 CREATE TABLE IF NOT EXISTS outbox_watch (
   owner_scope_hash TEXT NOT NULL,
@@ -69,5 +72,8 @@ CREATE TABLE IF NOT EXISTS outbox_deletion_marks (
 
 export function createSchema(database: SealedDatabase): void {
   database.exec(TABLES);
-  database.addMissingColumns('outbox_entries', { turn_seq: 'INTEGER' });
+  database.addMissingColumns('outbox_entries', {
+    turn_seq: 'INTEGER',
+    failing_ms: 'INTEGER NOT NULL DEFAULT 0',
+  });
 }

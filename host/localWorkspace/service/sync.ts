@@ -89,6 +89,7 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
     store,
     stateDir: storeOptions.baseDir,
     log: log('[device-agent]'),
+    onCloudAnswer: () => outboxSender?.noteCloudAnswer(),
     onArtifactsWritten: around.broadcastArtifactsWritten,
     onTaskClaimedExecute: (task) => push('onTaskClaimedExecute', task),
     onReportDeadLetter(report) {
