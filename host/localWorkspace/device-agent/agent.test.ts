@@ -81,7 +81,12 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
 }
 
 test('the PC is a device of the account as long as somebody is signed in', async (t) => {
-  const { agent, anna, clock, sent, requests, store, scope, baseDir, answers } = startAgent(t);
+  let heard = 0;
+  const { agent, anna, clock, sent, requests, store, scope, baseDir, answers } = startAgent(t, {
+    onCloudAnswer() {
+      heard += 1;
+    },
+  });
   await clock.advance(60_000);
   assert.equal(requests.length, 0);
   const id = agent.ensureDeviceId();
@@ -103,6 +108,7 @@ test('the PC is a device of the account as long as somebody is signed in', async
   await clock.advance(30_000);
   assert.deepEqual(sent('/heartbeat').at(-1)!.body.local_workspace_ids, []);
 
+  assert.equal(heard, requests.length);
   answers['/heartbeat'] = () => 401;
   await clock.advance(30_000);
   const { registered, last_error } = agent.getStatus();
@@ -427,6 +433,42 @@ test('without the page the cloud answers, and its documents are written here', a
   queue({ instruction: { text: '再整理一次' } });
   await clock.advance(4_000);
   assert.match(JSON.stringify(sent('/complete')[1]!.body.result_artifacts), /证据_清单-[^"]*\.md/);
+});
+
+test('a file that an instruction names is found among hundreds of newer ones, and its text sent', async (t) => {
+  const { agent, anna, clock, queue, addFile, root, store, scope, answers, sent } = startAgent(t, {
+    onTaskClaimedExecute: undefined,
+  });
+  const addFiles = (from: number, to: number) => {
+    for (let index = from; index < to; index += 1) addFile(`${index}.txt`);
+    store.scanWorkspace(scope);
+  };
+  addFile('2024.12.01租赁合同.txt', '租金每月五千元');
+  addFile('合同.txt', '与此无关');
+  store.scanWorkspace(scope);
+  addFiles(0, 150);
+  answers['/messages'] = () => ({ answer: '已总结。', assistant_message_id: 'm1' });
+  agent.setIdentity(anna);
+  const ask = async (text: string, more: object = {}) => {
+    queue({ instruction: { text }, ...more });
+    await clock.advance(4_000);
+    return String(sent('/complete').at(-1)!.body.assistant_message ?? '');
+  };
+  await ask('总结2024.12.01租赁合同.txt');
+  const [asked] = sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
+  const { files } = asked!.body.local_workspace_context as { files: { name: string; excerpt?: string }[] };
+  assert.equal(files.length, 100);
+  assert.deepEqual(
+    files.flatMap(({ name, excerpt }) => (excerpt ? [[name, excerpt]] : [])),
+    [['2024.12.01租赁合同.txt', '租金每月五千元']],
+  );
+  answers['/download'] = () => Buffer.from('新的合同');
+  const fromWeb = { workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' };
+  await ask('总结', { server_file_refs: [fromWeb] });
+  assert.equal(readFileSync(path.join(root, '合同.txt'), 'utf8'), '新的合同');
+  assert.match(await ask('总结判决书.pdf'), /未在当前工作区找到：判决书\.pdf/);
+  addFiles(150, 500);
+  assert.equal(await ask('总结判决书.pdf'), '已总结。', 'it may be among those that were not listed');
 });
 
 test('without page and cloud the PC says what it can by itself', async (t) => {

@@ -40,6 +40,8 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   readonly taskExecuteResultTimeoutMs?: number;
   readonly taskExecuteFailureCorrectionWindowMs?: number;
   readonly clock?: Clock;
+  /** Heard at every heartbeat while the cloud can be reached. */
+  readonly onCloudAnswer?: () => void;
   readonly onArtifactsWritten?: (notice: object) => unknown;
   /** When it fails at once, the agent takes its own road. */
   readonly onTaskClaimedExecute?: (task: object) => unknown;
@@ -82,6 +84,7 @@ export class LocalDeviceAgent {
       timeoutMs: positiveSetting(options.requestTimeoutMs, REQUEST_TIMEOUT_MS),
       clock: this.#clock,
       http: options.fetchImpl,
+      onAnswer: options.onCloudAnswer,
     });
   }
 

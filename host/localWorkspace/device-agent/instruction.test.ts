@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { asksAboutWorkspace, fileTokens, findNamedFile, wantedName, wantsDocument } from './instruction.ts';
+import {
+  asksAboutWorkspace,
+  fileTokens,
+  findBegunFile,
+  takeNamedFiles,
+  wantedName,
+  wantsDocument,
+} from './instruction.ts';
 
 test('files are found by the names that stand in an instruction', () => {
   const cases: [string, string[]][] = [
@@ -14,12 +21,26 @@ test('files are found by the names that stand in an instruction', () => {
 });
 
 test('of several files the longest name that was written is meant', () => {
-  const files = ['合同补充协议.docx', '合同.docx', '补充 合同.docx'].map((name) => ({ name }));
-  const found = (token: string) => findNamedFile(token, files)?.name;
-  assert.equal(found('阅读合同.docx'), '合同.docx');
-  assert.equal(found('阅读补充合同.docx'), '补充 合同.docx');
-  assert.equal(found('合同补充.docx'), '合同补充协议.docx');
-  assert.equal(found('合.docx'), undefined);
+  const names = [
+    '合同补充协议.docx',
+    '合同.docx',
+    '补充 合同.docx',
+    '2024.12.01租赁合同（甲方,乙方）.txt',
+    '合同.txt',
+  ];
+  const files = names.map((name) => ({ name }));
+  const cases: [string, string[], string][] = [
+    ['阅读合同.docx', ['合同.docx'], '阅读，'],
+    ['阅读补充合同.docx', ['补充 合同.docx'], '阅读，'],
+    ['总结2024.12.01租赁合同（甲方,乙方）.txt', ['2024.12.01租赁合同（甲方,乙方）.txt'], '总结，'],
+    ['对比合同.txt和补充合同.docx、判决.pdf', ['补充 合同.docx', '合同.txt'], '对比，和，、判决.pdf'],
+  ];
+  for (const [text, expected, rest] of cases) {
+    const taken = takeNamedFiles(text, files);
+    assert.deepEqual([taken.named.map(({ name }) => name), taken.rest], [expected, rest]);
+  }
+  assert.equal(findBegunFile('合同补充.docx', files)?.name, '合同补充协议.docx');
+  assert.equal(findBegunFile('合.docx', files), undefined);
 });
 
 test('what an instruction asks for is told from its words', () => {

@@ -7,6 +7,25 @@ const MAX_STEM_LENGTH = 40;
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
 const LEADING_VERBS = /^(?:读取|阅读|打开|查看|参考|分析|总结|根据|基于)+/;
 
+/** The files whose whole names stand in the text, and what is left of it without them. */
+export function takeNamedFiles<File extends { readonly name: string }>(
+  text: string,
+  files: readonly File[],
+): { readonly named: File[]; readonly rest: string } {
+  let rest = withoutBlanks(text);
+  const named: File[] = [];
+  const byLength = files
+    .map((file) => ({ file, name: withoutBlanks(file.name) }))
+    .sort((one, other) => other.name.length - one.name.length);
+  // The longest first: one file's name may be the end of another's.
+  for (const { file, name } of byLength) {
+    if (name === '' || !rest.includes(name)) continue;
+    named.push(file);
+    rest = rest.replaceAll(name, '，');
+  }
+  return { named, rest };
+}
+
 /** The names of files that the text holds, each with whatever stands right before it. */
 export function fileTokens(text: string): string[] {
   const plain = withoutBlanks(text);
@@ -19,21 +38,13 @@ export function fileTokens(text: string): string[] {
   return [...tokens];
 }
 
-/** The file that the token means: the longest name in it, else the first that begins like it. */
-export function findNamedFile<File extends { readonly name: string }>(
+/** The file that the token means without giving its whole name: the first that begins like it. */
+export function findBegunFile<File extends { readonly name: string }>(
   token: string,
   files: readonly File[],
 ): File | undefined {
-  let longest: File | undefined;
-  for (const file of files) {
-    const name = withoutBlanks(file.name);
-    if (name !== '' && token.includes(name) && name.length > withoutBlanks(longest?.name ?? '').length)
-      longest = file;
-  }
   const stem = stemOf(token);
-  return (
-    longest ?? (stem.length >= 2 ? files.find(({ name }) => withoutBlanks(name).startsWith(stem)) : undefined)
-  );
+  return stem.length >= 2 ? files.find(({ name }) => withoutBlanks(name).startsWith(stem)) : undefined;
 }
 
 /** How the user would call the file that the token names. */

@@ -10,12 +10,15 @@ import {
   type UserFileArea,
 } from '../store/records.ts';
 import type { Errand } from './errand.ts';
-import { fileTokens, findNamedFile, stemOf, wantedName } from './instruction.ts';
+import { fileTokens, findBegunFile, stemOf, takeNamedFiles, wantedName } from './instruction.ts';
 import { type LocalWorkspaceTask, reportProgress, type TaskSurroundings } from './task.ts';
 
 const MAX_CONTEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
-const MAX_DESCRIBED_FILES = 200;
+/** Of each area. */
+const MAX_DESCRIBED_FILES = 100;
+/** The store lists no more of an area. */
+export const MAX_LISTED_FILES = 500;
 export const EXCERPT_LENGTH = 4_000;
 
 export interface ContextFileText {
@@ -50,13 +53,21 @@ export async function gatherMaterials(
     );
   }
 
-  const candidates = listAllFiles(around, errand.ownerScope, task.localWorkspaceId);
+  const areas = USER_FILE_AREAS.map((area) =>
+    listFilesOf(around, errand.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
+  );
+  const candidates = areas.flat();
+  const mayBeMore = areas.some((files) => files.length === MAX_LISTED_FILES);
+  const { named, rest } = takeNamedFiles(instruction, candidates);
   const missing: string[] = [];
-  for (const token of fileTokens(instruction)) {
-    const file = findNamedFile(token, candidates);
-    if (!file) {
-      if (stemOf(token).length >= 2 && candidates.length > 0) missing.push(wantedName(token));
-    } else if (!texts.some(({ name }) => name === file.name))
+  for (const token of fileTokens(rest)) {
+    const file = findBegunFile(token, candidates);
+    if (file) named.push(file);
+    else if (stemOf(token).length >= 2 && candidates.length > 0 && !mayBeMore)
+      missing.push(wantedName(token));
+  }
+  for (const file of named) {
+    if (!texts.some(({ name }) => name === file.name))
       texts.push(readText(around, errand, task, file.id, file.name));
   }
   return { texts, missing };
@@ -106,9 +117,10 @@ export function listFilesOf(
   ownerScope: string,
   workspaceId: string,
   area: UserFileArea,
+  limit?: number,
 ): PublicFile[] {
   try {
-    return store.listFiles({ ownerScope, workspaceId, area });
+    return store.listFiles({ ownerScope, workspaceId, area, limit });
   } catch (error) {
     if (errorText(error).includes('WORKSPACE_NOT_FOUND')) throw error;
     return [];
@@ -121,17 +133,18 @@ export function describeWorkspace(
   workspace: PublicWorkspace,
   texts: readonly ContextFileText[],
 ): object {
-  const files = listAllFiles(around, ownerScope, workspace.id)
-    .slice(0, MAX_DESCRIBED_FILES)
-    .map((file) => {
-      const text = texts.find(({ name }) => name === file.name)?.text ?? '';
-      return {
-        name: fileLabel(file),
-        size: file.size || 0,
-        area: file.area === 'output_file' ? file.area : 'my_file',
-        ...(text ? { excerpt: cutText(text, EXCERPT_LENGTH) } : {}),
-      };
-    });
+  const described = USER_FILE_AREAS.flatMap((area) =>
+    newestWith(texts, listFilesOf(around, ownerScope, workspace.id, area, MAX_LISTED_FILES)),
+  );
+  const files = described.map((file) => {
+    const text = texts.find(({ name }) => name === file.name)?.text ?? '';
+    return {
+      name: fileLabel(file),
+      size: file.size || 0,
+      area: file.area === 'output_file' ? file.area : 'my_file',
+      ...(text ? { excerpt: cutText(text, EXCERPT_LENGTH) } : {}),
+    };
+  });
   return {
     workspace_name: workspaceLabel(workspace),
     ...(workspace.directory_display ? { directory_display: workspace.directory_display } : {}),
@@ -141,6 +154,16 @@ export function describeWorkspace(
       .listWorkspaces({ ownerScope })
       .map((one) => ({ name: workspaceLabel(one), type: 'local_hosted' })),
   };
+}
+
+/** The newest files, and before them older ones that the task is about: their texts go with their description. */
+function newestWith(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
+  const newest = files.slice(0, MAX_DESCRIBED_FILES);
+  const isNew = new Set(newest.map(({ name }) => name));
+  const older = texts.flatMap(({ name }) =>
+    isNew.has(name) ? [] : (files.find((file) => file.name === name) ?? []),
+  );
+  return [...older, ...newest].slice(0, MAX_DESCRIBED_FILES);
 }
 
 export function workspaceLabel({ name, id }: PublicWorkspace): string {

@@ -5,6 +5,7 @@ import { cutText } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { PublicFile } from '../store/records.ts';
 import type { Errand } from './errand.ts';
+import { MAX_LISTED_FILES } from './materials.ts';
 import {
   type FileReference,
   type LocalWorkspaceTask,
@@ -67,7 +68,9 @@ async function copyServerFile(
   const scope = { ownerScope: errand.ownerScope, workspaceId };
   const name = safeServerFileName(fileName, workspaceFileId);
   const findNamesake = () =>
-    store.listFiles({ ...scope, area: 'my_file' }).find((file) => file.name === name);
+    store
+      .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
+      .find((file) => file.name === name);
   const takeOver = async (file: PublicFile) => {
     if (!holds(file, bytes))
       await store.overwriteDocumentBytesById({
