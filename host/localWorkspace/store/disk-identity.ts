@@ -1,6 +1,6 @@
 // How folders and files are known again, whatever path leads to them.
 import { createHash } from 'node:crypto';
-import { type BigIntStats, realpathSync, statSync } from 'node:fs';
+import { type BigIntStats, realpathSync, statfsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { storeError } from './errors.ts';
 
@@ -27,15 +27,19 @@ export function inspectFolder(folder: string): Folder {
   return { realPath, identity: `${stat.dev}:${stat.ino}`, birth: birthOf(realPath, stat) };
 }
 
+/** ext4, XFS, Btrfs and F2FS, by Linux's numbers. */
+const DISKS_WITH_TRUE_BIRTHS = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
+
 /**
- * Only Linux gives the number of a deleted folder to the next one, and only there no program can change the time of
- * birth. A disk that keeps none tells 0 or the last change: so it does for the folder above, which has changed since it
- * was made, at the latest when this one came into it.
+ * Only Linux gives the number of a deleted folder to the next one, and only its own disks never change a time of birth:
+ * file servers may guess it from the last uses, and exFAT tells when the disk was connected. Where the system can't be
+ * asked for it, the last change is told instead; so it is for "/" then, which has surely changed since it was made.
  */
 function birthOf(realPath: string, { birthtimeNs }: BigIntStats): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
-  const above = statSync(path.dirname(realPath), { bigint: true });
-  return above.birthtimeNs === above.ctimeNs ? null : String(birthtimeNs);
+  if (!DISKS_WITH_TRUE_BIRTHS.includes(statfsSync(realPath).type)) return null;
+  const top = statSync('/', { bigint: true });
+  return top.birthtimeNs === top.ctimeNs ? null : String(birthtimeNs);
 }
 
 /** The recorded folder, or null when it is gone or another one has taken its place. */
@@ -51,7 +55,7 @@ export function findRecordedFolder(recordedRoot: string, recorded: RecordedFolde
 }
 
 /** True as well where one of the two times isn't known. */
-export function isOfSameBirth({ birth }: Folder, { root_birth }: RecordedFolder): boolean {
+export function isOfSameBirth({ birth }: Pick<Folder, 'birth'>, { root_birth }: RecordedFolder): boolean {
   return birth === null || root_birth === null || birth === root_birth;
 }
 

@@ -9,7 +9,7 @@ import {
 import { removeBackupFiles } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { dropBoundConversationCache } from './conversation-cache.ts';
-import { lastingPart } from './disk-identity.ts';
+import { isOfSameBirth, lastingPart } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import {
   type DecodedWorkspace,
@@ -17,6 +17,7 @@ import {
   requireWorkspaceRow,
   SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
+  type WorkspaceRow,
 } from './records.ts';
 
 /** Rows go first, in one transaction: a deletion that fails must not have cost a file. */
@@ -53,11 +54,14 @@ export function removeWorkspaceIndex({ database }: StoreContext, workspaceId: st
 /** Where another workspace lives in the same folder, only the deleted one's own attachments may go. */
 function removeAttachments(
   { database }: StoreContext,
-  { root, root_identity }: DecodedWorkspace,
+  { root, root_identity, root_birth: birth }: DecodedWorkspace,
   attachments: readonly { readonly relative_path_enc: Uint8Array }[],
 ): void {
-  const isShared = "SELECT 1 FROM linked_workspaces WHERE root_identity LIKE '%' || ?";
-  if (!database.get(isShared, lastingPart(root_identity))) {
+  const sameNumber = database.all<WorkspaceRow>(
+    "SELECT * FROM linked_workspaces WHERE root_identity LIKE '%' || ?",
+    lastingPart(root_identity),
+  );
+  if (!sameNumber.some((row) => isOfSameBirth({ birth }, row))) {
     rmSync(path.join(root, SESSION_ATTACHMENT_DIR_NAME), { recursive: true, force: true });
     return;
   }

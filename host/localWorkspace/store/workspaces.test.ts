@@ -12,7 +12,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { createLocalId, encryptField, openDataKey } from '../local-agent-crypto.ts';
 import { openTestStore, testKeyProtector } from '../testStore.ts';
@@ -134,21 +134,41 @@ test('a folder that was moved and chosen again is found at its new place', (t) =
 });
 
 const isLinux = process.platform === 'linux';
+/** Types of disks, by Linux's numbers. */
+const [ext4, smb] = [0xef53, 0xfe534d42];
+
+/** Lets all folders lie on a disk of the type, which tells other times of birth where `toldBirth` is given. */
+function mockDisk(t: TestContext, type: number, toldBirth?: (stat: fs.BigIntStats) => bigint): void {
+  const { statSync } = fs;
+  t.mock.method(fs, 'statfsSync', () => ({ type }));
+  t.mock.method(fs, 'statSync', (...given: Parameters<typeof statSync>) => {
+    const stat = statSync(...given) as fs.BigIntStats | undefined;
+    return stat && toldBirth ? Object.assign(stat, { birthtimeNs: toldBirth(stat) }) : stat;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+}
 
 test('a new folder is a new workspace, though it got the number of a deleted one', {
   skip: !isLinux,
 }, (t) => {
+  mockDisk(t, ext4);
   const opened = openTestStore(t);
   const { store } = opened;
   const request = { ownerScope: owner, name: '甲', rootPath: makeFolder(opened, '甲') };
   const workspaceId = store.createWorkspace(request).id;
   rmSync(request.rootPath, { recursive: true });
-  const rootPath = makeFolder(opened, '乙');
+  const rootPath = makeFolder(opened, '2026', '乙');
   const { dev, ino } = statSync(rootPath);
   const link = () => store.createOrRestoreWorkspace({ ...request, name: '乙', rootPath });
   changeRows(opened, `root_identity = '${dev}:${ino}', root_birth = '1'`);
   assert.equal(link().restored, false);
+  const attachments = makeFolder(opened, '2026', '乙', 'hollarvine-session-attachments');
   store.deleteWorkspace({ ownerScope: owner, workspaceId: link().workspace.id });
+  assert.equal(existsSync(attachments), false);
 
   // A row of an earlier version tells only when it was made itself.
   changeRows(opened, "root_birth = NULL, created_at = '2001-01-01T00:00:00.000Z'");
@@ -162,25 +182,25 @@ test('a new folder is a new workspace, though it got the number of a deleted one
   assert.equal(store.isWorkspaceRootAvailable(scope), false);
 });
 
-test('a moved folder is known again where the disk keeps no times of birth', (t) => {
-  const { statSync } = fs;
-  let toldBirth: (changed: bigint) => bigint;
-  t.mock.method(fs, 'statSync', (...given: Parameters<typeof statSync>) => {
-    const stat = statSync(...given) as fs.BigIntStats | undefined;
-    return stat && Object.assign(stat, { birthtimeNs: toldBirth(stat.ctimeNs) });
-  });
-  syncBuiltinESMExports();
-  t.after(() => {
-    t.mock.restoreAll();
-    syncBuiltinESMExports();
-  });
-  for (toldBirth of [() => 0n, (changed: bigint) => changed]) {
-    const opened = openTestStore(t);
-    const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, 'old') };
-    const { id } = opened.store.createWorkspace(request);
-    const newPlace = path.join(opened.folder, 'new');
-    renameSync(request.rootPath, newPlace);
-    assert.equal(opened.store.createWorkspace({ ...request, rootPath: newPlace }).id, id);
+test('a folder stays its workspace where the disk tells no true times of birth', async (t) => {
+  const disks: [string, number, (stat: fs.BigIntStats) => bigint][] = [
+    ['none', ext4, () => 0n],
+    ['the last change', ext4, ({ ctimeNs }) => ctimeNs],
+    ['a guess', smb, () => process.hrtime.bigint()],
+  ];
+  for (const [name, type, toldBirth] of disks) {
+    await t.test(name, (t) => {
+      mockDisk(t, type, toldBirth);
+      const opened = openTestStore(t);
+      const { store } = opened;
+      const request = { ownerScope: owner, name: '', rootPath: makeFolder(opened, 'old') };
+      const { id } = store.createWorkspace(request);
+      makeFolder(opened, 'old', '案卷');
+      assert.equal(store.isWorkspaceRootAvailable({ ownerScope: owner, workspaceId: id }), true);
+      const newPlace = path.join(opened.folder, 'new');
+      renameSync(request.rootPath, newPlace);
+      assert.equal(store.createWorkspace({ ...request, rootPath: newPlace }).id, id);
+    });
   }
 });
 
