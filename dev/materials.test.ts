@@ -50,15 +50,22 @@ describe('material', () => {
     await lawyer.attach('案情');
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
-    await lawyer.page.getByLabel('遮盖字符').selectOption('□');
     // Words to mask and a wish, before the page is drawn anew.
     await lawyer.page.evaluate(`{
       const fields = document.querySelectorAll('.composer fieldset input');
-      for (const [index, text] of ['张三 货款', '保留法院名称'].entries()) {
+      for (const [index, text] of ['张三', '保留法院名称'].entries()) {
         fields[index].value = text;
         fields[index].dispatchEvent(new Event('change'));
       }
     }`);
+    // It is drawn anew while another word is being written.
+    await lawyer.page.getByLabel('另外遮盖的词').fill('张三 货款');
+    await lawyer.page.evaluate(`new Promise((drawn) => {
+      const sign = document.querySelector('.composer fieldset select');
+      sign.value = '□';
+      sign.dispatchEvent(new Event('change'));
+      requestAnimationFrame(() => setTimeout(drawn));
+    })`);
     await lawyer.page.keyboard.press('Escape');
     const { options } = lawyer.backend.models;
     options.paceMs = 300;

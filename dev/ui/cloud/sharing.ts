@@ -10,6 +10,8 @@ import { followCopy } from './webMessages.ts';
 /** For the open workspace: all the files in its list are sent at once. */
 export async function offerSharing(workspace: Workspace): Promise<void> {
   const { files } = desk.value;
+  // Of a large case, this takes seconds.
+  notify('正在清点文件…');
   await files?.rescan();
   const count = files?.listed.value.length ?? 0;
   const text = `把“${workspace.name}”里列出的 ${count} 份文件传到云端？以后的改动和问答也会传过去。`;

@@ -15,7 +15,10 @@ const {
   maxDesensitizationOutputStemLength: MAX_NAME_LENGTH,
 } = DSH_BRIDGE_LIMITS;
 
-/** How the attached files are masked; there while 文件脱敏 is chosen. */
+/**
+ * How the attached files are masked; there while 文件脱敏 is chosen. The fields begin with what was chosen and aren't
+ * held to it: the page may be drawn anew while somebody writes.
+ */
 export function MaskingSettings() {
   const masking = draft.value.choices?.masking;
   if (!masking) return null;
@@ -36,7 +39,7 @@ export function MaskingSettings() {
         另外遮盖的词
         <input
           placeholder="用空格分开"
-          value={masking.extraTerms?.join(' ')}
+          defaultValue={masking.extraTerms?.join(' ')}
           onChange={({ currentTarget }) => {
             const extraTerms = wordsOf(currentTarget.value);
             currentTarget.value = extraTerms.join(' ');
@@ -48,7 +51,7 @@ export function MaskingSettings() {
         补充要求
         <input
           maxLength={MAX_WISH_LENGTH}
-          value={masking.supplementary}
+          defaultValue={masking.supplementary}
           onChange={({ currentTarget }) => change({ supplementary: currentTarget.value.trim() })}
         />
       </label>
@@ -57,7 +60,7 @@ export function MaskingSettings() {
         <input
           maxLength={MAX_NAME_LENGTH}
           placeholder="只有一份文件时"
-          value={masking.outputStem}
+          defaultValue={masking.outputStem}
           onChange={({ currentTarget }) => {
             currentTarget.value = nameOf(currentTarget.value);
             change({ outputStem: currentTarget.value });
