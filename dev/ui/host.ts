@@ -49,7 +49,7 @@ export async function followSession(
 }
 
 export async function agentStatus(): Promise<string> {
-  const answer = (await dshBridge.status()) as DshBridgeResult<{ status: string }>;
+  const answer = await dshBridge.status();
   return answer.ok ? answer.value.status : 'stopped';
 }
 

@@ -1,6 +1,7 @@
 // What the agent waits for from the user, in every conversation that is followed. The host tells of each once; it is over
 // when it is answered, when its time is up, and when its turn ends.
 import { type Signal, signal } from '@preact/signals';
+import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type {
   DSH_APPROVAL_GRANTS,
   DSH_APPROVAL_RISK_LEVELS,
@@ -31,10 +32,7 @@ export interface AgentQuestion {
   readonly answers: Signal<Readonly<Record<string, GivenAnswer>>>;
 }
 
-export interface GivenAnswer {
-  readonly selected: readonly string[];
-  readonly custom: string;
-}
+type GivenAnswer = Required<Omit<UserQuestionAnswer, 'id'>>;
 
 type Card = Approval | AgentQuestion;
 
@@ -86,7 +84,7 @@ export function decide(
   grant?: (typeof DSH_APPROVAL_GRANTS)[number],
 ): Promise<void> {
   const { approvalId } = card;
-  return settle(card, askAgent('decideApproval', { approvalId, decision, ...(grant && { grant }) }));
+  return settle(card, askAgent('decideApproval', { approvalId, decision, grant }));
 }
 
 export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswer {

@@ -2,6 +2,7 @@
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import type { DshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import type { AccessModeAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { askAgent } from '../host.ts';
 import { attempt, notify } from '../notices.ts';
 
@@ -11,12 +12,7 @@ const TIERS: Record<DshAccessMode, string> = {
   full: '完全访问',
 };
 
-interface Permissions {
-  readonly mode: DshAccessMode;
-  readonly aiRead: boolean;
-  /** An update has taken back the full access that the user had chosen. */
-  readonly legacyFullAccess?: boolean;
-}
+type Permissions = Pick<AccessModeAnswer, 'mode' | 'aiRead'>;
 
 export function PermissionControls() {
   const permissions = useSignal<Permissions>({ mode: 'view-only', aiRead: false });
@@ -34,7 +30,11 @@ export function PermissionControls() {
     const before = permissions.value;
     permissions.value = { ...before, ...wanted };
     try {
-      permissions.value = await askAgent('accessMode', { op: 'set', ...wanted });
+      permissions.value = await askAgent('accessMode', {
+        op: 'set',
+        mode: wanted.mode,
+        aiRead: wanted.aiRead,
+      });
     } catch (error) {
       permissions.value = before;
       throw error;

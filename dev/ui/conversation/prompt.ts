@@ -33,10 +33,8 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
     selectedRuntime: 'dsh_agent',
     // Also when empty: without it, those of the question before stay open to the agent.
     mountedKnowledgeBaseIds: knowledgeBases.map(({ id }) => id),
-    ...(capabilityId && {
-      delegation: { capabilityId, question, attachmentRefs: attachmentsOf(files) },
-    }),
-    ...(masking && { localToolIntent: { toolId: 'file_desensitization', desensitization: masking } }),
+    delegation: capabilityId ? { capabilityId, question, attachmentRefs: attachmentsOf(files) } : undefined,
+    localToolIntent: masking && { toolId: 'file_desensitization', desensitization: masking },
   };
 }
 
@@ -69,6 +67,6 @@ function referenceTo({
     displayName: name,
     version,
     permissions: ['read'],
-    ...(truncationLimit && { truncationLimit }),
+    truncationLimit,
   };
 }

@@ -1,5 +1,6 @@
 // What is known of a file that the agent hands over until it is decided, and the limits that hold for such files.
 import { randomBytes } from 'node:crypto';
+import type { ArtifactDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { LocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -112,14 +113,8 @@ export interface CreatedArtifactView {
   readonly ledgerRowId: number;
 }
 
-export interface ArtifactDecisionRequest {
+export interface ArtifactDecisionRequest extends ArtifactDecision {
   readonly requestId: string;
-  readonly candidateId: string;
-  readonly decision: 'reject' | 'create' | 'overwrite';
-  readonly displayName?: string;
-  readonly overwriteFileId?: string;
-  /** The version that the user saw. */
-  readonly overwriteContentVersion?: string;
 }
 
 export interface ArtifactDecisionContext {

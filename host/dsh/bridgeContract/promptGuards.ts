@@ -21,7 +21,7 @@ import {
   isBoolean,
   isText,
   optional,
-  type RecordShape,
+  type ShapeOf,
   tellingText,
   text,
   textLike,
@@ -61,7 +61,7 @@ const DESENSITIZATION_SETTINGS: Readonly<Record<(typeof DESENSITIZATION_SETTINGS
     outputFormat: optional((value) => isOneOf(value, DSH_DESENSITIZATION_OUTPUT_FORMATS)),
     beautifyLayout: optional(isBoolean),
     policyJson: optional(isPolicyJson),
-  };
+  } satisfies ShapeOf<DshPromptDesensitizationSettings>;
 
 export function isDshPromptDesensitizationSettings(
   value: unknown,
@@ -69,7 +69,7 @@ export function isDshPromptDesensitizationSettings(
   return hasShape(value, DESENSITIZATION_SETTINGS);
 }
 
-const LOCAL_TOOL_INTENT: RecordShape = {
+const LOCAL_TOOL_INTENT: ShapeOf<DshPromptLocalToolIntent> = {
   toolId: textLike(LOCAL_TOOL_ID_PATTERN),
   desensitization: optional(isDshPromptDesensitizationSettings),
 };
@@ -85,7 +85,7 @@ export function isDelegationDisplayNameLike(value: unknown): value is string {
   return isFileName(value) && !PATH_CHARACTERS.test(value);
 }
 
-const ATTACHMENT_REF: RecordShape = {
+const ATTACHMENT_REF: ShapeOf<DshDelegationAttachmentRef> = {
   displayName: isDelegationDisplayNameLike,
   sourceUri: isDelegationSourceUriLike,
   mimeType: optional(isText),
@@ -96,7 +96,7 @@ function isAttachmentRef(value: unknown): value is DshDelegationAttachmentRef {
   return hasShape(value, ATTACHMENT_REF);
 }
 
-const DELEGATION_MARKER: RecordShape = {
+const DELEGATION_MARKER: ShapeOf<DshPromptDelegationMarker> = {
   capabilityId: textLike(DELEGATION_CAPABILITY_ID_PATTERN),
   question: tellingText(DSH_BRIDGE_LIMITS.maxTextLength),
   selectionSnapshot: optional(text(MAX_SELECTION_SNAPSHOT_LENGTH)),

@@ -6,7 +6,7 @@ import type {
   DshQuestionItemDto,
   DshQuestionOptionDto,
 } from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import { filledText, tellingText, text } from '../../../src/services/dsh/recordShape.ts';
+import { filledText, tellingText, text, type Unchecked } from '../../../src/services/dsh/recordShape.ts';
 import { isBlank, isFilled, isListOf, isRecord } from '../../../src/services/dsh/text.ts';
 
 const LIMITS = DSH_BRIDGE_LIMITS;
@@ -71,7 +71,7 @@ export function validateQuestionAnswers(
 
 function answersOneOf(
   questions: readonly DshQuestionItemDto[],
-  { id, selected, custom }: Record<string, unknown>,
+  { id, selected, custom }: Unchecked<UserQuestionAnswer>,
 ): boolean {
   const item = questions.find((question) => question.id === id);
   return (

@@ -5,6 +5,10 @@ import { isBlank, isRecord, isTextUpTo } from './text.ts';
 export type ValueRule = (value: unknown) => boolean;
 export type TextRule = (value: unknown) => value is string;
 export type RecordShape = Readonly<Record<string, ValueRule>>;
+/** Names each key of that type, and no other. */
+export type ShapeOf<Checked> = Readonly<Record<keyof Checked, ValueRule>>;
+/** What claims to be of that type. */
+export type Unchecked<Claimed> = { readonly [Key in keyof Claimed]?: unknown };
 
 /** True for a record that keeps every rule of the shape and has no other key. */
 export function hasShape(value: unknown, shape: RecordShape): value is Record<string, unknown> {

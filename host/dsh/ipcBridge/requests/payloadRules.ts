@@ -2,7 +2,11 @@
 // that a payload breaks refuses it.
 import { isDshAccessMode } from '../../../../src/services/dsh/accessMode.ts';
 import { CITATION_REPAIR_MAX_QUERIES } from '../../../../src/services/dsh/citationGate/orchestrator.ts';
-import type { AgentRequestKey } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type {
+  AgentRequestKey,
+  ConversationToExport,
+  UserQuestionAnswer,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DSH_APPROVAL_GRANTS,
   DSH_ARTIFACT_DECISIONS,
@@ -19,7 +23,13 @@ import {
   isResourceBinding,
   isResourceRef,
 } from '../../../../src/services/dsh/protocol/index.ts';
-import { filledText, isBoolean, text, textLike } from '../../../../src/services/dsh/recordShape.ts';
+import {
+  filledText,
+  isBoolean,
+  text,
+  textLike,
+  type Unchecked,
+} from '../../../../src/services/dsh/recordShape.ts';
 import { hasOnlyKeys, isIdentifier, isListOf, isRecord } from '../../../../src/services/dsh/text.ts';
 import {
   isDelegationDisplayNameLike,
@@ -92,6 +102,8 @@ export const CHANNEL_ALLOWED_KEYS: {
   'dsh.exportConversation': ['protocolVersion', 'requestId', 'title', 'format', 'messages'],
 });
 
+const ANSWER_KEYS: readonly (keyof UserQuestionAnswer)[] = ['id', 'selected', 'custom'];
+
 export const isArtifactCandidateIdLike = textLike(/^ac_[0-9a-f]{32}$/);
 export const isApprovalIdLike = textLike(/^apr_[0-9a-f]{32}$/);
 export const isQuestionIdLike = textLike(/^qst_[0-9a-f]{32}$/);
@@ -106,7 +118,7 @@ const isMessageContent = text(LIMITS.maxExportMessageContentLength);
 
 export function isExportMessage(value: unknown): boolean {
   if (!isRecord(value)) return false;
-  const { role, content, createdAt } = value;
+  const { role, content, createdAt }: Unchecked<ConversationToExport['messages'][number]> = value;
   return (
     isOneOf(role, ['user', 'assistant']) &&
     isNonEmptyString(content) &&
@@ -310,10 +322,7 @@ export const CHANNEL_RULES: {
     needs('answers', atMost(LIMITS.maxQuestionItemsPerRequest), 'answers count exceeds limit', OVER_LIMIT),
     entriesOf(
       'answers',
-      refuseIf(
-        (entry) => !hasOnlyKeys(entry, ['id', 'selected', 'custom']),
-        'answers entry field not allowed',
-      ),
+      refuseIf((entry) => !hasOnlyKeys(entry, ANSWER_KEYS), 'answers entry field not allowed'),
       needs('id', filledText(LIMITS.maxIdLength), 'answers entry id must be a non-empty id'),
       needs('selected', Array.isArray, 'answers entry selected must be an array'),
       needs(

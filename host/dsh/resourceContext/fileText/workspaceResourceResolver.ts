@@ -1,8 +1,7 @@
 // Turns references to workspace files into text for the model, within the budgets of one call. A file that can't be
 // read is left out with a reason for the user; the call fails when none is left, when the store is away, and when the
 // files are too much together.
-import type { DroppedFile } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import type { ResourceRef } from '../../../../src/services/dsh/protocol/index.ts';
+import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine } from '../../../../src/services/dsh/text.ts';
 import {
   parseWorkspaceFileRefUri,
@@ -28,10 +27,9 @@ import {
 } from './workspaceFileText.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
-export interface WorkspaceResourceRef extends Pick<ResourceRef, 'kind' | 'origin' | 'uri' | 'version'> {
+export interface WorkspaceResourceRef
+  extends Pick<PromptFileRef, 'kind' | 'origin' | 'uri' | 'version' | 'truncationLimit'> {
   readonly displayName?: string;
-  /** The size limit of a file where the user agrees that a longer one is cut. */
-  readonly truncationLimit?: unknown;
 }
 
 /** Where the text was too long, `content` is a note about it or one segment of it. */
