@@ -61,6 +61,13 @@ export interface ShutdownOptions {
   readonly keepSandbox?: boolean;
 }
 
+/** In force from its beginning until the next start. */
+interface Shutdown {
+  done: Promise<void>;
+  isAtWork: boolean;
+  keepsSandbox: boolean;
+}
+
 type FailureState = 'degraded' | 'crashed';
 type StateListener = (state: SidecarState, health: SidecarHealth) => void;
 
@@ -88,15 +95,9 @@ export class SidecarManager {
 
   /** A manual retry gives the one automatic restart back. */
   private autoRestartUsed = false;
-  /** From a shutdown until the next start, like its promise. */
-  private shuttingDown = false;
-  private shutdownPromise: Promise<void> | null = null;
-  /** While the shutdown is still at work. */
-  private shutdownRunning = false;
+  private latestShutdown: Shutdown | null = null;
   /** Tells whoever has waited for a shutdown whether another was asked for meanwhile. */
   private shutdownRequests = 0;
-  /** The latest shutdown leaves the sandbox as it is. */
-  private sandboxKept = false;
   private restartPromise: Promise<void> | null = null;
   private closed = false;
 
@@ -114,7 +115,7 @@ export class SidecarManager {
     this.selfHeal = createSelfHeal({
       clock: deps.clock,
       logger: this.logger,
-      isDegraded: () => this.state === 'degraded' && !this.shuttingDown,
+      isDegraded: () => this.state === 'degraded' && this.latestShutdown === null,
       wasTooSlow: () => this.lastError === READINESS_TIMEOUT_ERROR_MESSAGE,
       retry: () => this.retry(),
     });
@@ -194,15 +195,14 @@ export class SidecarManager {
   }
 
   private async begin(prepare: () => void): Promise<void> {
-    if (this.shutdownRunning) {
+    if (this.latestShutdown?.isAtWork) {
       // A start in the middle of a shutdown would have its servers stopped under it.
       const asked = this.shutdownRequests;
-      await this.shutdownPromise;
+      await this.latestShutdown.done;
       if (this.shutdownRequests !== asked) return;
     }
     if (this.closed || this.state === 'starting' || this.state === 'ready') return;
-    this.shuttingDown = false;
-    this.shutdownPromise = null;
+    this.latestShutdown = null;
     prepare();
     await this.startAttempt('degraded');
   }
@@ -318,7 +318,7 @@ export class SidecarManager {
 
   /** The engine's own end while it was in use. Ends during a start fail the attempt instead. */
   private handleProcessExit(proc: SidecarProcess, attempt: Attempt): void {
-    const current = proc === this.proc && attempt === this.latestAttempt && !this.shuttingDown;
+    const current = proc === this.proc && attempt === this.latestAttempt && this.latestShutdown === null;
     if (!current || this.state !== 'ready') return;
     this.client = null;
     this.lastError = 'sidecar process exited unexpectedly';
@@ -349,20 +349,22 @@ export class SidecarManager {
   /** Never fails. A second call joins the first until the next start. */
   shutdown(timeoutMs?: number, { keepSandbox = false }: ShutdownOptions = {}): Promise<void> {
     this.shutdownRequests += 1;
-    if (this.shutdownPromise === null) {
-      this.shuttingDown = true;
-      this.shutdownRunning = true;
+    const latest = this.latestShutdown;
+    if (latest === null) {
+      const shutdown = { done: Promise.resolve(), isAtWork: true, keepsSandbox: keepSandbox };
+      this.latestShutdown = shutdown;
       this.startSequence += 1;
       this.latestAttempt?.abort(new Error('start superseded by shutdown or newer attempt'));
       this.selfHeal.cancelRound();
-      this.sandboxKept = keepSandbox;
-      this.shutdownPromise = this.stopEverything(timeoutMs ?? this.deps.config.timeouts.stopTimeoutMs);
-    } else if (this.sandboxKept && !keepSandbox) {
-      this.sandboxKept = false;
-      // The running shutdown meant to keep it, and may be past that step.
-      this.shutdownPromise = this.shutdownPromise.then(() => this.emptySandbox());
+      shutdown.done = this.stopEverything(shutdown, timeoutMs ?? this.deps.config.timeouts.stopTimeoutMs);
+      return shutdown.done;
     }
-    return this.shutdownPromise;
+    if (latest.keepsSandbox && !keepSandbox) {
+      latest.keepsSandbox = false;
+      // It meant to keep it, and may be past that step.
+      latest.done = latest.done.then(() => this.emptySandbox());
+    }
+    return latest.done;
   }
 
   /** The final shutdown: nothing starts the engine after it. */
@@ -371,7 +373,7 @@ export class SidecarManager {
     return this.shutdown(timeoutMs);
   }
 
-  private async stopEverything(stopTimeoutMs: number): Promise<void> {
+  private async stopEverything(shutdown: Shutdown, stopTimeoutMs: number): Promise<void> {
     const { proc } = this;
     this.proc = null;
     this.client = null;
@@ -385,8 +387,8 @@ export class SidecarManager {
       }
     }
     await this.callbackServers.stop();
-    if (!this.sandboxKept) this.emptySandbox();
-    this.shutdownRunning = false;
+    if (!shutdown.keepsSandbox) this.emptySandbox();
+    shutdown.isAtWork = false;
     this.setState('stopped');
   }
 
