@@ -89,14 +89,14 @@ test('rows are read under any prefix for their own names, and elements of other 
   ];
   for (const namespace of namespaces) {
     const part = (element: string, content: string) =>
-      `<x:${element} xmlns:r="urn:r" xmlns:other="urn:o" xmlns:x="${namespace}">${content}</x:${element}>`;
+      `<x:${element} xmlns:r="urn:r" xmlns:other="urn:o" xmlns:x="${namespace}" xmlns:y="${namespace}">${content}</x:${element}>`;
     const report = xlsx([], {
       'xl/workbook.xml': part('workbook', '<x:sheets><x:sheet name="付款" r:id="rId1"/></x:sheets>'),
       'xl/_rels/workbook.xml.rels': '<Relationship Id="rId1" Target="worksheets/report.xml"/>',
       'xl/sharedStrings.xml': part('sst', '<x:si><x:t>一期</x:t></x:si>'),
       'xl/worksheets/report.xml': part(
         'worksheet',
-        '<x:row><x:c t="s"><x:v>0</x:v></x:c><other:c><other:v>1</other:v></other:c><x:c><x:v>100</x:v></x:c></x:row>',
+        '<x:row><x:c t="s"><x:v>0</x:v></x:c><other:c><other:v>1</other:v></other:c><y:c><y:v>100</y:v></y:c></x:row>',
       ),
     });
     const read = await extract('xlsx', report);
@@ -126,8 +126,10 @@ test('a page is followed by the filled fields of its form, except for hidden one
     `/FT/Ch/T(Text1)/TU${pdfText('法院')}/V(2)/Opt${options}`,
     '/FT/Btn/T(agreed)/V/#CA#C7/AS/#CA#C7',
     '/FT/Btn/T(refused)/V/Off/AS/Off',
+    `/FT/Tx/T(row1)/TU${pdfText('数量')}/V(1)`,
+    `/FT/Tx/T(row2)/TU${pdfText('数量')}/V(1)`,
   ];
-  const filled = '原告：张三\n李四\n法院：上海\nagreed：是';
+  const filled = '原告：张三\n李四\n法院：上海\nagreed：是\n数量：1\n数量：1';
   const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
 });

@@ -14,7 +14,7 @@ export async function extractPdfText(
   const { texts, pageCount, canBeDrawn } = pages;
   const pagesProcessed = texts.length;
   const fields = await ask('pdfFields', { pageCount: pagesProcessed, byteBudget }).catch(() => null);
-  const stoppedEarly = pagesProcessed < pageCount || fields === null;
+  const stoppedEarly = pagesProcessed < pageCount || (fields?.length ?? 0) < pagesProcessed;
   if (pdfOcrFallback) {
     const entries = texts.map((text, index) => ({
       pageNumber: index + 1,
@@ -26,6 +26,6 @@ export async function extractPdfText(
     if (entries.some(({ text }) => text === null))
       return runPdfOcrFallback(drawPage, pdfOcrFallback, byteBudget, plan);
   }
-  const text = texts.map((text, index) => withFields(text, fields?.[index])).join('\n');
+  const text = texts.map((text, index) => withFields(text, fields?.[index]?.filled)).join('\n');
   return textOrNoText({ text, stoppedEarly, pagesProcessed, pageCount });
 }

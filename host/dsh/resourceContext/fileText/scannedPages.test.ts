@@ -114,10 +114,11 @@ test('a notice tells which scanned pages were read; what may go better another t
   );
 });
 
-test('a filled form without text of its own is recognised, and its fields are never lost', async (t) => {
+test('a filled form without text of its own is recognised, and its fields are said once', async (t) => {
   t.mock.method(console, 'info', () => {});
   const { extract } = createTestExtraction(t);
-  const form = pdf([''], ['/FT/Tx/T(name)/V(Zhang)']);
+  // Only the second has a picture, which shows on that of the page.
+  const form = pdf([''], ['/FT/Tx/T(name)/V(Zhang)', '/FT/Ch/T(court)/V(Beijing)/AP<</N 6 0 R>>']);
   const textWith = async (recognizePage: PageRecognizer) => {
     const options = { recognizePage, maxOcrPages: 1, timeoutMs: TIME_LIMIT };
     const read = await extract('pdf', form, { pdfOcrFallback: options });
@@ -125,7 +126,7 @@ test('a filled form without text of its own is recognised, and its fields are ne
   };
   assert.equal(await textWith(read), '【扫描件本地识别（OCR）】\n第1页\nname：Zhang');
   const failed = await textWith(async () => ({ ok: false, kind: 'failed' }));
-  assert.equal(failed, '【扫描件本地识别（OCR）；第 1 页没有识别出文字】\nname：Zhang');
+  assert.equal(failed, '【扫描件本地识别（OCR）；第 1 页没有识别出文字】\nname：Zhang\ncourt：Beijing');
 });
 
 test('a page whose drawing ends the process does not cost the others for good', async (t) => {

@@ -9,6 +9,7 @@ import type {
   PdfOcrFallbackOptions,
 } from './documentExtraction.ts';
 import { normalizeExtractedText, textOrNoText, wholeNumber, withFields } from './extractedText.ts';
+import type { PageFields } from './readerProcess/pdfFields.ts';
 
 /** Every line about scanned pages begins so. */
 export const SCANNED_OCR_MARKER_ANCHOR = '【扫描件本地识别';
@@ -21,8 +22,7 @@ export interface PdfOcrPlan {
   readonly entries: readonly {
     readonly pageNumber: number;
     readonly text: string | null;
-    /** What its form fields hold. The picture can lack it: not every program that fills in a form draws what it filled in. */
-    readonly fields?: string;
+    readonly fields?: PageFields;
   }[];
   readonly pageCount: number;
   readonly textLayerStoppedEarly: boolean;
@@ -118,7 +118,12 @@ async function recognizeScans(
 function mergeTexts({ entries }: PdfOcrPlan, recognized: ReadonlyMap<number, string>): string {
   return normalizeExtractedText(
     entries
-      .map(({ pageNumber, text, fields }) => withFields(text ?? recognized.get(pageNumber) ?? '', fields))
+      .map(({ pageNumber, text, fields }) => {
+        const seen = recognized.get(pageNumber);
+        return seen === undefined
+          ? withFields(text ?? '', fields?.filled)
+          : withFields(seen, fields?.undrawn);
+      })
       .join('\n'),
   );
 }

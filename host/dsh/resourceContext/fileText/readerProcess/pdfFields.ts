@@ -15,33 +15,47 @@ interface FormField {
   readonly options?: readonly { readonly exportValue: string; readonly displayValue: string }[];
   readonly hidden: boolean;
   readonly password: boolean;
+  /** Whether the file holds a picture of the field, or asks its readers to draw one. */
+  readonly hasAppearance: boolean;
+  /** What the picture in the file says; only of text fields. */
+  readonly textContent?: readonly string[];
 }
 
-/**
- * A line with name and value for each filled field, page by page. Stops at `byteBudget`: many fields can share one long value.
- */
+/** A line with name and value for each. */
+export interface PageFields {
+  readonly filled: string;
+  /** Those among them that a drawn page doesn't show. */
+  readonly undrawn: string;
+}
+
+/** Page by page. Stops at `byteBudget`, maybe before the last page: many fields can share one long value. */
 export async function readFilledFields(
   document: PdfDocument,
   { pageCount, byteBudget }: { readonly pageCount: number; readonly byteBudget: number },
-): Promise<string[]> {
-  const pages: string[] = [];
-  let size = 0;
+): Promise<PageFields[]> {
+  const pages: PageFields[] = [];
+  let size = -1;
   while (pages.length < pageCount && size < byteBudget) {
     const page = await document.getPage(pages.length + 1);
-    const lines = new Set<string>();
+    // By name, because a field can stand on a page twice, while two fields may be shown under one name.
+    const filled = new Map<string, { readonly line: string; readonly isDrawn: boolean }>();
     for (const field of (await page.getAnnotations()) as FormField[]) {
       const value = field.fieldType && !field.hidden && !field.password ? filledValue(field) : '';
       if (value === '') continue;
       const line = `${field.alternativeText || field.fieldName}：${value}`;
-      lines.add(line);
+      filled.set(`${field.fieldName}：${value}`, { line, isDrawn: isDrawn(field) });
       size += Buffer.byteLength(line);
       if (size >= byteBudget) break;
     }
-    pages.push([...lines].join('\n'));
+    const fields = [...filled.values()];
+    const undrawn = fields.filter(({ isDrawn }) => !isDrawn);
+    pages.push({ filled: linesOf(fields), undrawn: linesOf(undrawn) });
     page.cleanup();
   }
   return pages;
 }
+
+const linesOf = (fields: readonly { readonly line: string }[]) => fields.map(({ line }) => line).join('\n');
 
 function filledValue({ fieldType, fieldValue, buttonValue, options = [] }: FormField): string {
   if (typeof fieldValue === 'string') {
@@ -52,6 +66,10 @@ function filledValue({ fieldType, fieldValue, buttonValue, options = [] }: FormF
   const shown = new Map(options.map(({ exportValue, displayValue }) => [exportValue, displayValue]));
   return (fieldValue ?? []).map((value) => shown.get(value) ?? value).join('、');
 }
+
+/** What the engine itself has to draw lacks the Chinese characters, so a text counts only where the file holds its picture. */
+const isDrawn = ({ fieldType, hasAppearance, textContent }: FormField): boolean =>
+  fieldType === 'Tx' ? textContent !== undefined : hasAppearance;
 
 /** The states of boxes and buttons are bytes to the engine, and "是" is a common one. */
 function stateText(state: string): string {

@@ -1,7 +1,7 @@
 // The pages of a PDF file: what they say, and how they look. The file that was read last stays open for its pictures.
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
-import { readFilledFields } from './pdfFields.ts';
+import { type PageFields, readFilledFields } from './pdfFields.ts';
 
 type LoadingTask = ReturnType<Awaited<ReturnType<PdfEngine['load']>>['getDocument']>;
 export type PdfDocument = Awaited<LoadingTask['promise']>;
@@ -50,7 +50,7 @@ export function createPdfPages(engine: PdfEngine) {
       }
     },
     /** Of the pages of the file that was read last. A task of its own, so that a crafted form doesn't cost their text. */
-    async readPdfFields(limits: Parameters<typeof readFilledFields>[1]): Promise<string[]> {
+    async readPdfFields(limits: Parameters<typeof readFilledFields>[1]): Promise<PageFields[]> {
       const document = await task?.promise;
       return document ? readFilledFields(document, limits) : [];
     },

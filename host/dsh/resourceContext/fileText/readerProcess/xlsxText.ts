@@ -33,8 +33,8 @@ export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Pro
   );
 }
 
-const OWN_PREFIX =
-  /\sxmlns:([^\s=]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/;
+const OWN_PREFIXES =
+  /\sxmlns:([\w-]+)\s*=\s*["']http:\/\/(?:schemas\.openxmlformats\.org\/spreadsheetml\/2006|purl\.oclc\.org\/ooxml\/spreadsheetml)\/main["']/g;
 
 /** Report programs write <x:row> for <row>. Other prefixes stay: those are elements of other programs. */
 function withPlainNames(zip: OfficePackage): OfficePackage {
@@ -42,19 +42,20 @@ function withPlainNames(zip: OfficePackage): OfficePackage {
     ...zip,
     async readZipEntryText(name) {
       const xml = await zip.readZipEntryText(name);
-      const [, prefix] = OWN_PREFIX.exec(xml ?? '') ?? [];
-      return xml === null || prefix === undefined ? xml : withoutPrefix(xml, prefix);
+      const prefixes = new Set(Array.from((xml ?? '').matchAll(OWN_PREFIXES), ([, prefix]) => prefix));
+      return xml === null || prefixes.size === 0 ? xml : withoutPrefixes(xml, [...prefixes]);
     },
   };
 }
 
 /** Piece by piece: to replace all prefixes of a large part at once takes ten times its memory. */
-function withoutPrefix(xml: string, prefix: string): string {
+function withoutPrefixes(xml: string, prefixes: readonly string[]): string {
+  const inTags = new RegExp(`(?<=</?)(?:${prefixes.join('|')}):`, 'g');
   const pieces: string[] = [];
   for (let start = 0; start < xml.length; ) {
     const nextTag = xml.indexOf('<', start + PIECE_LENGTH);
     const end = nextTag === -1 ? xml.length : nextTag;
-    pieces.push(xml.slice(start, end).replaceAll(`<${prefix}:`, '<').replaceAll(`</${prefix}:`, '</'));
+    pieces.push(xml.slice(start, end).replace(inTags, ''));
     start = end;
   }
   return pieces.join('');
