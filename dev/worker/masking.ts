@@ -27,21 +27,27 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const format = documentFormatForExtension(path.extname(name).slice(1));
   const bytes = Buffer.from(textOrEmpty(params.content_b64), 'base64');
   const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms : [];
-  let text = await textOf({ name, format, bytes }, signal);
+  const source = await textOf({ name, format, bytes }, signal);
+  const isMasked = new Uint8Array(source.length);
   const summary: { category: string; count: number }[] = [];
   const mask = (category: string, pattern: RegExp | string) => {
     let count = 0;
-    text = text.replaceAll(pattern, (found) => {
-      count += 1;
-      return (textOrEmpty(params.mask_char) || '*').repeat(found.length);
+    // In the source itself, because a word can share letters with a number or with another word.
+    source.replaceAll(pattern, (found, start: number) => {
+      const place = isMasked.subarray(start, start + found.length);
+      if (place.includes(0)) count += 1;
+      place.fill(1);
+      return found;
     });
     if (count > 0) summary.push({ category, count });
   };
   const policy = parseJson(textOrEmpty(params.policy_json));
   const isLeft = (category: string) => isRecord(policy) && policy[category] === false;
   for (const [category, pattern] of PERSONAL_DATA) if (!isLeft(category)) mask(category, pattern);
-  // After the numbers, or a word would break one up and leave the rest of it; and no word before a longer one that holds it.
+  // The longest first, so that a word within another doesn't count.
   for (const word of words.toSorted((one, other) => other.length - one.length)) mask('指定词', word);
+  const maskChar = textOrEmpty(params.mask_char) || '*';
+  const text = source.replace(/./gs, (letter, index: number) => (isMasked[index] ? maskChar : letter));
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
   const copy = await writeCopy({ text, format, wanted }, signal);

@@ -80,10 +80,10 @@ test('a masked copy differs from its source in what is masked', async (t) => {
     text: `## Sheet: 名单\n张三 | ${'*'.repeat(11)}`,
   });
 
-  const letter = docx(['13800138000', '    1. 张三丰公司的张三', '+86 138-0013-8000']);
-  const words = { extra_terms: ['138', '张三', '张三丰公司'] };
+  const letter = docx(['13800138000', '    1. 张三丰公司的法务张三', '+86 138-0013-8000']);
+  const words = { extra_terms: ['138', '张三', '公司的', '张三丰公司'] };
   assert.partialDeepStrictEqual(await extract('docx', await mask('函.docx', letter, words)), {
-    text: ['*'.repeat(11), '\u00a0\u00a0\u00a0\u00a01. *****的**', '*'.repeat(17)].join('\n\n'),
+    text: ['*'.repeat(11), '\u00a0\u00a0\u00a0\u00a01. ******法务**', '*'.repeat(17)].join('\n\n'),
   });
 });
 

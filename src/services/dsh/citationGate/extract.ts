@@ -23,6 +23,7 @@ interface NamedSource {
 /** The name may hold another between marks of its own. */
 const NAMED_SOURCE_PATTERN = /《((?:[^《》]|《[^《》]*》)+)》/g;
 const MIN_LAW_NAME_LENGTH = 2;
+/** Without a name inside: explanations of laws have the whole name of the law in theirs. */
 const MAX_LAW_NAME_LENGTH = 40;
 const CASE_PAPERS = ['合同', '协议', '协议书', '章程', '判决书', '裁定书', '调解书'];
 const OPENING_BRACKETS = '（(【［[〔';
@@ -54,7 +55,11 @@ function namedSources(answerText: string): NamedSource[] {
   for (const { 1: writtenName, index: position } of answerText.matchAll(NAMED_SOURCE_PATTERN)) {
     const name = withInnerMarks(writtenName);
     if (isCasePaper(name)) sources.push({ position, name, isLaw: false });
-    else if (name.length >= MIN_LAW_NAME_LENGTH && name.length <= MAX_LAW_NAME_LENGTH && !hasWhiteSpace(name))
+    else if (
+      name.length >= MIN_LAW_NAME_LENGTH &&
+      name.replace(/〈[^〈〉]*〉/g, '').length <= MAX_LAW_NAME_LENGTH &&
+      !hasWhiteSpace(name)
+    )
       sources.push({ position, name, isLaw: normalizeLawName(name) !== '' });
   }
   return sources;
