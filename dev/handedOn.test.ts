@@ -69,9 +69,17 @@ describe('work that is handed on', () => {
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
     models.options.paceMs = 0;
+    const seenAtWork = Promise.withResolvers<void>();
+    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
+    lawyer.backend.faults.set(events, { answerAfter: seenAtWork.promise });
     await lawyer.start();
     await lawyer.button('合同二的正式意见').click();
-    await lawyer.turn('合同二').getByText('合同审核', { exact: true }).waitFor();
+    const answer = lawyer.turn('合同二');
+    await answer.getByText('云端还在处理').waitFor();
+    assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0, 'nobody pays twice');
+    seenAtWork.resolve();
+    await lawyer.ask('管辖怎么约定？');
+    await answer.getByText('合同审核', { exact: true }).waitFor();
     assert.equal(delegated(), before + 1);
   });
 

@@ -67,6 +67,8 @@ export interface ShownTurn extends Readonly<Question> {
 
 export class Conversation {
   readonly isAnswering = signal(false);
+  /** In the cloud, for whatever turn. Whoever follows the session is told of them. */
+  readonly tasksAtWork = signal<readonly string[]>([]);
   /** Those of its workspace, among which it is kept. */
   readonly conversations: Conversations;
   isDeleted = false;
@@ -171,7 +173,9 @@ export class Conversation {
   }
 
   #startAfresh(turns: readonly ShownTurn[]): void {
-    this.#projection = createDshMessageProjection({ sessionId: this.id ?? '' });
+    this.tasksAtWork.value = [];
+    const turnOfTask = (taskId: string) => this.turnOfTask(taskId);
+    this.#projection = createDshMessageProjection({ sessionId: this.id ?? '', turnOfTask });
     for (const [index, { view, turnId }] of turns.entries())
       this.#projection.applyRestoredTerminal({ ...view, index, turnId: KEPT + turnId });
   }
@@ -321,10 +325,14 @@ export class Conversation {
     this.#keep();
   }
 
+  /** In which a task in the cloud was begun. */
+  turnOfTask(taskId: string): string | undefined {
+    return this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId))?.turnId ?? undefined;
+  }
+
   /** The first time counts here, too. */
   addCloudTask(taskId: string, turnId?: string): void {
-    const isKnown = this.#questions.some(({ cloudTasks }) => cloudTasks?.includes(taskId));
-    const question = isKnown ? null : this.#questionOf(turnId);
+    const question = this.turnOfTask(taskId) === undefined ? this.#questionOf(turnId) : null;
     if (!question) return;
     question.cloudTasks = [...(question.cloudTasks ?? []), taskId];
     this.#show();

@@ -1,6 +1,7 @@
 // The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
 // user's word. As nothing tells of these, they are asked for when one may have come or gone.
 import { signal } from '@preact/signals';
+import { CLOUD_TASK_AT_WORK, CLOUD_TASK_OVER } from '../../../src/services/dsh/cloudTaskStages.ts';
 import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,
@@ -64,18 +65,14 @@ export function waitingFilesOf({ turn, conversation }: TurnProps): readonly Wait
 }
 
 function turnOf({ turnId }: WaitingFile, conversation: Conversation): string | undefined {
-  return turnId.startsWith(CLOUD_TURN) ? turnOfTask(turnId.slice(CLOUD_TURN.length), conversation) : turnId;
-}
-
-/** The turn in which a task in the cloud was begun. */
-function turnOfTask(taskId: string, { turns, newestTurnId }: Conversation): string | undefined {
-  return turns.find(({ cloudTasks }) => cloudTasks?.includes(taskId))?.turnId ?? newestTurnId;
+  if (!turnId.startsWith(CLOUD_TURN)) return turnId;
+  return conversation.turnOfTask(turnId.slice(CLOUD_TURN.length)) ?? conversation.newestTurnId;
 }
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { type, taskId, artifact } of news.events) {
-    if (type === 'cloud.progress') conversation.addCloudTask(String(taskId));
+  for (const { type, taskId, stage, artifact } of news.events) {
+    if (type === 'cloud.progress') noteCloudTask(conversation, String(taskId), stage);
     if (type === 'artifact.created') addMadeFile(conversation, artifact as ArtifactRefDto);
   }
   const mayHaveMadeFiles = ({ type }: DshProjectedEventDto) =>
@@ -83,12 +80,20 @@ export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.events.some(mayHaveMadeFiles)) lookForFiles(conversation);
 }
 
+function noteCloudTask(conversation: Conversation, taskId: string, stage: unknown): void {
+  const { tasksAtWork } = conversation;
+  conversation.addCloudTask(taskId);
+  if (stage !== CLOUD_TASK_AT_WORK.stage && stage !== CLOUD_TASK_OVER.stage) return;
+  const others = tasksAtWork.value.filter((other) => other !== taskId);
+  tasksAtWork.value = stage === CLOUD_TASK_OVER.stage ? others : [...others, taskId];
+}
+
 /** One that has waited for the user stays with its turn. */
 function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
   const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
   const waited = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
   const turnId = cloudTask
-    ? turnOfTask(cloudTask, conversation)
+    ? conversation.turnOfTask(cloudTask)
     : ((waited && turnOf(waited, conversation)) ?? fetchingFor[0]);
   conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }

@@ -62,6 +62,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now: clock.now, logger });
   const store = deps.tokenStore ?? MARKER_TOKENS.cloudDelegate.getSharedStore();
   const outcomes = createTaskOutcomes(clock.now);
+  const notices = createTaskNotices(deps);
   const accessNow = () => createTaskAccess(client, deps.voktTokenProvider);
   const relayResult = createResultRelay({
     tasks,
@@ -69,7 +70,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     isWanted: (delegation) => running.has(delegation) && delegation.access.isSignedIn(),
     store,
     outcomes,
-    notices: createTaskNotices(deps),
+    notices,
     randomToken: deps.randomToken ?? MARKER_TOKENS.cloudDelegate.createToken,
     clock,
     logger,
@@ -137,8 +138,13 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       const taskId = await handOver(delegation, token);
       return typeof taskId === 'string' ? await relayResult(delegation, taskId) : taskId;
     } finally {
-      running.delete(delegation);
+      end(delegation);
     }
+  }
+
+  function end(delegation: Delegation): void {
+    running.delete(delegation);
+    notices.tellWork(delegation, false);
   }
 
   /** Answers the task's id, or why there is none. */
@@ -186,7 +192,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     if (delegation.isCancelled) {
       tasks.markTerminal(taskId, 'cancelled');
       access.cancelTask(taskId).catch(() => {});
-    }
+    } else notices.tellWork(delegation, true);
     return taskId;
   }
 
@@ -202,9 +208,10 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const registeredAt = clock.now();
     tasks.register({ ...call, taskId, capabilityId, registeredAt, countTowardsGate: false });
     running.add(delegation);
-    await relayResult(delegation, taskId).finally(() => running.delete(delegation));
+    await relayResult(delegation, taskId).finally(() => end(delegation));
   }
 
+  /** The user would have to pay again for what the turn's answer hasn't told him: that is followed on. */
   function clearTurnTerminal(sessionId: string, endedAt?: number): void {
     openTasks?.endTurn(sessionId, endedAt ?? clock.now(), false);
     tasks.clearTurnTerminal(sessionId);
@@ -212,6 +219,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     for (const delegation of running)
       if (delegation.call.sessionId === sessionId) delegation.isTurnOver = true;
     clearTurnChoices(sessionId);
+    followOpenTasks(sessionId);
   }
 
   function clearTurnChoices(sessionId: string): void {
@@ -226,13 +234,20 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const followed = new Set([...running].map(({ taskId }) => taskId));
     for (const task of openTasks?.leftIn(sessionId, access.user) ?? [])
       if (!followed.has(task.taskId)) void resume(task, access);
+    for (const delegation of running) {
+      const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
+      if (isOwn && !delegation.isCancelled) notices.tellWork(delegation, true);
+    }
   }
 
   /** Answers how many tasks the cloud has cancelled. */
   async function cancelSessionDelegations(sessionId: string): Promise<number> {
     tasks.clearTurnTerminal(sessionId);
     const cancelled = [...running].filter((one) => one.askingSessionId === sessionId && !one.isCancelled);
-    for (const delegation of cancelled) delegation.isCancelled = true;
+    for (const delegation of cancelled) {
+      delegation.isCancelled = true;
+      notices.tellWork(delegation, false);
+    }
     // What the cloud hasn't accepted yet is cancelled once it has.
     const active = cancelled.flatMap(({ taskId }) => taskId ?? []);
     openTasks?.strike(({ taskId }) => active.includes(taskId));
@@ -304,8 +319,6 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       readonly endedAt?: number;
     }): void {
       openTasks?.endTurn(sessionId, endedAt, terminal === 'completed');
-      // The user would have to pay again for what the model didn't get to tell him.
-      if (terminal === 'failed') followOpenTasks(sessionId);
       const intent = intents.get(sessionId);
       intents.delete(sessionId);
       if (!intent || attempted.has(sessionId) || textOrEmpty(turnKey) === '' || hasWhiteSpace(turnKey))
@@ -334,9 +347,12 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     },
 
     cancelSessionDelegations,
+    noteNothingConcluded: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal,
     /** For a conversation that the user deletes. */
     clearSession(sessionId: string): void {
+      // What earlier runs of the host have left is cancelled with the rest.
+      followOpenTasks(sessionId);
       void cancelSessionDelegations(sessionId);
       for (const delegation of running)
         if ([delegation.askingSessionId, delegation.call.sessionId].includes(sessionId))
@@ -351,7 +367,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       tasks.disposeAll();
       store.disposeAll();
       outcomes.clear();
-      for (const { call } of running) clearTurnTerminal(call.sessionId);
+      for (const delegation of running) delegation.isTurnOver = true;
       for (const choices of [intents, localTools, attempted]) choices.clear();
     },
   };

@@ -18,6 +18,8 @@ export interface TaskListeners {
   /** Text as it is written. Only while the turn that asked for the task runs, like `onCitations`. */
   readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
+  /** Where the user has asked: that the cloud works on it, and that this is over. */
+  readonly onWork?: (work: OfTask<{ capabilityId: string; isAtWork: boolean }>) => void;
   /** False where no page was there to show it. */
   readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => boolean;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
@@ -41,6 +43,12 @@ export function createTaskNotices(listeners: TaskListeners) {
       onConversation: (conversationId) =>
         tell(() => listeners.onDelegatedConversation?.({ sessionId, taskId, conversationId })),
     };
+  }
+
+  /** Nothing where the cloud never had it. */
+  function tellWork({ askingSessionId, taskId, capabilityId }: Delegation, isAtWork: boolean): void {
+    if (taskId !== null)
+      tell(() => listeners.onWork?.({ sessionId: askingSessionId, taskId, capabilityId, isAtWork }));
   }
 
   /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
@@ -79,7 +87,7 @@ export function createTaskNotices(listeners: TaskListeners) {
       tell(() => listeners.onCitations?.({ sessionId, taskId, citations }));
   }
 
-  return { newsOf, tellArtifact, tellUnseenFiles, tellCitations };
+  return { newsOf, tellWork, tellArtifact, tellUnseenFiles, tellCitations };
 }
 
 /** Whoever listens can't break the delegation. */

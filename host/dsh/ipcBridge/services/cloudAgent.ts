@@ -1,5 +1,6 @@
 // The cloud agent's tool: what it writes, finds and makes while it works is shown on every page that follows the
 // session.
+import { CLOUD_TASK_AT_WORK, CLOUD_TASK_OVER } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import { documentFiles } from '../../../common/smallDocument.ts';
 import { createOpenTasks } from '../../cloudAgent/openTasks.ts';
 import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
@@ -35,6 +36,10 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
     onProgress: ({ sessionId, ...progress }) =>
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress)),
+    onWork({ sessionId, isAtWork, ...task }) {
+      const progress = { ...task, ...(isAtWork ? CLOUD_TASK_AT_WORK : CLOUD_TASK_OVER) };
+      onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress));
+    },
     onArtifact({ sessionId, artifact: { mimeType, version: _version, ...artifact } }) {
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
       return onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateArtifact(shown));

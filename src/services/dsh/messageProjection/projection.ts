@@ -44,6 +44,8 @@ export interface DshMessageProjectionOptions {
   /** Gives milliseconds, from which the duration of tool calls is told. */
   readonly traceClock?: () => number;
   readonly auditSink?: (record: NoEvidenceAuditRecord) => void;
+  /** For delegated tasks that were first heard of in an earlier projection. */
+  readonly turnOfTask?: (taskId: string) => string | undefined;
 }
 
 export type DshMessageProjection = ReturnType<typeof createDshMessageProjection>;
@@ -89,6 +91,7 @@ export function createDshMessageProjection({
   sessionId,
   traceClock = Date.now,
   auditSink,
+  turnOfTask,
 }: DshMessageProjectionOptions) {
   const turns: Turn[] = [];
   const artifacts = new Map<string, ArtifactChip>();
@@ -142,7 +145,7 @@ export function createDshMessageProjection({
     },
     'cloud.progress': (event: { readonly title: string; readonly taskId: string }) => {
       // A task may go on after its turn, while the next one runs.
-      const turn = turnOf(delegatingTurns.get(event.taskId)) ?? ownerTurn();
+      const turn = turnOf(delegatingTurns.get(event.taskId) ?? turnOfTask?.(event.taskId)) ?? ownerTurn();
       if (!turn) return;
       delegatingTurns.set(event.taskId, turn.turnId);
       upsertTrace(turn, event);
