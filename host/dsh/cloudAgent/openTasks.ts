@@ -20,16 +20,34 @@ const isOpenTask = (value: unknown): value is OpenTask =>
 
 export type OpenTasks = ReturnType<typeof createOpenTasks>;
 
-/** A disk that fails is no reason to fail a task: one that can't be noted is followed as long as the host runs. */
+interface Relayed {
+  readonly sessionId: string;
+  /** The session itself, or its sub-agent's. */
+  readonly to: string;
+  readonly at: number;
+}
+
+type Change = (tasks: readonly OpenTask[]) => readonly OpenTask[];
+
 export function createOpenTasks(files: DocumentFiles & { readonly filePath: string }) {
-  const { list, change } = createListDocument({
+  const document = createListDocument({
     ...files,
     member: 'tasks',
     isItem: isOpenTask,
     maxItems: MAX_TASKS,
   });
+  /** What a full disk didn't take holds here all the same, and is written with the next change. */
+  let unwritten: readonly Change[] = [];
+  const changed: Change = (tasks) => unwritten.reduce((before, next) => next(before), tasks);
+  const list = () => changed(document.list());
   /** Those whose results the model of a running turn has: its answer will bring them to the user. */
-  const relayed = new Map<string, { readonly sessionId: string; readonly at: number }>();
+  const relayed = new Map<string, Relayed>();
+
+  /** A disk that fails is no reason to fail a task. */
+  function change(next: Change): void {
+    unwritten = [...unwritten, next];
+    if (document.change(changed)) unwritten = [];
+  }
 
   function strike(isSettled: (task: OpenTask) => boolean): void {
     if (list().some(isSettled)) change((tasks) => tasks.filter((task) => !isSettled(task)));
@@ -40,8 +58,10 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
       change((tasks) => [...tasks.filter(({ taskId }) => taskId !== task.taskId), task]);
     },
     strike,
-    noteRelayed: (taskId: string, sessionId: string, at: number): void =>
-      void relayed.set(taskId, { sessionId, at }),
+    noteRelayed: (taskId: string, how: Relayed): void => void relayed.set(taskId, how),
+    forgetRelayedTo(sessionId: string): void {
+      for (const [taskId, { to }] of relayed) if (to === sessionId) relayed.delete(taskId);
+    },
     /** What was relayed later belongs to the next turn. */
     endTurn(sessionId: string, endedAt: number, isCompleted: boolean): void {
       const ofTurn = [...relayed]
@@ -51,7 +71,7 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
       if (isCompleted && ofTurn.length > 0) strike(({ taskId }) => ofTurn.includes(taskId));
     },
     /** Those of the conversation that no running turn will bring to the user. */
-    leftIn: (sessionId: string, user: string): OpenTask[] =>
+    leftIn: (sessionId: string, user: string): readonly OpenTask[] =>
       list().filter(
         (task) => task.sessionId === sessionId && task.user === user && !relayed.has(task.taskId),
       ),

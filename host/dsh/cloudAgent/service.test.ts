@@ -377,7 +377,12 @@ test('what a sub-agent does counts for the turn that it works for', async (t) =>
 
 test('a paid task outlasts the host until its result has reached the user', async (t) => {
   const filePath = path.join(temporaryFolder(t), 'tasks.json');
-  const openTasks = () => createOpenTasks({ filePath, ...documentFiles });
+  let isDiskFull = false;
+  const writeFileSync: typeof documentFiles.writeFileSync = (...file) => {
+    if (isDiskFull) throw new Error('ENOSPC');
+    documentFiles.writeFileSync(...file);
+  };
+  const openTasks = () => createOpenTasks({ filePath, ...documentFiles, writeFileSync });
   const left = () => JSON.parse(readFileSync(filePath, 'utf8')).tasks.length;
   const start = (options: Partial<CloudAgentToolServiceDeps> = {}) =>
     startService({ openTasks: openTasks(), ...options });
@@ -411,12 +416,31 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   assert.equal(left(), 1, 'the model may still fail to tell');
   endTurn(again, 'completed');
   assert.equal(left(), 0);
+  isDiskFull = true;
   const untold = again.call();
   await again.tell(2, ['answer.delta', { delta: '意见' }], ['completed']);
   await untold;
+  isDiskFull = false;
   endTurn(again, 'failed');
   await again.tell(3, ['answer.delta', { delta: '意见' }], ['completed']);
   assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact']);
+
+  const late = again.call();
+  await again.clock.advance(390_000);
+  assert.equal((await late).status, 504);
+  endTurn(again, 'completed');
+  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the answer could not tell it');
+
+  t.after(resetSharedToolServices);
+  registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
+  const forSubAgent = again.call({ sessionId: 'sub' });
+  await again.tell(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
+  await forSubAgent;
+  again.service.noteNothingConcluded('sub');
+  endTurn(again, 'completed');
+  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the sub-agent has failed');
 
   void again.call();
   await again.clock.advance(0);

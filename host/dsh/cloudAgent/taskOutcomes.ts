@@ -13,6 +13,7 @@ export interface CloudDelegateTaskOutcome {
   readonly capabilityId: string;
   readonly terminalStatus: CloudDelegateTerminalStatus;
   readonly answerText: string;
+  readonly isPreview: boolean;
   readonly artifacts: readonly CloudAgentArtifactSummary[];
   readonly citations: readonly CitationRecord[];
   readonly conversationId: string;

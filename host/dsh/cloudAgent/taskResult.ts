@@ -77,6 +77,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
       capabilityId,
       terminalStatus: status,
       answerText,
+      isPreview: knownFrom !== 'events',
       artifacts,
       citations,
       conversationId,
@@ -111,7 +112,8 @@ export function createResultRelay(deps: ResultRelayDeps) {
       registeredAt: clock.now(),
     };
     const answer = registerAnswer(store, entry, delegationAnswer);
-    if (answer && hasArrived && isRelayed) openTasks?.noteRelayed(taskId, askingSessionId, clock.now());
+    if (answer && hasArrived && isRelayed)
+      openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: sessionId, at: clock.now() });
     return answer ?? refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
   }
 

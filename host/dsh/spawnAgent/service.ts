@@ -62,7 +62,7 @@ export interface SpawnAgentServiceDeps {
   /** Sources that the asking session's page doesn't show yet. */
   readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
   /** A sub-agent has finished: what is kept for the turn of its session can go. */
-  readonly onSubSessionSettled?: (subSessionId: string) => void;
+  readonly onSubSessionSettled?: (subSessionId: string, hasConcluded: boolean) => void;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly randomToken?: () => string;
   readonly clock?: Clock;
@@ -196,7 +196,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     const { text, added: citations } = windows.conclude(parentSessionId, subSessionId, finalText);
     if (citations.length > 0) deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
     unregisterRuntimeSession(subSessionId);
-    deps.onSubSessionSettled?.(subSessionId);
+    deps.onSubSessionSettled?.(subSessionId, end.state === 'completed');
     const settled = [...tasks.values()].filter(({ state }) => state !== 'running');
     for (const old of settled.slice(0, -SETTLED_LIMIT)) tasks.delete(old.taskId);
     logger?.info(`spawn agent task ${end.state}: task=${taskId} parent=${parentSessionId}`);

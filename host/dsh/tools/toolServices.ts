@@ -44,6 +44,8 @@ export interface TurnDelegationIntent {
 
 export interface DelegatedTaskOutcome {
   readonly answerText: string;
+  /** The text may be no more than its beginning. */
+  readonly isPreview?: boolean;
   readonly artifacts: readonly {
     readonly artifactId: string;
     readonly title: string;
@@ -71,6 +73,8 @@ interface CloudDelegation extends PerTurnState {
     readonly endedAt?: number;
   }): void;
   cancelSessionDelegations(sessionId: string): Promise<number>;
+  /** A sub-agent has failed: what the cloud told it won't be in the answer. */
+  noteNothingConcluded(subSessionId: string): void;
   clearSession(sessionId: string): unknown;
   disposeAll(): unknown;
 }

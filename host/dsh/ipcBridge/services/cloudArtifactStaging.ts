@@ -120,7 +120,7 @@ async function findTaskOutcome(
   for (;;) {
     const cloudAgent = cloudAgentOf(bridge);
     const task = cloudAgent?.findTaskOutcome(sessionId, taskId);
-    if (task) return task;
+    if (task && !task.isPreview) return task;
     if (!cloudAgent?.activeTaskCount(sessionId, taskId))
       return cloudAgent?.readTaskOutcome(taskId, artifactId) ?? null;
     if (clock.now() >= deadline) return null;

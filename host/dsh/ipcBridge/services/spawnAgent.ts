@@ -1,6 +1,9 @@
 // The tool for background assistants. What they find is shown to, and judged with, the session that they work for.
 import { createSpawnAgentToolService } from '../../spawnAgent/service.ts';
-import { registerSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
+import {
+  getSharedCloudAgentToolService,
+  registerSharedSpawnAgentToolService,
+} from '../../tools/toolServices.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { unheardTurnEnd } from '../turns/unheardTurnEnd.ts';
 import type { MakeToolService } from './toolAssembly.ts';
@@ -15,7 +18,10 @@ export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTi
       showCitations(parentSessionId, `normalized:${callId}`, citations);
     },
     // Nobody follows such a session, so no end of its turn is heard elsewhere.
-    onSubSessionSettled: (subSessionId) => void clearSessionState(bridge, 'turnEnd', subSessionId),
+    onSubSessionSettled(subSessionId, hasConcluded) {
+      clearSessionState(bridge, 'turnEnd', subSessionId);
+      if (!hasConcluded) getSharedCloudAgentToolService()?.noteNothingConcluded(subSessionId);
+    },
     logger: bridge.logger,
     clock: bridge.clock,
   });
