@@ -99,6 +99,7 @@ test('what the backend sends is refused unless all of it is right', async (t) =>
   const wrong: Partial<Parameters<typeof put>[1]>[] = [
     { status: 302, headers: { location: other.origin } },
     { status: 410 },
+    { status: 404, headers: { 'content-type': 'text/html' } },
     { fileName: '../意见.pdf' },
     { fileName: '意见.exe' },
     { headers: { 'content-type': 'application/octet-stream' } },
@@ -137,10 +138,9 @@ test('what is no longer known here of a task is read from the cloud, its text wh
   assert.match(textOf('合同审核.md'), /^# 合同审核意见[\s\S]*并保留履行记录。$/);
 
   assert.deepEqual(await stage('a0', 'unknown'), { outcome: 'task-not-found' });
-  backend.faults.set('GET /morvelin/api/cloud-agent/tasks/{task}', { status: 503 });
-  assert.deepEqual(
-    await stage('a0', 'unknown'),
-    { outcome: 'failed' },
-    'the cloud has not said that it is gone',
-  );
+  for (const fault of [{ status: 503 }, { status: 404, body: 'a page of the gateway' }]) {
+    backend.faults.set('GET /morvelin/api/cloud-agent/tasks/{task}', fault);
+    const outcome = await stage('a0', 'unknown');
+    assert.deepEqual(outcome, { outcome: 'failed' }, 'the cloud has not said that it is gone');
+  }
 });

@@ -86,8 +86,12 @@ export async function downloadCloudArtifactToSandbox(
     return fail('unreachable', '云端产物下载传输失败');
   }
   const { status, header } = response;
-  if (status !== 200)
-    return STATUS_FAILURES[status] ?? fail('server-error', `云端产物下载失败（http ${status}）`);
+  if (status !== 200) {
+    // A gateway on the way that knows no better says so with a page of its own.
+    const isFromGateway = status === 404 && header('content-type')?.startsWith('text/');
+    const failure = isFromGateway ? undefined : STATUS_FAILURES[status];
+    return failure ?? fail('server-error', `云端产物下载失败（http ${status}）`);
+  }
   let bytes: Uint8Array;
   try {
     bytes = await response.bytes();

@@ -103,7 +103,7 @@ export class CloudAgentHttpClient {
 
   async getTask(token: string, taskId: string): Promise<CloudAgentTaskStatus> {
     const { status, body } = await this.get(token, cloudAgentTaskPath(taskId));
-    refuseIdentityOrPath(status);
+    refuseIdentityOrPath(status, 'cloud agent task not found', body);
     if (status !== 200) throw unexpectedStatus('getTask', status);
     return readTaskStatus(unwrapApiData('getTask', body));
   }
@@ -212,10 +212,10 @@ function wireRef({ attachmentId, filename, contentType, sizeBytes }: CloudAgentR
   };
 }
 
-function refuseIdentityOrPath(status: number, missing = 'cloud agent task not found'): void {
+function refuseIdentityOrPath(status: number, missing = 'cloud agent task not found', body = ''): void {
   if (status === 401 || status === 403)
     throw new CloudAgentError('auth-required', 'vokt identity rejected by cloud agent');
-  if (status === 404) throw new CloudAgentError('not-found', missing);
+  if (status === 404) throw new CloudAgentError('not-found', missing, body);
 }
 
 function unexpectedStatus(endpoint: string, status: number): CloudAgentError {

@@ -14,15 +14,19 @@ export type CloudAgentErrorKind =
 export class CloudAgentError extends Error {
   override readonly name = 'CloudAgentError';
   readonly kind: CloudAgentErrorKind;
+  /** What was answered, where that tells more. */
+  readonly body: string;
 
-  constructor(kind: CloudAgentErrorKind, message: string) {
+  constructor(kind: CloudAgentErrorKind, message: string, body = '') {
     super(message);
     this.kind = kind;
+    this.body = body;
   }
 }
 
-export function isNotFound(error: unknown): boolean {
-  return error instanceof CloudAgentError && error.kind === 'not-found';
+/** Whether the cloud itself says so: a gateway on the way also answers 404, with a page of its own. */
+export function isGone(error: unknown): boolean {
+  return error instanceof CloudAgentError && error.kind === 'not-found' && isRecord(parseJson(error.body));
 }
 
 export interface CloudAgentArtifactSummary {

@@ -11,7 +11,7 @@ import {
   type CloudAgentStreamHandle,
   type CloudAgentTaskStatus,
   isCloudAgentTerminalStatus,
-  isNotFound,
+  isGone,
   parseCloudAgentCitationRecords,
   textOrNull,
 } from './client.ts';
@@ -202,13 +202,13 @@ class TaskFollower {
 
   async #poll(): Promise<void> {
     const { access, taskId, isOld, pollIntervalMs } = this.#following;
-    let isGone = false;
+    let isForgotten = false;
     const task = await access.getTask(taskId).catch((error) => {
-      isGone = isOld === true && isNotFound(error);
+      isForgotten = isOld === true && isGone(error);
       return null;
     });
     if (this.#isSettled) return;
-    if (isGone) {
+    if (isForgotten) {
       this.#settle('failed', 'not-found');
       return;
     }

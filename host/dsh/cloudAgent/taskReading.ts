@@ -2,7 +2,7 @@
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { DelegatedTaskOutcome } from '../tools/toolServices.ts';
-import { isNotFound } from './client.ts';
+import { isGone } from './client.ts';
 import type { TaskAccess } from './taskAccess.ts';
 import { followTask, textOf } from './taskFollower.ts';
 import { withAnswerFile } from './taskResult.ts';
@@ -20,7 +20,7 @@ export async function readTaskOutcome(
   try {
     task = await access.getTask(taskId);
   } catch (error) {
-    return isNotFound(error) ? 'not-found' : null;
+    return isGone(error) ? 'not-found' : null;
   }
   if (!task.isTerminal) return null;
   const artifacts = withAnswerFile(taskId, task.capabilityId, task.artifacts);
@@ -35,5 +35,5 @@ export async function readTaskOutcome(
     deadlineMs: TEXT_TIMEOUT_MS,
     pollIntervalMs,
   });
-  return end.knownFrom === 'events' ? { answerText: textOf(end), artifacts } : null;
+  return end.knownFrom === 'events' && access.isSignedIn() ? { answerText: textOf(end), artifacts } : null;
 }
