@@ -88,13 +88,13 @@ describe('files of the agent', () => {
   test('a conversation deleted during its first answer leaves nothing behind', async () => {
     const before = clicked.sessionFolders();
     await button('新对话').click();
-    clicked.backend.models.options.paceMs = 300;
+    clicked.backend.models.hold();
     await ask('这件事别留下记录');
     await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
     const [folder] = clicked.sessionFolders().filter((file) => !before.includes(file));
     assert.ok(folder);
     await clicked.deleteConversation('这件事别留下');
-    clicked.backend.models.options.paceMs = 0;
+    clicked.backend.models.letGo();
     await clicked.application.run(({ app }) => app.quit());
     assert.equal(await clicked.application.exited, 0);
     assert.deepEqual(clicked.sessionFolders(), before);

@@ -34,12 +34,12 @@ test('stopping a turn lets the prompt that waits behind it run', async (t) => {
   await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
-  model.options.paceMs = 20;
+  model.hold();
   await ask('dsh.prompt', { sessionId, text: '第一问' });
   await ask('dsh.prompt', { sessionId, text: '第二问' });
   await page.until(() => page.events().some(({ type }) => type === 'answer.delta'));
-  model.options.paceMs = 0;
   assert.deepEqual(await ask('dsh.cancel', { sessionId }), { accepted: true });
+  model.letGo();
   await page.until(ended(2));
   assert.deepEqual(
     endsOf().map(({ type }) => type),
@@ -53,7 +53,7 @@ test('an engine killed in the middle of an answer ends the turn, and the next qu
   const engine = await start();
   const sessionId = (await ask('dsh.createSession'))?.sessionId;
   await subscribe(sessionId);
-  model.options.paceMs = 20;
+  model.hold();
   await ask('dsh.prompt', { sessionId, text: '讲一讲' });
   await page.until(() => page.events().some(({ type }) => type === 'answer.delta'));
   const gone = engine.stop();
@@ -71,7 +71,7 @@ test('an engine killed in the middle of an answer ends the turn, and the next qu
   });
 
   await gone;
-  model.options.paceMs = 0;
+  model.letGo();
   await start();
   const next = await subscribe(sessionId);
   await ask('dsh.prompt', { sessionId, text: '再问一次' });

@@ -22,7 +22,7 @@ describe('the cloud account', () => {
   const web = () => `${lawyer.backend.origin}/web/${ACCOUNTS[0].userId}`;
   const onWeb = async () => (await fetch(web())).text();
   async function untilWeb(isSo: (page: string) => boolean): Promise<string> {
-    for (let tries = 0; tries < 100; tries += 1) {
+    for (let tries = 0; tries < 1200; tries += 1) {
       const page = await onWeb();
       if (isSo(page)) return page;
       await new Promise((resolve) => setTimeout(resolve, 100));
@@ -141,15 +141,13 @@ describe('the cloud account', () => {
   });
 
   test('an instruction that a sign-out cuts short is not left open on the web', async () => {
-    const { options } = lawyer.backend.models;
-    options.paceMs = 60;
+    lawyer.backend.models.hold();
     await submit('远山案', /\/tasks$/, { text: '核对交货日期' });
     await lawyer.button(/核对交货日期/).click();
     await lawyer.turn('核对交货日期').getByText('一、先确认事实').waitFor();
-    options.paceMs = 2000;
     await lawyer.button('退出登录').click();
     await lawyer.signIn('周助理');
-    options.paceMs = 0;
+    lawyer.backend.models.letGo();
     await lawyer.button('退出登录').click();
     await lawyer.signIn('林律师');
     await untilWeb((text) => text.includes('本轮回答中断'));

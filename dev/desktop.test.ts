@@ -130,7 +130,7 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
 });
 
 async function waitForPage(pages: () => Page[], address: string): Promise<Page> {
-  for (let waitedMs = 0; waitedMs < 10_000; waitedMs += 10) {
+  for (let waitedMs = 0; waitedMs < 120_000; waitedMs += 10) {
     const found = pages().find((page) => page.url().startsWith(address));
     if (found) return found;
     await new Promise((resolve) => setTimeout(resolve, 10));

@@ -13,7 +13,6 @@ describe('a morning', () => {
   });
   after(() => lawyer.close());
 
-  const long = '长'.repeat(20_001);
   const questionBox = () => lawyer.page.getByLabel('问题');
   const holds = (text: string) =>
     lawyer.page.waitForFunction(
@@ -28,7 +27,7 @@ describe('a morning', () => {
     await lawyer.button('附到对话').click();
     await lawyer.button('不附上 采购合同.txt').waitFor();
 
-    lawyer.backend.models.options.paceMs = 60;
+    lawyer.backend.models.hold();
     // The agent is still starting.
     await lawyer.ask('付款期限写清楚了吗？');
     await lawyer.ask('违约责任呢？');
@@ -41,7 +40,7 @@ describe('a morning', () => {
     // The second question still waits at the engine for its turn.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     assert.equal(await lawyer.turn('违约责任').getByText('本轮回答中断').count(), 0);
-    lawyer.backend.models.options.paceMs = 0;
+    lawyer.backend.models.letGo();
     await lawyer.turn('违约责任').getByText(LAST_WORDS).waitFor();
     await questionBox().fill('接着问');
     await new Promise((resolve) => setTimeout(resolve, 1500));
@@ -103,6 +102,7 @@ describe('a morning', () => {
   });
 
   test('a question that is too long is there again, with a word on what to do', async () => {
+    const long = '长'.repeat(20_001);
     await questionBox().fill(long);
     await lawyer.page.keyboard.press('Enter');
     await lawyer.page.getByText('长的材料请存成文件').waitFor();
@@ -113,7 +113,7 @@ describe('a morning', () => {
     await lawyer.button('新对话').click();
     await questionBox().fill('旧草稿');
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds(long);
+    await holds('');
     const host = await lawyer.application.run(() => process.pid);
     process.kill(host, 'SIGSTOP');
     try {

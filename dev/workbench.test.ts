@@ -26,24 +26,20 @@ describe('the workbench', () => {
     clicked = await ClickedPage.open('林律师');
     ({ folder, backend, page } = clicked);
   });
-  // A step that fails leaves the next ones a model of the usual speed.
-  afterEach(() => {
-    backend.models.options.paceMs = 0;
-  });
+  // A step that fails leaves the next ones a model that answers.
+  afterEach(() => backend.models.letGo());
   after(() => clicked.close());
 
   test('a question is answered as it is written, stopped, and read again later', async () => {
-    const { options } = backend.models;
-    options.paceMs = 60;
+    backend.models.hold();
     await ask('违约金过高，法律规定怎么调整？');
     await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
     await shows(turn('违约金过高'), '一、先确认事实');
-    options.paceMs = 2000;
     await button('停止').click();
     await shows(turn('违约金过高'), '已取消');
     assert.equal(await turn('违约金过高').getByText(LAST_WORDS).count(), 0);
 
-    options.paceMs = 0;
+    backend.models.letGo();
     await ask('怎样举证？');
     await shows(turn('怎样举证'), LAST_WORDS);
     await button('新对话').click();
@@ -72,15 +68,13 @@ describe('the workbench', () => {
   });
 
   test('an engine that dies in the middle of an answer costs that answer, and no more', async () => {
-    const { options } = backend.models;
-    options.paceMs = 60;
+    backend.models.hold();
     await ask('时效怎么算？');
     await shows(turn('时效怎么算'), '一、先确认事实');
-    options.paceMs = 2000;
     await clicked.engineFault('die');
     await shows(turn('时效怎么算'), INTERRUPTED);
 
-    options.paceMs = 0;
+    backend.models.letGo();
     await ask('还能继续吗？');
     await shows(turn('还能继续吗'), LAST_WORDS);
     // The new engine has told its record by now, in which the answer was merely cut short.
@@ -139,7 +133,6 @@ describe('the workbench', () => {
   });
 
   test('an attached file reaches the model masked, with its own question only', async () => {
-    const { options } = backend.models;
     const files = page.getByRole('complementary', { name: '文件' });
     await page.getByLabel('查找文件').fill('');
     await drop(files, { '证言.txt': '货已收到，电话 13812345678', '现场.zip': '' });
@@ -151,17 +144,16 @@ describe('the workbench', () => {
     await shows(turn('证人说了什么'), LAST_WORDS);
     assert.match(heardBefore('证人说了什么'), testimony);
 
-    options.paceMs = 60;
+    backend.models.hold();
     await ask('先说管辖');
     await shows(turn('先说管辖'), '一、先确认事实');
-    options.paceMs = 5000;
     await clicked.attach('证言');
     await clicked.attach('现场');
     await ask('再看证言');
     // The page tells it once the engine has the question, which waits there for the other one's answer.
     await shows(page.locator('body'), '没有附上《现场.zip》：该文件类型暂不支持发送');
     assert.equal(await turn('先说管辖').getByText(LAST_WORDS).count(), 0);
-    options.paceMs = 0;
+    backend.models.letGo();
     await shows(turn('再看证言'), LAST_WORDS);
     assert.doesNotMatch(heardBefore('先说管辖'), /货已收到/);
     assert.match(heardBefore('再看证言'), testimony);

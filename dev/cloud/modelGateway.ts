@@ -22,11 +22,15 @@ export interface ModelGatewayOptions {
 export function createModelGateway() {
   const received: ReceivedCall[] = [];
   const options: ModelGatewayOptions = { paceMs: 0, refusals: [] };
+  let lastWords = Promise.withResolvers<void>();
+  lastWords.resolve();
 
   const answer = async (response: ServerResponse, body: ChatRequest, breakOff: boolean) => {
     response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' });
     let sent = 0;
-    for (const delta of deltasOf(answerSteps(body))) {
+    const deltas = [...deltasOf(answerSteps(body))];
+    for (const delta of deltas) {
+      if (sent === deltas.length - 1 && 'content' in delta) await lastWords.promise;
       if (response.destroyed) return;
       if (breakOff && sent === 2) {
         response.destroy();
@@ -42,6 +46,11 @@ export function createModelGateway() {
   return {
     received,
     options,
+    /** Whatever is answered from now on stops before its last words, until it is let go. */
+    hold(): void {
+      lastWords = Promise.withResolvers();
+    },
+    letGo: () => lastWords.resolve(),
     async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
       const body = (await json(request)) as ChatRequest;
       received.push({ authorization: request.headers.authorization ?? '', body });
@@ -52,7 +61,7 @@ export function createModelGateway() {
   };
 }
 
-function* deltasOf(steps: Iterable<ModelStep>): Generator<unknown> {
+function* deltasOf(steps: Iterable<ModelStep>): Generator<object> {
   let index = 0;
   for (const step of steps) {
     if ('thinking' in step) for (const piece of pieces(step.thinking)) yield { reasoning_content: piece };

@@ -62,7 +62,7 @@ test('the launch token is good for one exchange, and only its cookie opens the e
 
 test('a session is followed while it answers, dropped, and followed again', async (t) => {
   const { client, model, fault } = await readyEngine(t);
-  model.options.paceMs = 100;
+  model.hold();
   const { sessionId } = await client.sessionCreate();
   assert.match(sessionId, /^dshs_[0-9a-f]{32}$/);
   const first = listen();
@@ -74,7 +74,7 @@ test('a session is followed while it answers, dropped, and followed again', asyn
 
   const second = listen();
   await client.followSession(sessionId, second.handlers);
-  model.options.paceMs = 0;
+  model.letGo();
   const snapshot = second.items[0].value as {
     records: unknown[];
     assistantStream: { activeAttempt: { stream: unknown[] } };
@@ -125,11 +125,11 @@ test('sessions survive a killed engine, cookies only with its secret', async (t)
   await client.followSession(sessionId, heard.handlers);
   await prompt(client, sessionId, '记住这一点');
   await heard.until(heard.ended());
-  model.options.paceMs = 20;
+  model.hold();
   await prompt(client, sessionId, '说到一半');
   await heard.until(() => heard.events().filter(({ type }) => type === 'user/message').length === 2);
   await stop();
-  model.options.paceMs = 0;
+  model.letGo();
 
   const next = await startEngine(t, home);
   await next.client.exchangeToken(next.token);
@@ -211,12 +211,12 @@ test('a turn is cancelled, retried, and failed when the model stays away', async
   const { sessionId } = await client.sessionCreate();
   const heard = listen();
   await client.followSession(sessionId, heard.handlers);
-  model.options.paceMs = 20;
+  model.hold();
   await prompt(client, sessionId, '慢慢说');
   await heard.until(() => heard.items.some(({ kind }) => kind === 'frame'));
   assert.deepEqual(await client.sessionCancel(sessionId), { accepted: true });
   await heard.until(heard.ended(1));
-  model.options.paceMs = 0;
+  model.letGo();
   model.options.refusals.push('break-off', 503);
   await prompt(client, sessionId, '再来');
   await heard.until(heard.ended(2));
