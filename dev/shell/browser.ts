@@ -63,6 +63,8 @@ async function launch(): Promise<BrowserContext> {
     executablePath: browserProgram(),
     headless: settings.headless,
     viewport: settings.headless ? { width, height } : null,
+    // Without a screen the processor draws every frame, and a single dot that moves takes a whole core.
+    reducedMotion: settings.headless ? 'reduce' : null,
     locale: app.commandLine.getSwitchValue('lang') || undefined,
     // The host decides what a signal means.
     handleSIGINT: false,
