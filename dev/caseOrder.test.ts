@@ -73,21 +73,26 @@ describe('files and workspaces', () => {
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), {
       '录音.mp3': '',
       '说明.txt': '当面交付',
-      '现场.png': '',
+      '照片.png': '',
+      '现场.zip': '',
     });
-    await isNotified('《录音.mp3》：不支持这种格式的文件');
+    await isNotified('《录音.mp3》：不支持这种格式的文件；《照片.png》：图片不能附在问题上');
     await lawyer.ask('怎么交付的？');
     await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
     await lawyer.restart();
     await button('怎么交付的').click();
-    await shows(lawyer.turn('怎么交付的'), '未发送：《现场.png》');
+    await shows(lawyer.turn('怎么交付的'), '未发送：《现场.zip》');
     assert.equal(await lawyer.turn('怎么交付的').getByText('本轮未打开文件核对').count(), 0);
 
     await button('附件').click();
-    await files().getByRole('listitem').filter({ hasText: '说明.txt' }).getByText('存入工作空间').click();
+    const attachment = (name: string) => files().getByRole('listitem').filter({ hasText: name });
+    await attachment('说明.txt').getByText('存入工作空间').click();
     await isNotified('《说明.txt》已存入工作空间');
-    await button('移除').click();
-    await lawyer.page.getByRole('status').getByRole('button', { name: '移除' }).click();
+    for (const name of ['照片.png', '现场.zip']) {
+      await attachment(name).getByText('移除').click();
+      await lawyer.page.getByRole('status').getByRole('button', { name: '移除' }).click();
+      await attachment(name).waitFor({ state: 'detached' });
+    }
     await shows(files(), '拖进对话的文件只属于那个对话');
     assert.deepEqual(readdirSync(folder).sort(), ['证言.txt', '说明.txt', '起诉状.txt'].sort());
   });

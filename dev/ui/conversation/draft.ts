@@ -5,7 +5,7 @@ import { createRef } from 'preact';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
-import { notify, notifyFailure } from '../notices.ts';
+import { notifyFailure } from '../notices.ts';
 import { showConversation } from '../tabs.ts';
 import type { AttachedFile, Conversation } from './conversation.ts';
 import type { PromptChoices } from './prompt.ts';
@@ -41,7 +41,7 @@ let keptUnder: string | null = null;
 const onWay = new Map<Draft, Conversation>();
 
 effect(() => {
-  if (draft.value !== kept) keepSoon();
+  if (isDraftRead.value && draft.value !== kept) keepSoon();
 });
 
 // Without waiting for the page to be drawn: somebody may write faster than that.
@@ -123,11 +123,10 @@ export function changeDraft(changes: Partial<Draft>): void {
 
 /** In place of the same file attached before, which may have been another version. */
 export function attachFile(file: AttachableFile): void {
-  if (isSendable(file)) {
-    const others = draft.value.files.filter(({ id }) => id !== file.id);
-    changeDraft({ files: [...others, attachedFile(file)] });
-  }
   turnToQuestion();
+  const attached = sendableFile(file);
+  const others = draft.value.files.filter(({ id }) => id !== file.id);
+  changeDraft({ files: [...others, attached] });
 }
 
 export function detachFile(fileId: string): void {
@@ -137,10 +136,10 @@ export function detachFile(fileId: string): void {
 type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
 
 /** The host refuses pictures with a question. The agent reads them by itself, once it knows of them. */
-function isSendable({ name, capability }: AttachableFile): boolean {
-  const isPicture = capability.preview_kind === 'image';
-  if (isPicture) notify(`图片不能附在问题上。在问题里写上《${name}》，助手就会去读`);
-  return !isPicture;
+function sendableFile(file: AttachableFile): AttachedFile {
+  if (file.capability.preview_kind === 'image')
+    throw new Error(`图片不能附在问题上。在问题里写上《${file.name}》，助手就会去读`);
+  return attachedFile(file);
 }
 
 /** The agent may have had to start first, and the user may be in another conversation by now. */
@@ -153,9 +152,7 @@ export async function attachDropped(
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
     attachFile(file);
-  } else if (isSendable(file)) {
-    await putBackInTurn(conversation, { ...EMPTY, files: [attachedFile(file)], sessionId });
-  }
+  } else await putBackInTurn(conversation, { ...EMPTY, files: [sendableFile(file)], sessionId });
 }
 
 export function turnToQuestion(): void {

@@ -9,5 +9,5 @@ export async function tryEach(files: readonly File[], work: (file: File) => Prom
     reasons,
     ([reason, group]) => `${group.map(({ name }) => `《${name}》`).join('')}：${reason}`,
   );
-  throw new Error(`没有放进来：${named.join('；')}`);
+  throw new Error(named.join('；'));
 }
