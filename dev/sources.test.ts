@@ -1,6 +1,9 @@
 // Answers and what they stand on, in the built application. Needs `npm run build` first.
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
@@ -80,15 +83,19 @@ describe('sources', () => {
       '分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔',
     ];
     await button('新对话').click();
+    const known = clicked.sessionFolders();
     await ask('先说说催款');
-    options.paceMs = 10;
+    const [folder] = clicked.sessionFolders().filter((file) => !known.includes(file));
+    const record = () => readFileSync(path.join(clicked.folder, folder!, 'events.jsonl'), 'utf8');
+    // Slow enough for the page to leave in the middle of the first answer.
+    options.paceMs = 200;
     for (const question of questions) await clicked.ask(question);
-    await turn(questions[0]!).getByText('先确认事实').waitFor();
+    await turn(questions[0]!).getByText('第五百八十五条').waitFor();
     // The page forgets that this conversation still answers, and follows it only when it is opened.
     await page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await page.reload();
-    await page.waitForTimeout(3000);
     options.paceMs = 0;
+    while (record().split('"turn/end"').length <= 3) await setTimeout(10);
     await button('先说说催款').click();
     for (const [question, count] of [
       [questions[0]!, 1],

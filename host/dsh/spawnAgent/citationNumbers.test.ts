@@ -52,6 +52,7 @@ test('a statute is found under its own name only, not in that of another', () =>
   const cases: [string, string][] = [
     ['《劳动合同法》第十条', '[3]'],
     ['《劳动合同法》第十条规定的书面合同', '[3]'],
+    ['**《劳动合同法》第十条**', '[3]'],
     ['劳动合同法实施条例第10条/书面合同', '[1]'],
     ['《民法典》第五百八十四条', '[4]'],
     [`《${interpretation}》第六十条`, '[2]'],
@@ -71,8 +72,7 @@ test('a long conclusion of blanks costs no more than other text', () => {
 });
 
 test('a sub-agent goes on with the numbers of the page, and hands over only what is new there', () => {
-  const time = 0;
-  const windows = createCitationWindows(() => time);
+  const windows = createCitationWindows(() => 0);
   windows.notePanelCitations('p', [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')]);
   windows.recordSubCitations('s', 'c', [
     source(' 丁 '),

@@ -124,7 +124,8 @@ type SourceToMatch = ReturnType<typeof sourceToMatch>;
 /** The source that the entry means: of those with its title the one that has its articles. -1 where there is none. */
 function bestMatch(description: string, sources: readonly SourceToMatch[]): number {
   const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
-  const { lawKey } = statuteIn(description);
+  // The model may set the entry in bold.
+  const { lawKey } = statuteIn(description.replace(/^[^\p{L}《]+/u, ''));
   const articles = articleNumbersIn(description);
   const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
   let best = -1;

@@ -56,7 +56,6 @@ export function createCitationWindows(now: () => number) {
       for (const citation of before) numbering.allocateFor(citation);
       const { text: conclusion, citations } = normalizeConclusionCitations(text, found, numbering);
       const added = citations.filter((citation) => numbering.numberFor(citation) > before.length);
-      for (const citation of added) shown.add(parentSessionId, citation);
       return { text: conclusion, added };
     },
   };

@@ -203,8 +203,8 @@ test('a conclusion that its caller has missed is there when the call comes again
   assert.equal(engine.created, 1);
 });
 
-test('a call id that comes again in a later turn is a new task', async () => {
-  const { call, tell, clock, service } = startService();
+test('a later turn gets neither the conclusions of the one before nor its sources', async () => {
+  const { call, tell, clock, service, found } = startService();
   const first = call({ requestId: 'r' });
   await tell(0, says(1, '甲'), ends(2));
   assert.deepEqual(await first, [200, '甲']);
@@ -216,4 +216,14 @@ test('a call id that comes again in a later turn is a new task', async () => {
   assert.deepEqual(await second, [200, '乙']);
   service.clearTurnTerminal('parent', endedAt);
   assert.deepEqual(await call({ requestId: 'r' }), await second);
+
+  const late = call({ requestId: 'late' });
+  await clock.advance(0);
+  service.clearTurnTerminal('parent', clock.now());
+  await clock.advance(1);
+  const newest = call({ requestId: 'late', task: '又一件事' });
+  service.recordSubCitations('dshs_sub3', 'c', [{ document_title: '民法典第五百八十五条' }]);
+  await tell(2, says(1, '丙'), ends(2));
+  await tell(3, says(1, '丁'), ends(2));
+  assert.deepEqual([await late, await newest, found], [[200, '丙'], [200, '丁'], []]);
 });

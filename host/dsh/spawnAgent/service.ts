@@ -78,7 +78,7 @@ interface Task {
   /** Empty until the engine has made it. */
   subSessionId: string;
   cancelRequested: boolean;
-  /** The engine may use the call's id again for another task. */
+  /** Of the turn that has asked for it. The next one counts its own sources, and may use the call's id again. */
   isTurnOver: boolean;
   state: SubAgentSummary['state'];
   run: SubAgentRun | null;
@@ -122,9 +122,10 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     if (endedAt !== null) clearTurnTerminal(sessionId, endedAt);
     const known = answers.get(idKey(sessionId, requestId));
     if (known) return known.answer;
-    return joinCall({ toolId: 'spawn_agent', sessionId, requestId }, isAbandoned, (allGone) =>
-      spawn(call, subAgentPrompt(task, context), allGone),
-    );
+    // One of an earlier turn may still be at work under the same id.
+    const earlier = tasksOf(sessionId).filter(({ callId, isTurnOver }) => isTurnOver && callId === requestId);
+    const shared = { toolId: 'spawn_agent', sessionId, requestId: idKey(requestId, `${earlier.length}`) };
+    return joinCall(shared, isAbandoned, (allGone) => spawn(call, subAgentPrompt(task, context), allGone));
   }
 
   async function spawn(call: ToolCall, prompt: string, allGone: () => boolean): Promise<ToolEndpointOutcome> {
@@ -194,7 +195,10 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     task.run = null;
     const finalText = end.state === 'completed' ? end.finalText : null;
     const { text, added: citations } = windows.conclude(parentSessionId, subSessionId, finalText);
-    if (citations.length > 0) deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
+    if (citations.length > 0 && !task.isTurnOver) {
+      windows.notePanelCitations(parentSessionId, citations);
+      deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
+    }
     unregisterRuntimeSession(subSessionId);
     deps.onSubSessionSettled?.(subSessionId, end.state === 'completed');
     const settled = [...tasks.values()].filter(({ state }) => state !== 'running');
@@ -210,26 +214,21 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     return answerCall({ taskId, status: 'completed', conclusion });
   }
 
-  function cancelTask(task: Task): Promise<unknown> | undefined {
-    task.cancelRequested = true;
-    return task.run?.cancel();
-  }
-
-  /** Nobody waits any more for what the turn has asked for. */
+  /** A sub-agent that still runs goes on as long as somebody waits for it. */
   function clearTurnTerminal(parentSessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
     windows.drop(parentSessionId, endedAt);
     const isOver = (task: Task) => task.parentSessionId === parentSessionId && task.calledAt <= endedAt;
     for (const [key, { task }] of answers) if (isOver(task)) answers.delete(key);
-    for (const task of runningTasks().filter(isOver)) {
-      task.isTurnOver = true;
-      void cancelTask(task);
-    }
+    for (const task of runningTasks().filter(isOver)) task.isTurnOver = true;
   }
 
   /** Answers how many were running. */
   async function cancelByParentSession(parentSessionId: string): Promise<number> {
     const running = tasksOf(parentSessionId).filter(({ state }) => state === 'running');
-    const told = running.map(cancelTask);
+    const told = running.map((task) => {
+      task.cancelRequested = true;
+      return task.run?.cancel();
+    });
     windows.drop(parentSessionId);
     await Promise.all(told);
     if (running.length > 0)
