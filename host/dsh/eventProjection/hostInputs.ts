@@ -130,7 +130,8 @@ export function applyCloudDelegateCitations(
   if (!isId(taskId)) return skip('invalid-citations-task-id');
   const kept = titledCitations(citations);
   if (kept.length === 0) return skip('empty-citations');
-  return fold.once(`citations:${taskId}`, () => {
+  // The engine may use a call's id again in a later turn, which has found something else.
+  return fold.once(`citations:${taskId}:${fold.state.currentTurnId}`, () => {
     fold.emit('citations.attached', { taskId, citations: kept });
   });
 }

@@ -258,7 +258,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       if (events.length > 0) count += 1;
       trackTurns(events);
       // A turn found to be older than its engine ended in the past.
-      deliver(events, startedBefore !== undefined);
+      deliver(events, startedBefore !== undefined, startedBefore);
     }
     if (count > 0) logger.info(`projection synthesized turn.failed for ${count} running turn(s) (${code})`);
     return count;

@@ -66,6 +66,7 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
   if (lastStartAt !== null) {
     const failure = synthesizedTurnFailureFor('runtime-unavailable');
     pipeline.synthesizeTurnFailures({ ...failure, startedBefore: lastStartAt });
+    bridge.shownCitations.forgetRunning(sessionId, lastStartAt);
   }
   turnsOf(bridge, sessionId).noteSign();
   restoreThinking(bridge, subscription, snapshot);

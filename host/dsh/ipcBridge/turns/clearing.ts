@@ -91,7 +91,6 @@ const KEEPERS: readonly Keeper[] = [
   { name: 'pleading-drafts', deletion: deleteDrafts },
   {
     name: 'shown-citations',
-    turnEnd: ({ shownCitations }, sessionId, endedAt) => shownCitations.clearRunning(sessionId, endedAt),
     sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clearTold(sessionId),
     deletion: ({ shownCitations }, sessionId) => shownCitations.clear(sessionId),
   },

@@ -33,6 +33,10 @@ export function createShownCitations(now: () => number) {
     dropOldest(ended, MAX_SESSIONS);
   }
 
+  function noteEnd(sessionId: string, turnId: string, endedAt?: number): void {
+    keepUntold(sessionId, [{ turnId, parts: running.clear(sessionId, endedAt), isTold: false }]);
+  }
+
   return {
     note(sessionId: string, part: CloudDelegateCitationsInput): void {
       const repairedTurnId = repairedTurnOf(part.taskId);
@@ -42,13 +46,15 @@ export function createShownCitations(now: () => number) {
           .find(({ turnId }) => turnId === repairedTurnId)
           ?.parts.push(part);
     },
-    noteEnd(sessionId: string, turnId: string, endedAt?: number): void {
-      keepUntold(sessionId, [{ turnId, parts: running.clear(sessionId, endedAt), isTold: false }]);
+    noteEnd,
+    /** It may be that of a turn whose engine was lost while nobody followed. */
+    notePastEnd(sessionId: string, turnId: string, endedAt?: number): void {
+      if (running.of(sessionId, endedAt).length > 0) noteEnd(sessionId, turnId, endedAt);
     },
+    /** For turns that the engine doesn't know any more. */
+    forgetRunning: (sessionId: string, startedBefore: number) => running.clear(sessionId, startedBefore),
     ofRunningTurn: (sessionId: string) => running.of(sessionId),
     ofEndedTurns: endedOf,
-    /** For a turn that was given up before its end was heard. */
-    clearRunning: (sessionId: string, endedAt?: number) => running.clear(sessionId, endedAt),
     /** For a session that is left. */
     clearTold(sessionId: string): void {
       running.clear(sessionId);

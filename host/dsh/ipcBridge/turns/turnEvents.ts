@@ -90,10 +90,11 @@ function noteEvent(
     case 'turn.failed':
     case 'turn.cancelled':
       openToolCalls.clear();
-      if (subscription.speaksForSession)
-        turns.noteEnd(turnId, isReplayed, (requestId) =>
-          settleTurn(bridge, subscription, event, requestId, recordedAt),
-        );
+      if (!subscription.speaksForSession) break;
+      turns.noteEnd(turnId, isReplayed, (requestId) =>
+        settleTurn(bridge, subscription, event, requestId, recordedAt),
+      );
+      if (isReplayed) bridge.shownCitations.notePastEnd(sessionId, turnId, recordedAt);
   }
 }
 

@@ -198,7 +198,7 @@ test('an answer is judged by what was found in its own turn', async () => {
 
 test('sources that came while no page followed the session are told to the next one, in their order', async () => {
   let bridge!: Bridge;
-  const { session, prompt, subscribe, unsubscribe, sent, clock } = createTestBridge({
+  const { session, prompt, subscribe, unsubscribe, sent, clock, engine } = createTestBridge({
     parts(made) {
       bridge = made;
       return {};
@@ -236,6 +236,23 @@ test('sources that came while no page followed the session are told to the next 
   const third = await subscribe();
   find(`${SESSION}:turn:2-cr-1`);
   find('f');
+  const fourth = await subscribe();
   const expected = ['a b c', `d ${SESSION}:turn:2-cr-1`, 'e f'];
-  assert.deepEqual([await toldTo(third), await toldTo(await subscribe())], [expected, expected]);
+  assert.deepEqual([await toldTo(third), await toldTo(fourth)], [expected, expected]);
+
+  for (const view of [third, fourth]) await unsubscribe(view);
+  engine('starting');
+  session.end('interrupted');
+  engine('ready');
+  await prompt('r4');
+  await clock.advance(1);
+  session.start();
+  find('g');
+  const last = await subscribe();
+  assert.deepEqual((await toldTo(last)).slice(2), ['e f', 'g']);
+  await prompt('r5');
+  session.end();
+  session.start();
+  find('g');
+  assert.deepEqual((await toldTo(last)).slice(3), ['g', 'g'], 'a call of another turn with the same id');
 });
