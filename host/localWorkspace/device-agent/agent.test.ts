@@ -454,13 +454,17 @@ test('a file that an instruction names is found among hundreds of newer ones, an
     await clock.advance(4_000);
     return String(sent('/complete').at(-1)!.body.assistant_message ?? '');
   };
-  await ask('总结2024.12.01租赁合同.txt');
+  const lastDescribed = store.listFiles({ ...scope, limit: 100 }).at(-1)!.name;
+  await ask(`总结2024.12.01租赁合同.txt和${lastDescribed}`);
   const [asked] = sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
   const { files } = asked!.body.local_workspace_context as { files: { name: string; excerpt?: string }[] };
   assert.equal(files.length, 100);
   assert.deepEqual(
     files.flatMap(({ name, excerpt }) => (excerpt ? [[name, excerpt]] : [])),
-    [['2024.12.01租赁合同.txt', '租金每月五千元']],
+    [
+      [lastDescribed, lastDescribed],
+      ['2024.12.01租赁合同.txt', '租金每月五千元'],
+    ],
   );
   answers['/download'] = () => Buffer.from('新的合同');
   const fromWeb = { workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' };

@@ -1,13 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  asksAboutWorkspace,
-  fileTokens,
-  findBegunFile,
-  takeNamedFiles,
-  wantedName,
-  wantsDocument,
-} from './instruction.ts';
+import { asksAboutWorkspace, fileTokens, findNamedFiles, wantsDocument } from './instruction.ts';
 
 test('files are found by the names that stand in an instruction', () => {
   const cases: [string, string[]][] = [
@@ -17,7 +10,6 @@ test('files are found by the names that stand in an instruction', () => {
   ];
   for (const [text, expected] of cases) assert.deepEqual(fileTokens(text), expected);
   assert.equal(fileTokens('字'.repeat(100_000) + '.pdf')[0]!.length, 44);
-  assert.equal(wantedName('阅读根据判决书.pdf'), '判决书.pdf');
 });
 
 test('of several files the longest name that was written is meant', () => {
@@ -29,18 +21,18 @@ test('of several files the longest name that was written is meant', () => {
     '合同.txt',
   ];
   const files = names.map((name) => ({ name }));
-  const cases: [string, string[], string][] = [
-    ['阅读合同.docx', ['合同.docx'], '阅读，'],
-    ['阅读补充合同.docx', ['补充 合同.docx'], '阅读，'],
-    ['总结2024.12.01租赁合同（甲方,乙方）.txt', ['2024.12.01租赁合同（甲方,乙方）.txt'], '总结，'],
-    ['对比合同.txt和补充合同.docx、判决.pdf', ['补充 合同.docx', '合同.txt'], '对比，和，、判决.pdf'],
+  const cases: [string, string[], string[]?][] = [
+    ['阅读合同.docx', ['合同.docx']],
+    ['阅读补充合同.docx', ['补充 合同.docx']],
+    ['总结2024.12.01租赁合同（甲方,乙方）.txt', ['2024.12.01租赁合同（甲方,乙方）.txt']],
+    ['对比合同.txt和补充合同.docx、阅读根据判决书.pdf', ['补充 合同.docx', '合同.txt'], ['判决书.pdf']],
+    ['合同补充.docx', ['合同补充协议.docx']],
+    ['合.docx', []],
   ];
-  for (const [text, expected, rest] of cases) {
-    const taken = takeNamedFiles(text, files);
-    assert.deepEqual([taken.named.map(({ name }) => name), taken.rest], [expected, rest]);
+  for (const [text, found, missing = []] of cases) {
+    const named = findNamedFiles(text, files);
+    assert.deepEqual([named.found.map(({ name }) => name), named.missing], [found, missing], text);
   }
-  assert.equal(findBegunFile('合同补充.docx', files)?.name, '合同补充协议.docx');
-  assert.equal(findBegunFile('合.docx', files), undefined);
 });
 
 test('what an instruction asks for is told from its words', () => {

@@ -7,23 +7,35 @@ const MAX_STEM_LENGTH = 40;
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
 const LEADING_VERBS = /^(?:读取|阅读|打开|查看|参考|分析|总结|根据|基于)+/;
 
-/** The files whose whole names stand in the text, and what is left of it without them. */
-export function takeNamedFiles<File extends { readonly name: string }>(
+export interface NamedFiles<File> {
+  readonly found: readonly File[];
+  /** Names in the text that none of the files has. */
+  readonly missing: readonly string[];
+}
+
+/** The files that the text names. One whose whole name stands there goes before one whose name only begins like it. */
+export function findNamedFiles<File extends { readonly name: string }>(
   text: string,
   files: readonly File[],
-): { readonly named: File[]; readonly rest: string } {
+): NamedFiles<File> {
+  const known = files.map((file) => ({ file, name: withoutBlanks(file.name) }));
+  const found: File[] = [];
+  const missing: string[] = [];
   let rest = withoutBlanks(text);
-  const named: File[] = [];
-  const byLength = files
-    .map((file) => ({ file, name: withoutBlanks(file.name) }))
-    .sort((one, other) => other.name.length - one.name.length);
   // The longest first: one file's name may be the end of another's.
-  for (const { file, name } of byLength) {
+  for (const { file, name } of known.toSorted((one, other) => other.name.length - one.name.length)) {
     if (name === '' || !rest.includes(name)) continue;
-    named.push(file);
+    found.push(file);
     rest = rest.replaceAll(name, '，');
   }
-  return { named, rest };
+  for (const token of fileTokens(rest)) {
+    const stem = token.slice(0, token.lastIndexOf('.'));
+    if (stem.length < 2) continue;
+    const begun = known.find(({ name }) => name.startsWith(stem));
+    if (begun) found.push(begun.file);
+    else missing.push(token.replace(LEADING_VERBS, ''));
+  }
+  return { found, missing };
 }
 
 /** The names of files that the text holds, each with whatever stands right before it. */
@@ -36,25 +48,6 @@ export function fileTokens(text: string): string[] {
     if (start < index) tokens.add(plain.slice(start, index) + extension);
   }
   return [...tokens];
-}
-
-/** The file that the token means without giving its whole name: the first that begins like it. */
-export function findBegunFile<File extends { readonly name: string }>(
-  token: string,
-  files: readonly File[],
-): File | undefined {
-  const stem = stemOf(token);
-  return stem.length >= 2 ? files.find(({ name }) => withoutBlanks(name).startsWith(stem)) : undefined;
-}
-
-/** How the user would call the file that the token names. */
-export function wantedName(token: string): string {
-  return token.replace(LEADING_VERBS, '');
-}
-
-/** The token without its last extension. */
-export function stemOf(token: string): string {
-  return token.slice(0, token.lastIndexOf('.'));
 }
 
 const DOCUMENT_WISHES = [

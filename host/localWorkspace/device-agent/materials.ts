@@ -10,7 +10,7 @@ import {
   type UserFileArea,
 } from '../store/records.ts';
 import type { Errand } from './errand.ts';
-import { fileTokens, findBegunFile, stemOf, takeNamedFiles, wantedName } from './instruction.ts';
+import { findNamedFiles } from './instruction.ts';
 import { type LocalWorkspaceTask, reportProgress, type TaskSurroundings } from './task.ts';
 
 const MAX_CONTEXT_LENGTH = 65_536;
@@ -31,7 +31,7 @@ export interface ContextFileText {
 export interface Materials {
   readonly texts: ContextFileText[];
   /** Files that the instruction names and the workspace doesn't have. */
-  readonly missing: string[];
+  readonly missing: readonly string[];
 }
 
 export async function gatherMaterials(
@@ -57,20 +57,14 @@ export async function gatherMaterials(
     listFilesOf(around, errand.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
   );
   const candidates = areas.flat();
-  const mayBeMore = areas.some((files) => files.length === MAX_LISTED_FILES);
-  const { named, rest } = takeNamedFiles(instruction, candidates);
-  const missing: string[] = [];
-  for (const token of fileTokens(rest)) {
-    const file = findBegunFile(token, candidates);
-    if (file) named.push(file);
-    else if (stemOf(token).length >= 2 && candidates.length > 0 && !mayBeMore)
-      missing.push(wantedName(token));
-  }
-  for (const file of named) {
+  const { found, missing } = findNamedFiles(instruction, candidates);
+  for (const file of found) {
     if (!texts.some(({ name }) => name === file.name))
       texts.push(readText(around, errand, task, file.id, file.name));
   }
-  return { texts, missing };
+  // A name may belong to a file beyond a full list.
+  const isAllListed = areas.every((files) => files.length < MAX_LISTED_FILES);
+  return { texts, missing: candidates.length > 0 && isAllListed ? missing : [] };
 }
 
 function readText(
@@ -156,14 +150,11 @@ export function describeWorkspace(
   };
 }
 
-/** The newest files, and before them older ones that the task is about: their texts go with their description. */
+/** The newest files, with older ones among them that the task is about: their texts go with their description. */
 function newestWith(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
-  const newest = files.slice(0, MAX_DESCRIBED_FILES);
-  const isNew = new Set(newest.map(({ name }) => name));
-  const older = texts.flatMap(({ name }) =>
-    isNew.has(name) ? [] : (files.find((file) => file.name === name) ?? []),
-  );
-  return [...older, ...newest].slice(0, MAX_DESCRIBED_FILES);
+  const wanted = new Set(texts.map(({ name }) => name));
+  let room = MAX_DESCRIBED_FILES - files.filter(({ name }) => wanted.has(name)).length;
+  return files.filter(({ name }) => wanted.has(name) || room-- > 0).slice(0, MAX_DESCRIBED_FILES);
 }
 
 export function workspaceLabel({ name, id }: PublicWorkspace): string {
