@@ -81,6 +81,20 @@ test('nothing outside the sandbox is read, whatever leads there', (t) => {
   for (const [presented, expected] of cases) assert.equal(read(presented), expected, presented);
   assert.equal(read('a.txt', 4), 'FILE_TOO_LARGE');
   assert.equal(read(path.join(root, 'a.txt'), 5, rootLink), '12345');
+
+  // The folders of two sessions, one of which its agent has replaced.
+  const own = path.join(root, 'own');
+  mkdirSync(own);
+  put(path.join(own, 'a.txt'));
+  const readIn = (sandbox: string, folder: string, presented = 'a.txt') => {
+    const session = path.join(sandbox, folder);
+    const result = safeReadArtifactFile(realArtifactSafeIo, sandbox, presented, 5, session);
+    return result.ok ? 'read' : result.code;
+  };
+  assert.equal(readIn(rootLink, 'own', path.join(own, 'a.txt')), 'read');
+  assert.equal(readIn(root, 'own', '../a.txt'), 'PATH_ESCAPE');
+  assert.equal(readIn(root, 'link'), 'PATH_ESCAPE');
+  assert.equal(readIn(root, 'link', path.join(outside, 'a.txt')), 'PATH_ESCAPE');
 });
 
 test('a file that changes while it is read is not taken', (t) => {

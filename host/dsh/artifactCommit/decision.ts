@@ -66,9 +66,10 @@ async function save(
   return 'outcome' in target ? target : commitCandidate(state, entry, target);
 }
 
-function readAgain({ io }: RegistryState, entry: PendingArtifactCandidate): ArtifactFile | Ending {
+function readAgain({ deps, io }: RegistryState, entry: PendingArtifactCandidate): ArtifactFile | Ending {
   const { folder, sandboxPath, validated } = entry;
-  const read = safeReadArtifactFile(io, folder, sandboxPath, ARTIFACT_MAX_FILE_BYTES);
+  const sandboxRoot = deps.sandboxRoot() ?? '';
+  const read = safeReadArtifactFile(io, sandboxRoot, sandboxPath, ARTIFACT_MAX_FILE_BYTES, folder);
   if (!read.ok) return invalid(read.code, `READ_${read.code}`);
   entry.writtenAt = read.writtenAt;
   const verdict = verifyArtifactContent(validated.extension, read.bytes);

@@ -3,7 +3,6 @@
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import { keepableName } from '../../localWorkspace/store/input.ts';
-import { isConfined } from '../../localWorkspace/store/paths.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   createArtifactCandidateId,
@@ -15,6 +14,7 @@ import {
 import { sanitizeArtifactDisplayName, verifyArtifactContent } from './contentChecks.ts';
 import type { RegistryState } from './registryState.ts';
 import { safeReadArtifactFile, sandboxPathOf } from './safeRead.ts';
+import { liesInFolder } from './sandboxFiles.ts';
 
 /** Gives the ids that wait for a decision now. An event that was heard before brings nothing new. */
 export function registerPresented(state: RegistryState, presented: PresentedArtifacts): string[] {
@@ -34,7 +34,7 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
     return [];
   }
   const { folder = sandboxRoot } = presented;
-  const place: Place = { presented, instanceId, folder, presentedAt: state.now() };
+  const place: Place = { presented, instanceId, sandboxRoot, folder, presentedAt: state.now() };
   let countOfTurn = deps.ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created'] })
     .filter((row) => row.turn_id === turnId).length;
@@ -61,6 +61,7 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
 interface Place {
   readonly presented: PresentedArtifacts;
   readonly instanceId: string;
+  readonly sandboxRoot: string;
   readonly folder: string;
   readonly presentedAt: number;
 }
@@ -97,7 +98,7 @@ function registerInLedger(
 /** What the ledger names is removed at a later start, so another session's file must not be named there. */
 function originalIn(folder: string, sandboxPath: string): { readonly sandboxPath?: string } {
   try {
-    return isConfined(folder, sandboxPath) ? { sandboxPath } : {};
+    return liesInFolder(folder, sandboxPath) ? { sandboxPath } : {};
   } catch {
     return {};
   }
@@ -106,11 +107,11 @@ function originalIn(folder: string, sandboxPath: string): { readonly sandboxPath
 /** The candidate, or the code of what speaks against the file. */
 function checkFile(
   { deps, io, ttlMs }: RegistryState,
-  { presented, folder, presentedAt }: Place,
+  { presented, sandboxRoot, folder, presentedAt }: Place,
   file: PresentedArtifactFile,
   { candidateId, index }: { readonly candidateId: string; readonly index: number },
 ): PendingArtifactCandidate | string {
-  const read = safeReadArtifactFile(io, folder, file.path, ARTIFACT_MAX_FILE_BYTES);
+  const read = safeReadArtifactFile(io, sandboxRoot, file.path, ARTIFACT_MAX_FILE_BYTES, folder);
   if (!read.ok) {
     deps.logger?.warn(`artifact probe rejected: code=${read.code}`);
     return 'VALIDATION_REJECTED';

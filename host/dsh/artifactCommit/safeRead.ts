@@ -69,17 +69,21 @@ export interface ArtifactFile {
 export type ArtifactSafeReadResult =
   ({ readonly ok: true } & ArtifactFile) | { readonly ok: false; readonly code: ArtifactReadCode };
 
-/** `presentedPath` counts from the sandbox's root unless it is absolute. */
+/**
+ * `presentedPath` counts from the folder, which is a session's or the whole sandbox, unless it is absolute. The agent may
+ * have put a link in its folder's place; links that lead to the sandbox are the system's.
+ */
 export function safeReadArtifactFile(
   io: ArtifactSafeIo,
   sandboxRoot: string,
   presentedPath: string,
   maxBytes: number,
+  folder = sandboxRoot,
 ): ArtifactSafeReadResult {
   if (!isFilled(presentedPath) || presentedPath.includes('\0')) return refuse('PATH_INVALID');
   if (!isFilled(sandboxRoot)) return refuse('SANDBOX_INVALID');
-  const file = sandboxPathOf(io, sandboxRoot, presentedPath);
-  if (!isBelow(sandboxRoot, file)) return refuse('PATH_ESCAPE');
+  const file = sandboxPathOf(io, folder, presentedPath);
+  if (!isBelow(folder, file)) return refuse('PATH_ESCAPE');
   if (!io.existsSync(file)) return refuse('FILE_NOT_FOUND');
   const link = io.lstatSync(file);
   if (link.isSymbolicLink() || !link.isFile()) return refuse('NOT_REGULAR_FILE');
@@ -90,7 +94,8 @@ export function safeReadArtifactFile(
   } catch {
     return refuse('REALPATH_FAILED');
   }
-  if (!isBelow(io.realpathSync(sandboxRoot), realPath)) return refuse('PATH_ESCAPE');
+  const realFolder = path.join(io.realpathSync(sandboxRoot), path.relative(sandboxRoot, folder));
+  if (!isBelow(realFolder, realPath)) return refuse('PATH_ESCAPE');
   let descriptor: number;
   try {
     descriptor = io.openSync(realPath, OPEN_FLAGS);

@@ -56,12 +56,17 @@ function leadsOutThroughLink(io: CloudArtifactStagingIo, root: string, target: s
   return entry !== root && !isConfined(root, entry);
 }
 
+/** To be asked before a file is removed by its path. Fails when the folder, or that of the file, is gone. */
+export function liesInFolder(folder: string, file: string): boolean {
+  return !lstatSync(folder).isSymbolicLink() && isConfined(folder, file);
+}
+
 /** True when the file was there and is gone. Only a regular file is removed, never what a link leads to. */
-export function removeSandboxFile(sandboxRoot: string, sandboxPath: string): boolean {
-  const root = path.resolve(sandboxRoot);
+export function removeSandboxFile(folder: string, sandboxPath: string): boolean {
+  const root = path.resolve(folder);
   const file = path.resolve(sandboxPath);
   if (!isBelow(root, file) || !lstatSync(file, { throwIfNoEntry: false })?.isFile()) return false;
-  if (lstatSync(root).isSymbolicLink() || !isConfined(root, file)) return false;
+  if (!liesInFolder(root, file)) return false;
   rmSync(file, { force: true });
   return true;
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ArtifactCandidateView } from '../../../../src/services/dsh/protocol/agentRequests.ts';
@@ -105,20 +105,25 @@ test('what waits in a deleted conversation leaves the sandbox', async (t) => {
   assert.equal(existsSync(drafts), false);
 });
 
-test("another conversation's file is not saved, whatever path names it", async (t) => {
-  const { prompt, session, subscribe, clock, sandbox, filesIn } = openBridge(t);
+test("another conversation's file is not saved, whatever path or link leads to it", async (t) => {
+  const { prompt, session, subscribe, clock, sandbox, drafts, filesIn } = openBridge(t);
   const foreign = sessionFolderOf(sandbox, 'dshs_2');
   mkdirSync(foreign);
   writeFileSync(path.join(foreign, '函.md'), 'text');
   await subscribe();
   await prompt('r1');
   session.start();
-  const files = [`../${path.basename(foreign)}/函.md`, path.join(foreign, '函.md')].map((name) => ({
-    path: name,
-  }));
-  session.record('deliverables/presented', { turn: 1, callId: 'c1', files });
-  await clock.advance(0);
-  assert.deepEqual([filesIn()[0], readdirSync(foreign)], [[], ['函.md']]);
+  const absolute = path.join(foreign, '函.md');
+  const present = async (...names: string[]) => {
+    const files = names.map((name) => ({ path: name }));
+    session.record('deliverables/presented', { turn: 1, callId: 'c1', files });
+    await clock.advance(0);
+    assert.deepEqual([filesIn()[0], readdirSync(foreign)], [[], ['函.md']]);
+  };
+  await present(`../${path.basename(foreign)}/函.md`, absolute);
+  rmSync(drafts, { recursive: true });
+  symlinkSync(foreign, drafts);
+  await present('函.md', absolute);
 });
 
 test('a file goes where the question was asked, and takes no other’s name', async (t) => {
