@@ -6,7 +6,7 @@ import type { SessionCreateOptions, SidecarClient } from '../sidecarClient.ts';
 import { createSidecarSandboxController, sessionFolderOf } from '../sidecarSandbox.ts';
 import { createTrackedSessions } from './trackedSessions.ts';
 
-test('each session works in its own folder, which every new engine is told before the first prompt', async (t) => {
+test('each session works in its own folder, which every new engine is told before anything else', async (t) => {
   const tempDir = temporaryFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => tempDir, isDev: false });
   const sessions = createTrackedSessions(sandbox, { warn() {} });
@@ -17,23 +17,28 @@ test('each session works in its own folder, which every new engine is told befor
         told.push(cwd);
         return { sessionId };
       },
-      sessionPrompt: async () => ({ accepted: true }),
+      commandsExecute: async (_: string, line: string) => void told.push(line),
+      sessionPrompt: async () => void told.push('prompt'),
     } as unknown as SidecarClient);
   const folderOf = (sessionId: string) => sessionFolderOf(sandbox.root(), sessionId);
   const ask = (engine: SidecarClient, sessionId: string) =>
     engine.sessionPrompt({ requestId: 'r', sessionId, mode: 'queue', content: [] });
 
-  const engine = startEngine();
+  let engine = startEngine();
+  sessions.setOnCreated((sessionId) => void engine.commandsExecute(sessionId, '/permission'));
   const { sessionId } = await engine.sessionCreate({ cwd: '/' });
   await engine.sessionCreate({ sessionId: '../x' });
   await engine.sessionCreate({ askedBy: sessionId });
   await ask(engine, sessionId);
-  assert.deepEqual(told.splice(0), [folderOf(sessionId), folderOf('../x'), folderOf(sessionId)]);
+  const folders = [folderOf(sessionId), folderOf('../x'), folderOf(sessionId)];
+  assert.deepEqual(told.splice(0), [...folders.flatMap((folder) => [folder, '/permission']), 'prompt']);
   assert.equal(statSync(folderOf(sessionId)).mode & 0o777, 0o700);
 
   rmSync(folderOf(sessionId), { recursive: true });
-  const next = startEngine();
-  for (let times = 0; times < 2; times += 1) await ask(next, sessionId);
-  assert.deepEqual(told, [folderOf(sessionId)]);
+  engine = startEngine();
+  sessions.setOnCreated(null);
+  await engine.commandsExecute(sessionId, '/permission');
+  for (let times = 0; times < 2; times += 1) await ask(engine, sessionId);
+  assert.deepEqual(told, [folderOf(sessionId), '/permission', 'prompt', 'prompt']);
   assert.ok(statSync(folderOf(sessionId)).isDirectory());
 });

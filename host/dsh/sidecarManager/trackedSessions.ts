@@ -33,30 +33,43 @@ export function createTrackedSessions(
 
     /** The client as it is, but every session works in its folder, and new ones are remembered. */
     track(client: SidecarClient): SidecarClient {
-      /** As this engine was told. */
-      const folders = new Map<string, string>();
+      /** Whose folder this engine was told for each session. */
+      const owners = new Map<string, string>();
 
       async function sessionCreate(options: SessionCreateOptions = {}) {
         const sessionId = options.sessionId || `dshs_${randomBytes(16).toString('hex')}`;
-        const cwd = sandbox.ensureSessionFolder(options.askedBy ?? sessionId);
-        const created = await client.sessionCreate({ sessionId, cwd });
+        const owner = options.askedBy ?? askingSessionOf(sessionId);
+        const created = await client.sessionCreate({ sessionId, cwd: sandbox.ensureSessionFolder(owner) });
         if (isFilled(created?.sessionId)) {
-          folders.set(created.sessionId, cwd);
+          owners.set(created.sessionId, owner);
           note(created.sessionId);
         }
         return created;
       }
 
       /** An engine that was started anew knows the session, but perhaps not its folder. */
-      async function sessionPrompt(prompt: SessionPromptRequest) {
-        const { sessionId } = prompt;
-        const askedBy = askingSessionOf(sessionId);
-        if (folders.get(sessionId) !== sandbox.ensureSessionFolder(askedBy))
-          await sessionCreate({ sessionId, askedBy });
-        return client.sessionPrompt(prompt);
+      async function ensureFolder(sessionId: string): Promise<void> {
+        const owner = owners.get(sessionId);
+        if (owner === undefined) await sessionCreate({ sessionId });
+        else sandbox.ensureSessionFolder(owner);
       }
 
-      const own: Readonly<Record<PropertyKey, unknown>> = { sessionCreate, sessionPrompt };
+      const own: Readonly<Record<PropertyKey, unknown>> = {
+        sessionCreate,
+        async sessionPrompt(prompt: SessionPromptRequest) {
+          await ensureFolder(prompt.sessionId);
+          return client.sessionPrompt(prompt);
+        },
+        // Permissions and model are set before the prompt, and must not be lost to the session being made again.
+        async commandsExecute(sessionId: string, line: string) {
+          await ensureFolder(sessionId);
+          return client.commandsExecute(sessionId, line);
+        },
+        async sessionSelectModel(selection: Parameters<SidecarClient['sessionSelectModel']>[0]) {
+          await ensureFolder(selection.sessionId);
+          return client.sessionSelectModel(selection);
+        },
+      };
       return new Proxy(client, {
         get(target, member) {
           if (Object.hasOwn(own, member)) return own[member];
