@@ -46,6 +46,25 @@ describe('files of the agent', () => {
     await again.getByRole('button', { name: '诉讼请求.md' }).waitFor();
   });
 
+  test('a draft is handed over as its own case left it, whatever another case writes meanwhile', async () => {
+    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const own = await cases.inputValue();
+    const draft = { path: '答辩状.md' };
+    const folders: string[] = [];
+    for (const name of ['甲案', '乙案']) {
+      folders.push(await clicked.openFolder(name, { [`${name}.txt`]: '' }));
+      await ask(`${name}答辩\n调用 write ${JSON.stringify({ ...draft, content: name })}`);
+      await turn(`${name}答辩`).getByText('已写入').waitFor();
+    }
+    await cases.selectOption({ label: '甲案' });
+    await button('甲案答辩').click();
+    await ask(`交付\n调用 present ${JSON.stringify({ files: [draft] })}`);
+    await turn('交付').getByRole('button', { name: draft.path }).waitFor();
+    assert.equal(readFileSync(path.join(folders[0]!, draft.path), 'utf8'), '甲案');
+    await cases.selectOption(own);
+    await button('把催款要点整理成文件').waitFor();
+  });
+
   test('a question that another case overtakes is not asked there', async () => {
     const cases = clicked.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();

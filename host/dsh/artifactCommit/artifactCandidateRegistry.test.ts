@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
@@ -92,6 +93,18 @@ test('a presented file is registered once, saved once and announced once', async
   assert.equal(statusOf(id), 'created');
   const [created] = registry.listCreatedArtifacts(scope.ownerScope, SESSION);
   assert.partialDeepStrictEqual(outcomes[0], { artifact: created.artifact });
+});
+
+test('what the agent writes under the same name during a save stays for it to present', async (t) => {
+  const { registry, event, write, decide, root, sandbox } = openRegistry(t);
+  const file = write('函.md', 'one');
+  utimesSync(path.join(sandbox, '函.md'), 1, 1);
+  const [id] = registry.notePresented(event([file]));
+  const saved = decide(id);
+  write('函.md', 'two');
+  assert.partialDeepStrictEqual(await saved, { outcome: 'created' });
+  const texts = [root, sandbox].map((folder) => readFileSync(path.join(folder, '函.md'), 'utf8'));
+  assert.deepEqual(texts, ['one', 'two']);
 });
 
 test('what can be put right leaves the file to the user', async (t) => {

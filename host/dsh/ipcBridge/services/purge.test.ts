@@ -4,6 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
@@ -15,10 +16,11 @@ function openBridge(
   deps: Partial<DshIpcBridgeDeps> = {},
 ) {
   const home = temporaryFolder(t);
+  const sandbox = temporaryFolder(t);
   const revoked: string[] = [];
   const bridge = createTestBridge({
     client,
-    deps,
+    deps: { getSandboxRoot: () => sandbox, ...deps },
     parts: () => ({
       decisions: { ...noDecisions, revokeGrants: (sessionId) => void revoked.push(sessionId) },
     }),
@@ -30,6 +32,7 @@ function openBridge(
     home,
     revoked,
     logOf,
+    drafts: sessionFolderOf(sandbox, SESSION),
     writeLog(bucket: string) {
       mkdirSync(logOf(bucket), { recursive: true });
       writeFileSync(path.join(logOf(bucket), 'events.jsonl'), '{}');
@@ -119,16 +122,18 @@ test('no question that waits for its turn is answered after the purge', async (t
 });
 
 test('what the engine still writes of a deleted session goes when it has stopped', async (t) => {
-  const { purge, prompt, engine, writeLog, logOf } = openBridge(t);
+  const { purge, prompt, engine, writeLog, logOf, drafts } = openBridge(t);
   await purge();
   writeLog('2026-01');
+  mkdirSync(drafts);
   engine('stopped');
-  assert.equal(existsSync(logOf('2026-01')), false);
+  assert.deepEqual([existsSync(logOf('2026-01')), existsSync(drafts)], [false, false]);
 
   engine('ready');
   await purge();
   await prompt('r1');
   writeLog('2026-01');
+  mkdirSync(drafts);
   engine('stopped');
-  assert.equal(existsSync(logOf('2026-01')), true);
+  assert.deepEqual([existsSync(logOf('2026-01')), existsSync(drafts)], [true, true]);
 });
