@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
@@ -79,6 +79,25 @@ test('the logs of its sub-agents go with a session', async (t) => {
   assert.deepEqual(readdirSync(home, { recursive: true }).sort(), ['sessions', 'sessions/2026-01']);
 });
 
+test('a log to which the engine is still writing goes as well', async (t) => {
+  let isWriting = true;
+  const purgeDurableLogFs = {
+    existsSync,
+    readdirSync,
+    rmSync(...request: Parameters<typeof rmSync>) {
+      if (isWriting) throw new Error('ENOTEMPTY');
+      rmSync(...request);
+    },
+  };
+  const { purge, writeLog, logOf, clock } = openBridge(t, {}, { purgeDurableLogFs });
+  writeLog('2026-01');
+  const purged = purge();
+  await clock.advance(1);
+  isWriting = false;
+  await clock.advance(1000);
+  assert.deepEqual([await purged, existsSync(logOf('2026-01'))], [DONE, false]);
+});
+
 test('a purge tells what is not done, and does the rest', async (t) => {
   const refusals = new Map([
     ['SESSION-NOT-FOUND', true],
@@ -90,9 +109,11 @@ test('a purge tells what is not done, and does the rest', async (t) => {
     assert.deepEqual(await purge(), { ...DONE, turnStopped, irreversible: turnStopped });
   }
   const heldOpen = { existsSync, readdirSync, rmSync() {} };
-  const { purge, writeLog, manager, log } = openBridge(t, {}, { purgeDurableLogFs: heldOpen });
+  const { purge, writeLog, manager, log, clock } = openBridge(t, {}, { purgeDurableLogFs: heldOpen });
   writeLog('2026-01');
-  assert.deepEqual(await purge(), { ...DONE, durableLog: 'failed', irreversible: false });
+  const purged = purge();
+  await clock.advance(1000);
+  assert.deepEqual(await purged, { ...DONE, durableLog: 'failed', irreversible: false });
   Object.assign(manager, { dshHome: '' });
   assert.deepEqual(await purge(), { ...DONE, durableLog: 'unavailable', irreversible: false });
   assert.match(log.at(-1)!, /purge partial \(session=dshs_1\): .* durableLog=unavailable/);

@@ -14,6 +14,7 @@ import { purgeDurableLogs } from './durableLogs.ts';
 const HANDOVER_WAIT_MS = 10_000;
 const HANDOVER_POLL_MS = 50;
 const NEXT_TURN_STARTS_WITHIN_MS = 200;
+const LAST_LINES_ARE_WRITTEN_WITHIN_MS = 200;
 
 /** Tells of each step whether it is done. May be asked again for whatever is not. */
 export async function handlePurgeSession(
@@ -23,7 +24,7 @@ export async function handlePurgeSession(
   const turnStopped = await stopTurn(bridge, sessionId);
   const memoryCleared = clearMemory(bridge, sessionId);
   const grantsRevoked = revokeGrants(bridge, sessionId);
-  const durableLog = purgeDurableLogs(bridge, sessionId);
+  const durableLog = await purgeLogs(bridge, sessionId);
   const irreversible = turnStopped && memoryCleared && grantsRevoked && durableLog === 'deleted';
   if (!irreversible)
     bridge.logger.warn(
@@ -62,6 +63,14 @@ async function cancelPrompts(bridge: Bridge, sessionId: string): Promise<void> {
     await pause(NEXT_TURN_STARTS_WITHIN_MS, bridge.clock);
     await requireClient(bridge)?.sessionCancel(sessionId);
   }
+}
+
+/** A folder can't be removed while the engine writes down in it how the stopped turn has ended. */
+async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<typeof purgeDurableLogs>> {
+  const outcome = purgeDurableLogs(bridge, sessionId);
+  if (outcome !== 'failed') return outcome;
+  await pause(LAST_LINES_ARE_WRITTEN_WITHIN_MS, bridge.clock);
+  return purgeDurableLogs(bridge, sessionId);
 }
 
 function clearMemory(bridge: Bridge, sessionId: string): boolean {
