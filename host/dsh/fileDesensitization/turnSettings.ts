@@ -38,6 +38,19 @@ export function normalizeDesensitizeTurnSettings(
   };
 }
 
+/**
+ * For a call that may belong to a turn whose beginning hasn't been heard: whatever turn it is, no word that the user wants
+ * masked stays readable.
+ */
+export function withWordsOf(
+  own: DesensitizeTurnSettings | null,
+  others: readonly DesensitizeTurnSettings[],
+): DesensitizeTurnSettings | null {
+  const all = own ? [own, ...others] : others;
+  if (all.length === 0) return null;
+  return { ...all[0], extraTerms: [...new Set(all.flatMap(({ extraTerms }) => extraTerms))] };
+}
+
 /** Of the sessions that were given settings last; the oldest gives way. */
 export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_SESSIONS } = {}) {
   const bySession = new Map<string, DesensitizeTurnSettings>();

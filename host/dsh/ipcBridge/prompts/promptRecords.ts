@@ -1,6 +1,10 @@
 // What the rest of the host has to know of an accepted prompt. What is kept by prompt is written when the engine
 // takes it; what is kept only by session waits until the turns before it have ended, which still need their own.
-import type { AgentRequest } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type {
+  AgentRequest,
+  DshPromptDesensitizationSettings,
+  DshPromptLocalToolIntent,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
@@ -18,9 +22,10 @@ export function openPromptOf(
   /** The one in which it was asked. */
   workspaceId: string | null,
 ): OpenPrompt {
-  const { sessionId, requestId } = choices;
+  const { sessionId, requestId, localToolIntent } = choices;
   return {
     requestId,
+    masking: maskingOf(localToolIntent),
     accepted: () => freezeSettings(bridge, choices, workspaceId),
     begins() {
       bridge.contextStore.begin(sessionId, requestId);
@@ -49,6 +54,10 @@ function freezeSettings(
   });
 }
 
+function maskingOf(intent?: DshPromptLocalToolIntent): DshPromptDesensitizationSettings | null {
+  return intent?.toolId === FILE_DESENSITIZATION_TOOL_ID ? (intent.desensitization ?? null) : null;
+}
+
 function tellTools({ parts }: Bridge, choices: PromptChoices): void {
   const { sessionId, delegation, localToolIntent, selectedRuntime, mountedKnowledgeBaseIds } = choices;
   const { toolSettings } = parts;
@@ -65,10 +74,10 @@ function tellTools({ parts }: Bridge, choices: PromptChoices): void {
     });
   }
   if (localToolIntent) {
-    const { toolId, desensitization = null } = localToolIntent;
+    const { toolId } = localToolIntent;
     cloudAgent?.noteTurnLocalToolIntent({ sessionId, toolId });
     if (toolId === FILE_DESENSITIZATION_TOOL_ID)
-      toolSettings?.setDesensitization?.(sessionId, desensitization);
+      toolSettings?.setDesensitization?.(sessionId, maskingOf(localToolIntent));
   }
   if (isOneOf(selectedRuntime, DSH_TURN_CONTEXT_RUNTIMES))
     toolSettings?.registerRuntimeSession?.(sessionId, selectedRuntime);

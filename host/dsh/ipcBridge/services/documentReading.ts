@@ -6,13 +6,14 @@ import { getSharedDocumentWorkerManager } from '../../documentWorker/sharedManag
 import {
   getSharedDesensitizeTurnSettingsStore,
   normalizeDesensitizeTurnSettings,
+  withWordsOf,
 } from '../../fileDesensitization/turnSettings.ts';
 import {
   askingSessionOf,
   getSharedCloudAgentToolService,
   registerSharedDocumentReadingService,
 } from '../../tools/toolServices.ts';
-import type { Bridge } from '../bridge.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
 import type { ToolSettings } from '../parts.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
@@ -23,6 +24,12 @@ export const setDesensitization: ToolSettings['setDesensitization'] = (sessionId
   if (chosen) settings.set(sessionId, normalizeDesensitizeTurnSettings(chosen));
   else settings.clear(sessionId);
 };
+
+/** The tool may be called before the news arrives that the turn before has ended, which takes that one's settings back. */
+export function maskingSettingsOf(bridge: Bridge, sessionId: string) {
+  const { maskingAtEngine } = turnsOf(bridge, sessionId);
+  return withWordsOf(settings.get(sessionId), maskingAtEngine.map(normalizeDesensitizeTurnSettings));
+}
 
 export const makeDocumentReadingService: MakeToolService = (assembly) => {
   const { bridge, broker, channel, ownerScope, workspaceOf, onFileWritten } = assembly;
@@ -36,7 +43,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     getWorker: parts.documentWorker ?? getSharedDocumentWorkerManager,
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
-    settingsOf: (sessionId) => settings.get(askingSessionOf(sessionId)),
+    settingsOf: (sessionId) => maskingSettingsOf(bridge, askingSessionOf(sessionId)),
     draftFolder: () => draftFolder(bridge),
     onFileWritten,
     logger,

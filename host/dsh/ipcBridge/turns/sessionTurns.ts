@@ -1,5 +1,6 @@
 // The prompts of one session on their way through the engine, which runs them in order and one at a time, and the
 // turns that have ended. Several views may tell of the same turn, live or from the past: only what is new counts.
+import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
 /** How a turn's end is shown instead of as it came; null where nothing speaks against it. */
@@ -12,6 +13,8 @@ export type ShownEnd =
 
 export interface OpenPrompt {
   readonly requestId: string;
+  /** What the user has set for the masking of files. */
+  readonly masking: DshPromptDesensitizationSettings | null;
   /** Called once, when the engine is known to have taken the prompt. */
   accepted(): void;
   /** Called once, after that, when the turns before it have ended. */
@@ -60,6 +63,11 @@ export class SessionTurns {
 
   get promptsAtEngine(): number {
     return this.#prompts.filter(({ sent }) => sent !== null).length;
+  }
+
+  /** What the user has set for masking, of each prompt whose turn isn't known to have ended. */
+  get maskingAtEngine(): readonly DshPromptDesensitizationSettings[] {
+    return this.#prompts.flatMap(({ sent, prompt }) => (sent && prompt.masking) ?? []);
   }
 
   /** Whether the engine was ever sent a prompt. */

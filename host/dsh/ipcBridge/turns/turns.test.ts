@@ -6,6 +6,7 @@ import { noteInjectionTerminal } from '../../resourceContext/index.ts';
 import { getSharedWorkspaceReadTokenStore } from '../../tools/markerTokenStore.ts';
 import { registerSharedLegalRetrievalService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
+import { maskingSettingsOf, setDesensitization } from '../services/documentReading.ts';
 import { putInCloudAgent, putInSubAgents } from '../services/testServices.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { noteGateCitationsWithSpawnBridge } from './toolCitations.ts';
@@ -87,6 +88,32 @@ test('what a turn has read survives the late news that the one before it ended',
   assert.deepEqual([tokens.find(SESSION, 't1'), tokens.find(SESSION, 't2')?.requestId], [null, 't2']);
   session.end();
   assert.equal(tokens.find(SESSION, 't2'), null);
+});
+
+test('words to mask hold for their turn, however late the news that the one before it ended', async () => {
+  let bridge!: Bridge;
+  const { session, prompt, subscribe, unsubscribe } = createTestBridge({
+    parts(made) {
+      bridge = made;
+      return { toolSettings: { setDesensitization } };
+    },
+  });
+  const words = () => maskingSettingsOf(bridge, SESSION)?.extraTerms;
+  const masking = (...extraTerms: string[]) => ({
+    localToolIntent: { toolId: 'file_desensitization', desensitization: { extraTerms } },
+  });
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  await prompt('r2', masking('张三'));
+  await unsubscribe(view);
+  session.end();
+  session.start();
+  assert.deepEqual(words(), ['张三']);
+  await subscribe();
+  assert.deepEqual(words(), ['张三']);
+  session.end();
+  assert.equal(words(), undefined);
 });
 
 test('the gate judges a turn once, and every view waits for its verdict', async () => {
