@@ -4,7 +4,7 @@ import type { DocumentFiles } from './smallDocument.ts';
 
 const FILE_VERSION = 1;
 
-export interface ListDocumentOptions<Item> extends Omit<DocumentFiles, 'renameSync'> {
+interface ListDocumentOptions<Item> extends Omit<DocumentFiles, 'renameSync'> {
   readonly filePath: string;
   /** The name under which the list stands in the document. */
   readonly member: string;

@@ -1,3 +1,4 @@
+// Folders whose files concern nobody but the user who runs the application.
 import { chmodSync, mkdirSync } from 'node:fs';
 
 /** Makes the folder where it is missing, and closes it to the other accounts of the machine in any case. */

@@ -37,7 +37,7 @@ export interface TaskEnd {
 }
 
 /** From its events all of the result is known, from its status perhaps only a part; otherwise there is none. */
-export type EndSource = 'events' | 'status' | 'deadline' | 'not-found';
+type EndSource = 'events' | 'status' | 'deadline' | 'not-found';
 
 /** The result's text as far as it is known. */
 export const textOf = ({ answerText, answerPreview, errorMessage }: TaskEnd): string =>

@@ -1,4 +1,5 @@
 // What the gateway session needs from the host around it, and what it answers.
+import type { GatewayCredentialRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SidecarDeliveryState } from '../sidecarManager.ts';
@@ -61,13 +62,9 @@ export interface GatewaySessionHealth {
   readonly detail?: GatewaySessionDetail;
 }
 
-export interface GatewayBootstrapInput {
+export interface GatewayBootstrapInput extends GatewayCredentialRequest {
   /** A repeated id gets the first answer again. */
   readonly requestId: string;
-  /** The signed-in user's backend token. */
-  readonly voktToken: string;
-  readonly deviceId?: string;
-  readonly modelAliases?: readonly string[];
 }
 
 export interface GatewayBootstrapSummary {

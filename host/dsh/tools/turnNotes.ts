@@ -5,8 +5,6 @@ import { dropOldest } from '../../common/dropOldest.ts';
 /** Many more than can be followed at a time: the oldest are of sessions to which nobody has returned. */
 const MAX_KEYS = 512;
 
-export type TurnNotes<Note> = ReturnType<typeof createTurnNotes<Note>>;
-
 export function createTurnNotes<Note>(now: () => number) {
   const notesByKey = new Map<string, { readonly note: Note; readonly at: number }[]>();
 

@@ -7,7 +7,7 @@ const MAX_STEM_LENGTH = 40;
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
 const LEADING_VERBS = /^(?:读取|阅读|打开|查看|参考|分析|总结|根据|基于)+/;
 
-export interface NamedFiles<File> {
+interface NamedFiles<File> {
   readonly found: readonly File[];
   /** Names in the text that none of the files has. */
   readonly missing: readonly string[];

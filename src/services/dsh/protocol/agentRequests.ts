@@ -56,7 +56,7 @@ interface AgentRequests {
 }
 
 /** What a request holds beside the fields of its channel. */
-export interface RequestHead {
+interface RequestHead {
   readonly protocolVersion: number;
   readonly requestId: string;
 }
@@ -143,7 +143,7 @@ export interface ApprovalDecision {
   readonly grant?: (typeof DSH_APPROVAL_GRANTS)[number];
 }
 
-export type SubscribeRequest =
+type SubscribeRequest =
   | { readonly op: 'unsubscribe'; readonly subscriptionId: string }
   | ({ readonly op?: 'subscribe' } & OfSession);
 
@@ -154,12 +154,12 @@ export interface GatewayCredentialRequest {
   readonly modelAliases?: readonly string[];
 }
 
-export type ArtifactRequest =
+type ArtifactRequest =
   | ({ readonly op: 'list-candidates' } & OfSession)
   | ({ readonly op: 'stage-cloud-artifact' } & StageRequest)
   | ({ readonly op: 'decide' } & ArtifactDecision);
 
-export type ArtifactAnswer =
+type ArtifactAnswer =
   | { readonly op: 'list-candidates'; readonly candidates: readonly ArtifactCandidateView[] }
   | { readonly op: 'stage-cloud-artifact'; readonly result: StageResult }
   | { readonly op: 'decide'; readonly result: ArtifactDecisionOutcome };
@@ -238,7 +238,7 @@ export interface GrayscalePolicySnapshot {
   readonly fetchedAt: number | null;
 }
 
-export type AccessModeRequest =
+type AccessModeRequest =
   { readonly op: 'get' } | { readonly op: 'set'; readonly mode?: DshAccessMode; readonly aiRead?: boolean };
 
 export type AccessModeAnswer = { readonly mode: DshAccessMode; readonly aiRead: boolean } & (
@@ -250,7 +250,7 @@ export type AccessModeAnswer = { readonly mode: DshAccessMode; readonly aiRead: 
   | { readonly op: 'set' }
 );
 
-export interface PurgeReport extends OfSession {
+interface PurgeReport extends OfSession {
   readonly turnStopped: boolean;
   readonly memoryCleared: boolean;
   readonly grantsRevoked: boolean;
