@@ -30,6 +30,7 @@ export function createDshIpcBridge(deps: DshIpcBridgeDeps, makeParts?: MakeBridg
       stopWatching(bridge);
       bridge.parts.decisions?.teardownEventsStream();
       bridge.registry.disposeAll();
+      for (const listener of [...bridge.queueListeners.values()]) listener.close();
       clearSessionState(bridge, 'disposal');
     },
   };

@@ -37,6 +37,7 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
       onDispose: (subscriptionId) => endSubscription(bridge, subscriptionId),
     }),
     subscriptions: new Map(),
+    queueListeners: new Map(),
     turnsBySession: new Map(),
     handovers: new Set(),
     contextStore: deps.resourceContextStore ?? getSharedDshResourceContextStore(),

@@ -32,6 +32,8 @@ export interface Bridge {
   /** Knows the pages and their streams; tells the bridge of every subscription that ends. */
   readonly registry: SubscriptionRegistry;
   readonly subscriptions: Map<string, Subscription>;
+  /** The host's own streams, of sessions that no page follows. */
+  readonly queueListeners: Map<string, { close(): void }>;
   readonly turnsBySession: Map<string, SessionTurns>;
   readonly handovers: Set<PromptHandover>;
   readonly contextStore: ResourceContextStore;

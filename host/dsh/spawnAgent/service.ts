@@ -57,8 +57,6 @@ export interface SpawnNormalizedCitations {
 export interface SpawnAgentServiceDeps {
   readonly sidecarClientProvider: () => SubAgentClient | null;
   readonly ensureSessionTier?: (sessionId: string) => Promise<unknown>;
-  /** When the session's newest finished turn has ended, if that may not have been told here; else null. */
-  readonly unheardTurnEnd?: (sessionId: string) => Promise<number | null>;
   /** Sources that the asking session's page doesn't show yet. */
   readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
   /** A sub-agent has finished: what is kept for the turn of its session can go. */
@@ -118,8 +116,6 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
       return refuse('RECURSION_DENIED');
     }
-    const endedAt = (await deps.unheardTurnEnd?.(sessionId)) ?? null;
-    if (endedAt !== null) clearTurnTerminal(sessionId, endedAt);
     const known = answers.get(idKey(sessionId, requestId));
     if (known) return known.answer;
     // One of an earlier turn may still be at work under the same id.

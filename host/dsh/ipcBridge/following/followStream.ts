@@ -1,11 +1,6 @@
 // Feeds a subscription from the engine's stream of its session. A stream that is lost while a turn runs is opened
 // once more; after that, the subscription ends with it.
-import {
-  DSH_BRIDGE_LIMITS,
-  type DshBridgeStreamEvent,
-} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import { parseWireSnapshot } from '../../eventProjection/adapter.ts';
-import { firstTurnNumber } from '../../eventProjection/turnId.ts';
+import type { DshBridgeStreamEvent } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import type { SidecarStreamError, SidecarStreamHandle } from '../../sidecarClient/sidecarStreams.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
@@ -16,6 +11,7 @@ import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { restoreThinking } from './restoredThinking.ts';
+import { takeSnapshotRecords } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
 
 /** Cards may be raised while the page is still attaching. */
@@ -58,10 +54,7 @@ export async function openFollowStream(bridge: Bridge, subscription: Subscriptio
 
 function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown): void {
   const { pipeline, sessionId } = subscription;
-  const snapshot = parseWireSnapshot(raw);
-  const firstNumber =
-    snapshot === null ? undefined : firstTurnNumber(snapshot, DSH_BRIDGE_LIMITS.maxSnapshotRecords);
-  pipeline.handlers.onSnapshot(raw, firstNumber);
+  const snapshot = takeSnapshotRecords(pipeline, raw);
   const { lastStartAt } = bridge.engineWatch;
   if (lastStartAt !== null) {
     const failure = synthesizedTurnFailureFor('runtime-unavailable');

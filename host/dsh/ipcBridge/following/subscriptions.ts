@@ -3,11 +3,10 @@ import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/pro
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
 import { errorText } from '../../../common/errorText.ts';
-import { createSubscriptionEventPipeline } from '../../eventProjection/subscriptionPipeline.ts';
 import type { SubscriptionTarget } from '../../subscriptionRegistry.ts';
 import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
-import { cancelAtEngine, requireClient } from '../engineCalls.ts';
+import { requireClient } from '../engineCalls.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
 import { reportObservedActiveTurns } from '../runtimeWatcher.ts';
 import { notePresentedFiles } from '../services/artifacts.ts';
@@ -16,6 +15,8 @@ import { scheduleHangWatchdog } from '../turns/hangWatchdog.ts';
 import { takeEvents } from '../turns/turnEvents.ts';
 import { createDeliveryQueue } from './deliveryQueue.ts';
 import { openFollowStream } from './followStream.ts';
+import { listenForQueue } from './queueListener.ts';
+import { createSessionPipeline } from './sessionPipeline.ts';
 import type { Subscription } from './subscription.ts';
 
 /** The answer doesn't wait for the stream to be open. */
@@ -52,19 +53,12 @@ function createSubscription(
 ): Subscription {
   const { registry, logger } = bridge;
   // Refuses ids that no turn could be named after, so it comes before there is anything to take back.
-  const pipeline = createSubscriptionEventPipeline({
+  const pipeline = createSessionPipeline(bridge, {
     sessionId,
-    logger,
+    lastTurnId: () => subscription.lastTurnId,
     onEvents: (events, delivery) => takeEvents(bridge, subscription, events, delivery),
     onPresented: (presented) => void notePresentedFiles(bridge, presented),
     onRunningTurnsChange: () => reportObservedActiveTurns(bridge),
-    onGatewayGivenUp() {
-      // The first view to give up cancels: by the second the engine may be at the next prompt.
-      if (turnsOf(bridge, sessionId).isRunning(subscription.lastTurnId, false))
-        void cancelAtEngine(bridge, sessionId);
-    },
-    setTimer: (delayMs, handler) => bridge.clock.setTimeout(handler, delayMs),
-    clearTimer: bridge.clock.clearTimeout,
   });
   const { subscriptionId: id } = registry.create({ target, sessionId });
   const subscription: Subscription = {
@@ -103,4 +97,5 @@ export function endSubscription(bridge: Bridge, subscriptionId: string): void {
   const isOver = !sawTurn && !turnsOf(bridge, sessionId).isBusy;
   if (isOver && subscriptionsOf(bridge, sessionId).length === 0)
     clearSessionState(bridge, 'sessionEnd', sessionId);
+  listenForQueue(bridge, sessionId, subscription.client);
 }

@@ -147,11 +147,11 @@ function registerCloudAgent() {
 
 const delegation = (question: string) => ({ capabilityId: 'legal.contract.review', question });
 
-test('a waiting prompt keeps its files, settings and intent until its own turn has ended', async () => {
+async function askTwice(isPageThere: boolean): Promise<void> {
   const agent = registerCloudAgent();
   const turnContextRegistry = createDshTurnContextRegistry();
   let activeWorkspace = 'w1';
-  const { session, prompt, subscribe, request, contextStore } = createTestBridge({
+  const { session, prompt, subscribe, unsubscribe, request, contextStore } = createTestBridge({
     deps: {
       turnContextRegistry,
       getApprovalWorkspaceContext: async () => ({
@@ -167,7 +167,7 @@ test('a waiting prompt keeps its files, settings and intent until its own turn h
     isAiReadAuthorizedForSession(SESSION),
   ];
   const selectedRuntime = 'dsh_agent';
-  await subscribe();
+  const view = await subscribe();
   await prompt('r1', { resourceRefs, selectedRuntime, delegation: delegation('甲') });
   session.start();
   await request('dsh.accessMode', { op: 'set', aiRead: false });
@@ -177,17 +177,24 @@ test('a waiting prompt keeps its files, settings and intent until its own turn h
   const droppedFiles = [{ displayName: '乙.pdf', message: '无法读取' }];
   assert.deepEqual(answer, { ok: true, value: { droppedFiles } });
   assert.deepEqual(inForce(), ['r1', '甲', true]);
+  if (!isPageThere) await unsubscribe(view);
   session.end();
   assert.deepEqual(inForce(), ['r2', '乙', false]);
   session.start();
   session.end();
+  if (!isPageThere) await subscribe();
   assert.deepEqual([contextStore.size(), agent.intent], [0, '']);
   assert.deepEqual(agent.delegated, ['1 甲', '2 乙']);
   assert.deepEqual(
     ['r1', 'r2'].map((requestId) => turnContextRegistry.lookup(SESSION, requestId)?.workspaceId),
     ['w1', 'w2'],
   );
-});
+}
+
+test('a waiting prompt keeps its files, settings and intent until its own turn has ended', () =>
+  askTwice(true));
+
+test('a waiting prompt begins with its turn, though no page follows the session', () => askTwice(false));
 
 test('a turn from before a prompt takes nothing of it', async () => {
   const { session, prompt, subscribe, clock, contextStore } = createTestBridge({

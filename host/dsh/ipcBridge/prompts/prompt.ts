@@ -17,6 +17,7 @@ import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../re
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
 import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
+import { listenForQueue } from '../following/queueListener.ts';
 import { failRunningTurns } from '../following/subscription.ts';
 import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
@@ -221,6 +222,7 @@ async function send(
   noteWorkspace(bridge, { sessionId, requestId }, workspaceId);
   const isNext = turnsOf(bridge, sessionId).noteSent(requestId);
   if (isNext) bridge.contextStore.begin(sessionId, requestId);
+  else listenForQueue(bridge, sessionId, client);
   const content = [{ type: 'text', text }];
   const answer = await callSidecar(bridge, 'prompt', () =>
     client.sessionPrompt({ requestId, sessionId, mode: 'queue', content }),

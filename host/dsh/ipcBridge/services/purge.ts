@@ -74,8 +74,8 @@ async function purgeLogs(bridge: Bridge, sessionId: string): Promise<ReturnType<
 }
 
 function clearMemory(bridge: Bridge, sessionId: string): boolean {
-  for (const { id } of subscriptionsOf(bridge, sessionId)) bridge.registry.dispose(id);
   endSentPrompts(bridge, sessionId);
+  for (const { id } of subscriptionsOf(bridge, sessionId)) bridge.registry.dispose(id);
   const subject = 'purge memory';
   const isLeft = clearSessionState(bridge, 'sessionEnd', sessionId, { subject });
   const isForgotten = clearSessionState(bridge, 'deletion', sessionId, { subject });

@@ -5,14 +5,12 @@ import {
   registerSharedSpawnAgentToolService,
 } from '../../tools/toolServices.ts';
 import { clearSessionState } from '../turns/clearing.ts';
-import { unheardTurnEnd } from '../turns/unheardTurnEnd.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTier, showCitations }) => {
   const service = createSpawnAgentToolService({
     sidecarClientProvider: () => bridge.deps.getManager()?.getClient() ?? null,
     ensureSessionTier,
-    unheardTurnEnd: (sessionId) => unheardTurnEnd(bridge, sessionId),
     onNormalizedCitations({ parentSessionId, callId, citations }) {
       bridge.gateInputs.noteCitations(parentSessionId, citations);
       showCitations(parentSessionId, `normalized:${callId}`, citations);

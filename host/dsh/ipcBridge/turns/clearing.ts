@@ -154,5 +154,6 @@ export function endSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.isAtWork) return;
   turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'));
+  bridge.queueListeners.get(sessionId)?.close();
   clearSessionState(bridge, 'turnEnd', sessionId);
 }

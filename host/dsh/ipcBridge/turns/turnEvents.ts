@@ -14,6 +14,12 @@ import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
 import { noteCitationsTold } from './shownCitations.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
+/** Who hears of the turns, and what it has heard of the last one. */
+export type TurnWitness = Pick<
+  Subscription,
+  'sessionId' | 'lastTurnId' | 'answerText' | 'openToolCalls' | 'speaksForSession'
+>;
+
 export function takeEvents(
   bridge: Bridge,
   subscription: Subscription,
@@ -21,14 +27,23 @@ export function takeEvents(
   delivery: Delivery,
 ): void {
   noteHangActivity(bridge, subscription);
-  try {
-    for (const event of events) noteEvent(bridge, subscription, event, delivery);
-  } catch (error) {
-    bridge.logger.error(`subscription projected batch failed: ${errorText(error)}`);
-  }
+  noteEvents(bridge, subscription, events, delivery);
   showEvents(bridge, subscription, events);
   const isEnd = ({ type }: DshProjectedEventDto) => type.startsWith('turn.') && type !== 'turn.started';
   if (!delivery.replayed && events.some(isEnd)) noteCitationsTold(bridge, subscription);
+}
+
+export function noteEvents(
+  bridge: Bridge,
+  witness: TurnWitness,
+  events: readonly DshProjectedEventDto[],
+  delivery: Delivery,
+): void {
+  try {
+    for (const event of events) noteEvent(bridge, witness, event, delivery);
+  } catch (error) {
+    bridge.logger.error(`subscription projected batch failed: ${errorText(error)}`);
+  }
 }
 
 /** Delivers at once unless something before is still waiting, or an end among the events is still being judged. */
@@ -58,41 +73,41 @@ function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjected
 
 function noteEvent(
   bridge: Bridge,
-  subscription: Subscription,
+  witness: TurnWitness,
   event: DshProjectedEventDto,
   { replayed: isReplayed, recordedAt }: Delivery,
 ): void {
-  const { sessionId, openToolCalls } = subscription;
+  const { sessionId, openToolCalls } = witness;
   const turns = turnsOf(bridge, sessionId);
   const turnId = event.turnId as string;
   switch (event.type) {
     case 'turn.started':
-      subscription.lastTurnId = turnId;
-      subscription.answerText = '';
+      witness.lastTurnId = turnId;
+      witness.answerText = '';
       openToolCalls.clear();
       turns.noteStart(turnId, event.startedAtMs as number | undefined, isReplayed);
       break;
     case 'answer.delta':
-      subscription.answerText += event.text;
+      witness.answerText += event.text;
       break;
     case 'answer.replace':
-      subscription.answerText = event.text as string;
+      witness.answerText = event.text as string;
       break;
     case 'tool.started':
       openToolCalls.add(event.callId as string);
       break;
     case 'tool.completed':
       openToolCalls.delete(event.callId as string);
-      if (turns.isRunning(subscription.lastTurnId, isReplayed))
+      if (turns.isRunning(witness.lastTurnId, isReplayed))
         bridge.gateInputs.noteToolOutcome(sessionId, event, recordedAt);
       break;
     case 'turn.completed':
     case 'turn.failed':
     case 'turn.cancelled':
       openToolCalls.clear();
-      if (!subscription.speaksForSession) break;
+      if (!witness.speaksForSession) break;
       turns.noteEnd(turnId, isReplayed, (requestId) =>
-        settleTurn(bridge, subscription, event, requestId, recordedAt),
+        settleTurn(bridge, witness, event, requestId, recordedAt),
       );
       if (isReplayed) bridge.shownCitations.notePastEnd(sessionId, turnId, recordedAt);
   }
@@ -101,7 +116,7 @@ function noteEvent(
 /** Runs once for each turn, when its end arrives: everything kept for the turn is read and then dropped. */
 function settleTurn(
   bridge: Bridge,
-  { sessionId, answerText: text }: Subscription,
+  { sessionId, answerText: text }: TurnWitness,
   event: DshProjectedEventDto,
   requestId: string | undefined,
   endedAt: number | undefined,

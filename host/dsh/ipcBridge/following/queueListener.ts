@@ -1,0 +1,45 @@
+// Follows a session for the host itself while one of its prompts waits behind another and no page follows it.
+// Otherwise nobody would hear that the first one's turn has ended, and the other would run with its files and settings.
+import { ClosableStream } from '../../sidecarClient/closableStream.ts';
+import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
+import type { EngineClient } from '../deps.ts';
+import { noteEvents, type TurnWitness } from '../turns/turnEvents.ts';
+import { createSessionPipeline, takeSnapshotRecords } from './sessionPipeline.ts';
+
+/** Until no prompt waits any more. Does nothing where that is so, or somebody listens. */
+export function listenForQueue(bridge: Bridge, sessionId: string, client: EngineClient): void {
+  const { queueListeners } = bridge;
+  const hasQueue = () => turnsOf(bridge, sessionId).promptsAtEngine > 1;
+  if (!hasQueue() || queueListeners.has(sessionId) || subscriptionsOf(bridge, sessionId).length > 0) return;
+  const witness: TurnWitness = {
+    sessionId,
+    lastTurnId: '',
+    answerText: '',
+    openToolCalls: new Set(),
+    speaksForSession: true,
+  };
+  const pipeline = createSessionPipeline(bridge, {
+    sessionId,
+    lastTurnId: () => witness.lastTurnId,
+    onEvents(events, delivery) {
+      noteEvents(bridge, witness, events, delivery);
+      if (!hasQueue()) close();
+    },
+  });
+  const stream = new ClosableStream();
+  function close(): void {
+    if (stream.isClosed) return;
+    stream.close();
+    pipeline.dispose();
+    queueListeners.delete(sessionId);
+  }
+  queueListeners.set(sessionId, { close });
+  const opening = client.followSession(sessionId, {
+    onSnapshot: (raw) => void takeSnapshotRecords(pipeline, raw),
+    onEvent: pipeline.handlers.onEvent,
+    onAssistantStream: pipeline.handlers.onAssistantStream,
+    onStreamError: close,
+    onStreamEnd: close,
+  });
+  opening.then((handle) => stream.hold(handle), close);
+}

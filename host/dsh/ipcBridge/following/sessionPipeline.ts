@@ -1,0 +1,47 @@
+// How a follow stream of a session is read, for a page and for the host itself.
+import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { type DshWireSnapshot, parseWireSnapshot } from '../../eventProjection/adapter.ts';
+import {
+  createSubscriptionEventPipeline,
+  type SubscriptionEventPipeline,
+  type SubscriptionPipelineOptions,
+} from '../../eventProjection/subscriptionPipeline.ts';
+import { firstTurnNumber } from '../../eventProjection/turnId.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
+import { cancelAtEngine } from '../engineCalls.ts';
+
+type PipelineHandlers = Pick<
+  SubscriptionPipelineOptions,
+  'sessionId' | 'onEvents' | 'onPresented' | 'onRunningTurnsChange'
+>;
+
+/** Refuses ids that no turn could be named after. `lastTurnId` gives the turn that was heard to start last. */
+export function createSessionPipeline(
+  bridge: Bridge,
+  { lastTurnId, ...handlers }: PipelineHandlers & { lastTurnId(): string },
+): SubscriptionEventPipeline {
+  const { logger, clock } = bridge;
+  const { sessionId } = handlers;
+  return createSubscriptionEventPipeline({
+    ...handlers,
+    logger,
+    onGatewayGivenUp() {
+      // The first view to give up cancels: by the second the engine may be at the next prompt.
+      if (turnsOf(bridge, sessionId).isRunning(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);
+    },
+    setTimer: (delayMs, handler) => clock.setTimeout(handler, delayMs),
+    clearTimer: clock.clearTimeout,
+  });
+}
+
+/** Null for one that can't be read. */
+export function takeSnapshotRecords(
+  { handlers }: SubscriptionEventPipeline,
+  raw: unknown,
+): DshWireSnapshot | null {
+  const snapshot = parseWireSnapshot(raw);
+  const firstNumber =
+    snapshot === null ? undefined : firstTurnNumber(snapshot, DSH_BRIDGE_LIMITS.maxSnapshotRecords);
+  handlers.onSnapshot(raw, firstNumber);
+  return snapshot;
+}
