@@ -50,6 +50,8 @@ describe('material', () => {
     await lawyer.attach('案情');
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
+    const words = lawyer.page.getByLabel('另外遮盖的词');
+    await words.waitFor();
     // Words to mask and a wish, before the page is drawn anew.
     await lawyer.page.evaluate(`{
       const fields = document.querySelectorAll('.composer fieldset input');
@@ -59,7 +61,7 @@ describe('material', () => {
       }
     }`);
     // It is drawn anew while another word is being written.
-    await lawyer.page.getByLabel('另外遮盖的词').fill('张三 货款');
+    await words.fill('张三 货款');
     await lawyer.page.evaluate(`new Promise((drawn) => {
       const sign = document.querySelector('.composer fieldset select');
       sign.value = '□';
