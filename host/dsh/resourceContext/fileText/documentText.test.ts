@@ -104,15 +104,22 @@ test('rows are read under any prefix for their own names, and elements of other 
   }
 });
 
-test('a word with its pronunciation above it is read once', async (t) => {
+test('words with their pronunciation, fields and ticked boxes are read, and lines stay apart', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
   const ruby = `<w:ruby><w:rubyPr/><w:rt>${run('zhāng')}</w:rt><w:rubyBase>${run('张')}</w:rubyBase></w:ruby>`;
-  const read = await extract(
-    'docx',
-    docx([{ xml: `<w:p>${run('原告')}<w:r>${ruby}</w:r>${run('三')}</w:p>` }]),
-  );
-  assert.equal(read.ok && read.text, '原告张三');
+  const field = `<w:fldSimple w:instr=" MERGEFIELD 名 ">${run('三')}</w:fldSimple>`;
+  const box =
+    '<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">' +
+    `<w14:checked w14:val="1"/></w14:checkbox></w:sdtPr><w:sdtContent>${run('☒')}</w:sdtContent></w:sdt>`;
+  const paragraph = `<w:p>${run('原告')}<w:r>${ruby}</w:r>${field}${box}${run('男')}</w:p>`;
+  const document = await extract('docx', docx([{ xml: paragraph }]));
+  assert.equal(document.ok && document.text, '原告张三☒男');
+
+  const lines = '<a:r><a:t>本金 100</a:t></a:r><a:br><a:rPr/></a:br><a:r><a:t>200 元利息</a:t></a:r>';
+  const slide = `<p:sld><a:p><a:br/></a:p><a:p>${lines}</a:p></p:sld>`;
+  const slides = await extract('pptx', pptx([[]], { 'ppt/slides/slide1.xml': slide }));
+  assert.equal(slides.ok && slides.text, '## Slide 1\n本金 100\n200 元利息');
 });
 
 test('a page is followed by the filled fields of its form, except for hidden ones and passwords', async (t) => {

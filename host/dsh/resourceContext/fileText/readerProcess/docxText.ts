@@ -10,10 +10,10 @@ const MAX_DOCX_BYTES = 32 * 1024 * 1024;
 /** The converter leaves line breaks out, which would join the last word of a line with the first of the next. */
 const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^>]*\/>/g;
 /**
- * The converter drops a text that has its pronunciation above it. It reads these elements as plain groups, and still drops
- * the pronunciation in them.
+ * The converter drops what stands in these: a text that has its pronunciation above it, what a simple field such as a merged
+ * name shows, and the sign of a box to tick. It reads them as plain groups, and still drops the pronunciation.
  */
-const RUBY = /(<\/?)w:ruby(?:Base)?(?=[\s/>])/g;
+const DROPPED_GROUPS = /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox)(?=[\s/>])/g;
 
 export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
@@ -22,7 +22,7 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
     read: async (name: string) =>
       (await zip.readZipEntryText(name))
         ?.replace(LINE_BREAK, '<w:t xml:space="preserve">\n</w:t>')
-        .replace(RUBY, '$1w:smartTag'),
+        .replace(DROPPED_GROUPS, '$1w:smartTag'),
   };
   // The converter also takes an opened archive, which its types don't tell.
   const { value: text } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);

@@ -29,9 +29,12 @@ export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Pro
   );
 }
 
+/** As a text of their own, so that the last word of a line doesn't join the first of the next. */
+const LINE_BREAK = /<a:br(?=[\s/>])/g;
+
 function* parsePptxSlideParagraphs(xml: string): Generator<string> {
   for (const { content } of xmlElements(xml, 'a:p')) {
-    const text = xmlText(content, 'a:t');
-    if (text !== '') yield text;
+    const text = xmlText(content.replace(LINE_BREAK, '<a:t>\n</a:t>$&'), 'a:t');
+    if (/[^\n]/.test(text)) yield text;
   }
 }
