@@ -5,11 +5,13 @@ import type { CloudAgentArtifactSummary } from './client.ts';
 import type { TaskAccess } from './taskAccess.ts';
 
 export interface Delegation {
-  readonly call: ToolCall;
+  /** Its id is the one that the call goes by, which needn't be the engine's. */
+  call: ToolCall;
   /** Where the user has asked: a sub-agent's session works for another. */
   readonly askingSessionId: string;
   readonly capabilityId: string;
   readonly access: TaskAccess;
+  readonly askedAt: number;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
   /** Accepted long ago, and followed again for the user. */
@@ -26,13 +28,14 @@ export function newDelegation(
   call: ToolCall,
   capabilityId: string,
   access: TaskAccess,
-  isFallback: boolean,
+  { isFallback, askedAt }: Pick<Delegation, 'isFallback' | 'askedAt'>,
 ): Delegation {
   return {
     call,
     askingSessionId: askingSessionOf(call.sessionId),
     capabilityId,
     access,
+    askedAt,
     isFallback,
     isResumed: false,
     taskId: null,

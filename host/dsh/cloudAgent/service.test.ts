@@ -36,6 +36,8 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   const cloud = {
     accept: async (): Promise<void> => {},
     status: {} as Partial<CloudAgentTaskStatus>,
+    /** By request id. */
+    taskIds: new Map<string, string>(),
   };
   const store = MARKER_TOKENS.cloudDelegate.createStore({ now: clock.now });
   const service = createCloudAgentToolService({
@@ -46,9 +48,11 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
     client: {
       async delegate(_token, input) {
         asked.push(input);
-        const taskId = `task${asked.length}`;
+        const known = cloud.taskIds.get(input.requestId);
+        const taskId = known ?? `task${asked.length}`;
         await cloud.accept();
-        return { taskId, idempotentReplay: false };
+        cloud.taskIds.set(input.requestId, taskId);
+        return { taskId, idempotentReplay: known !== undefined };
       },
       async streamTask(_token, taskId, handlers, after = 0) {
         followed.push({ taskId, after, ...handlers });
@@ -200,6 +204,44 @@ test('the user pays once for a capability, however often the model calls', async
     'CLOUD_DELEGATE_VERSION_CONFLICT',
     'a failed request costs nothing',
   );
+});
+
+test('a call whose id was used in an earlier turn is another task', async () => {
+  const { call, tell, service, asked, cloud } = startService();
+  const review = async (place: number) => {
+    const answered = call({ callId: 'call_0' });
+    await tell(place, ['completed', { answer_preview: '好' }]);
+    return (await answered).taskId;
+  };
+  assert.deepEqual([await review(0), await review(1)], ['task1', 'task1'], 'repeated within its turn');
+  service.clearTurnTerminal(SESSION);
+  assert.deepEqual([await review(2), await review(3)], ['task3', 'task3']);
+
+  const restarted = startService();
+  restarted.cloud.taskIds = cloud.taskIds;
+  restarted.cloud.status = { isTerminal: true, status: 'completed' };
+  const answered = restarted.call({ callId: 'call_0' });
+  await restarted.tell(0, ['completed', { answer_preview: '好' }]);
+  assert.deepEqual([(await answered).taskId, restarted.asked.length, asked.length], ['task2', 2, 4]);
+});
+
+test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
+  const { call, tell, service, told, asked, clock } = startService();
+  const endedAt = clock.now();
+  await clock.advance(1);
+  const answered = call();
+  await clock.advance(0);
+  service.clearTurnTerminal(SESSION, endedAt);
+  await tell(0, ['answer.delta', { delta: '审核意见' }], ['completed']);
+  await answered;
+  assert.deepEqual(
+    told.map(([name]) => name),
+    ['text'],
+    'the answer relays it',
+  );
+  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
+  assert.equal(asked.length, 1, 'the user pays once');
 });
 
 test('after a stream that broke off, the rest is read before the answer counts as whole', async () => {

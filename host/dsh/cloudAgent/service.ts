@@ -12,9 +12,10 @@ import {
   type ToolEndpointRequest,
   type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
+import { createTurnNotes } from '../tools/turnNotes.ts';
 import { CloudAgentError, type CloudAgentErrorKind, CloudAgentHttpClient } from './client.ts';
 import { type Delegation, isAskingFor, newDelegation } from './delegation.ts';
-import { buildDelegation } from './delegationRequest.ts';
+import { buildDelegation, toDelegateRequestId } from './delegationRequest.ts';
 import type { OpenTask, OpenTasks } from './openTasks.ts';
 import { createTaskAccess, type TaskAccess } from './taskAccess.ts';
 import { createTaskNotices, type TaskListeners } from './taskNotices.ts';
@@ -81,7 +82,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   /** By session, for the running turn. */
   const intents = new Map<string, TurnDelegationIntent>();
   const localTools = new Map<string, string>();
-  const attempted = new Set<string>();
+  const attempts = createTurnNotes<null>(clock.now);
+  /** The running turns' calls for which the cloud was asked: the engine's id, and the one that they go by here. */
+  const sentCalls = createTurnNotes<{ readonly givenId: string; readonly callId: string }>(clock.now);
 
   /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
   async function handleCloudDelegate({ authOk, body }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
@@ -91,7 +94,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       maxRequestIdLength: MAX_REQUEST_ID_LENGTH,
     });
     if (!call) return refuseCall(400, 'CLOUD_DELEGATE_BAD_REQUEST');
-    const { sessionId, callId, requestId, input: given } = call;
+    const { sessionId, requestId, input: given } = call;
     const capabilityId = textOrEmpty(given.capabilityId);
     if (!DELEGATION_CAPABILITY_ID_PATTERN.test(capabilityId))
       return refuseCall(400, 'CLOUD_DELEGATE_BAD_CAPABILITY');
@@ -105,13 +108,26 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
     const isFallback = given.autoFallback === true;
-    if (!isFallback) attempted.add(askingSessionId);
+    if (!isFallback) attempts.add(askingSessionId, null);
     const known = storedAnswer(store, call, delegationAnswer);
     if (known) return known;
+    const own = withOwnId(call);
     // The engine repeats a call under the same id of its own.
-    return joinCall({ ...call, requestId: callId || requestId }, undefined, () =>
-      delegate(call, capabilityId, isFallback),
+    return joinCall({ ...own, requestId: own.callId || requestId }, undefined, () =>
+      delegate(own, capabilityId, isFallback),
     );
+  }
+
+  /** In a later turn the engine may use a call's id again, for another task. */
+  function withOwnId(call: ToolCall): ToolCall {
+    const { sessionId, callId } = call;
+    const sent = sentCalls.of(sessionId).findLast(({ givenId }) => givenId === callId);
+    if (sent) return { ...call, callId: sent.callId };
+    return tasks.find(sessionId, callId) === null ? call : withNewId(call);
+  }
+
+  function noteSent({ sessionId, callId, input }: ToolCall): void {
+    sentCalls.add(sessionId, { givenId: textOrEmpty(input.callId), callId });
   }
 
   async function delegate(
@@ -132,7 +148,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const token = deps.voktTokenProvider();
     const access = accessNow();
     if (!token || !access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
-    const delegation = newDelegation(call, capabilityId, access, isFallback);
+    const delegation = newDelegation(call, capabilityId, access, { isFallback, askedAt: clock.now() });
     running.add(delegation);
     try {
       const taskId = await handOver(delegation, token);
@@ -150,10 +166,10 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   /** Answers the task's id, or why there is none. */
   async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
     const { call, askingSessionId, capabilityId, access, isFallback } = delegation;
-    const { sessionId, callId, requestId, input: given } = call;
+    const { sessionId, requestId, input: given } = call;
     const request = buildDelegation({
       sessionId,
-      callId,
+      callId: call.callId,
       capabilityId,
       input: textOrEmpty(given.input),
       selectionSnapshot: given.selectionSnapshot,
@@ -161,9 +177,18 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
+    const isRepeated = sentCalls.of(sessionId).some(({ callId }) => callId === call.callId);
+    noteSent(call);
     let accepted: Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
     try {
       accepted = await client.delegate(token, request);
+      // The task of an earlier turn, from before the host was started or long ago.
+      if (accepted.idempotentReplay && !isRepeated && (await hasEnded(access, accepted.taskId))) {
+        delegation.call = withNewId(call);
+        noteSent(delegation.call);
+        const newRequestId = toDelegateRequestId(sessionId, delegation.call.callId);
+        accepted = await client.delegate(token, { ...request, requestId: newRequestId });
+      }
     } catch (error) {
       const kind = error instanceof CloudAgentError ? error.kind : null;
       logger?.warn(
@@ -180,7 +205,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     tasks.register({
       taskId,
       sessionId,
-      callId,
+      callId: delegation.call.callId,
       requestId,
       capabilityId,
       registeredAt: clock.now(),
@@ -200,32 +225,30 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   async function resume({ taskId, capabilityId, sessionId }: OpenTask, access: TaskAccess): Promise<void> {
     const callId = `resumed-${crypto.randomUUID()}`;
     const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
+    const registeredAt = clock.now();
     const delegation: Delegation = {
-      ...newDelegation(call, capabilityId, access, true),
+      ...newDelegation(call, capabilityId, access, { isFallback: true, askedAt: registeredAt }),
       isResumed: true,
       taskId,
     };
-    const registeredAt = clock.now();
     tasks.register({ ...call, taskId, capabilityId, registeredAt, countTowardsGate: false });
     running.add(delegation);
     await relayResult(delegation, taskId).finally(() => end(delegation));
   }
 
   /** The user would have to pay again for what the turn's answer hasn't told him: that is followed on. */
-  function clearTurnTerminal(sessionId: string, endedAt?: number): void {
-    openTasks?.endTurn(sessionId, endedAt ?? clock.now(), false);
+  function clearTurnTerminal(sessionId: string, endedAt = clock.now()): void {
+    openTasks?.endTurn(sessionId, endedAt, false);
     tasks.clearTurnTerminal(sessionId);
     store.clearTurnTerminal(sessionId, endedAt);
+    sentCalls.clear(sessionId, endedAt);
+    attempts.clear(sessionId, endedAt);
     for (const delegation of running)
-      if (delegation.call.sessionId === sessionId) delegation.isTurnOver = true;
-    clearTurnChoices(sessionId);
-    followOpenTasks(sessionId);
-  }
-
-  function clearTurnChoices(sessionId: string): void {
+      if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
+        delegation.isTurnOver = true;
     intents.delete(sessionId);
     localTools.delete(sessionId);
-    attempted.delete(sessionId);
+    followOpenTasks(sessionId);
   }
 
   function followOpenTasks(sessionId: string): void {
@@ -321,8 +344,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       openTasks?.endTurn(sessionId, endedAt, terminal === 'completed');
       const intent = intents.get(sessionId);
       intents.delete(sessionId);
-      if (!intent || attempted.has(sessionId) || textOrEmpty(turnKey) === '' || hasWhiteSpace(turnKey))
-        return;
+      const hasAsked = attempts.of(sessionId, endedAt).length > 0;
+      if (!intent || hasAsked || textOrEmpty(turnKey) === '' || hasWhiteSpace(turnKey)) return;
       const { capabilityId, question, selectionSnapshot, attachmentRefs = [] } = intent;
       logger?.info(
         `cloud delegate auto fallback: terminal=${terminal} capability=${capabilityId} ` +
@@ -368,7 +391,20 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       store.disposeAll();
       outcomes.clear();
       for (const delegation of running) delegation.isTurnOver = true;
-      for (const choices of [intents, localTools, attempted]) choices.clear();
+      for (const choices of [intents, localTools]) choices.clear();
     },
   };
+}
+
+/** Begins with what is new: a long id is cut at its end. */
+function withNewId(call: ToolCall): ToolCall {
+  return { ...call, callId: `${crypto.randomUUID()}-${call.callId}` };
+}
+
+/** False where the cloud doesn't say so: the user would pay for the same task again. */
+function hasEnded(access: TaskAccess, taskId: string): Promise<boolean> {
+  return access.getTask(taskId).then(
+    ({ isTerminal }) => isTerminal,
+    () => false,
+  );
 }
