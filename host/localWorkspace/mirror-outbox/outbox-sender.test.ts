@@ -198,6 +198,24 @@ test('what must not leave the PC is skipped without a request', async (t) => {
   assert.equal(requests.length, 2);
 });
 
+test('a turn stays here when its sharing ends while the cloud makes or misses its conversation', async (t) => {
+  const { sender, cloud, enqueue, endOf, sentTurns } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  cloud.reply = ({ path }) => {
+    if (path !== CREATE) return [404];
+    cloud.workspace = { shared: false } as PublicWorkspace;
+    return undefined;
+  };
+  for (const serverConversationId of ['', 'old']) {
+    cloud.workspace = { shared: true } as PublicWorkspace;
+    const { id } = enqueue(`t${serverConversationId.length}`, { serverConversationId });
+    await sender.sweepOnce();
+    assert.equal(endOf(id!), 'terminal_skipped SYNC_DISABLED');
+  }
+  assert.deepEqual(sentTurns(), ['t3'], 'only into the conversation that was gone');
+});
+
 test('a conversation that is gone is made anew once; a deleted one stays deleted', async (t) => {
   const { store, sender, cloud, enqueue, endOf, requests, notices } = startSender(t);
   sender.start();

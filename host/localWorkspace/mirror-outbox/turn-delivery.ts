@@ -3,6 +3,7 @@
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { Sweep } from '../cloud-sync/sync-loop.ts';
+import type { PublicWorkspace } from '../store/records.ts';
 import type { StoredDeletionMark } from './deletion-marks.ts';
 import {
   type AnsweredPost,
@@ -21,9 +22,9 @@ const MAX_TITLE_LENGTH = 100;
 const UNTITLED = '本地对话';
 
 export async function deliverTurn(delivery: Delivery, sweep: Sweep, row: MirrorOutboxRow): Promise<void> {
-  const workspaceId = passGates(delivery, sweep, row);
-  if (workspaceId === null) return;
-  const turn: Turn = { delivery, sweep, row, workspaceId };
+  const workspace = passGates(delivery, sweep, row);
+  if (workspace === null) return;
+  const turn: Turn = { delivery, sweep, row, workspaceId: cloudWorkspaceId(delivery, workspace, row) };
 
   const conversationId = row.serverConversationId || (await makeConversation(turn, ''));
   if (conversationId === null || (await recordTurn(turn, conversationId)) !== 'conversation-gone') return;
@@ -52,8 +53,8 @@ interface Turn {
   readonly workspaceId: string;
 }
 
-/** The cloud workspace to send to, or null for a turn that must not leave this PC. */
-function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxRow): string | null {
+/** The turn's workspace, or null for a turn that must not leave this PC. */
+function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxRow): PublicWorkspace | null {
   const { store, findWorkspace, log } = delivery;
   const { id, operationId, turnSeq } = row;
   const skip = (errorCode: string, reason: string, details = '') => {
@@ -75,10 +76,14 @@ function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxR
     return skip('LOCAL_CONVERSATION_DELETED', 'local conversation deleted');
   if (isCoveredByCloudDeletion(mark, row))
     return skip('CONVERSATION_DELETED', 'cloud deleted watermark', ` turn_seq=${turnSeq}`);
+  return workspace;
+}
 
+/** The cloud workspace to send to; empty where there is none. */
+function cloudWorkspaceId({ store }: Delivery, workspace: PublicWorkspace, row: MirrorOutboxRow): string {
   const boundId = textOrEmpty(workspace.conversation_workspace_id).trim();
   if (boundId === '' || boundId === row.serverWorkspaceId) return row.serverWorkspaceId;
-  const { serverConversationId } = row;
+  const { id, serverConversationId } = row;
   store.updateConversationTarget({ id, serverConversationId, serverWorkspaceId: boundId });
   return boundId;
 }
@@ -124,7 +129,8 @@ async function makeConversation(turn: Turn, previousId: string): Promise<string 
     markRecreated: true,
   });
   adoptForSiblings(turn, previousId, conversationId);
-  return isStillCurrent(delivery, row) ? conversationId : null;
+  // While it was made, the user may have cancelled the turn, or ended the sharing.
+  return isStillCurrent(delivery, row) && passGates(delivery, sweep, row) ? conversationId : null;
 }
 
 function adoptForSiblings(turn: Turn, previousId: string, conversationId: string): void {
