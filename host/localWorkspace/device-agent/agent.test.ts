@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
@@ -16,6 +16,10 @@ interface Request {
   readonly path: string;
   readonly body: Record<string, unknown>;
 }
+
+/** What a gateway answers that doesn't know the service. */
+const gatewayPage = () =>
+  new Response('<!doctype html><title>网关</title>', { headers: { 'content-type': 'text/html' } });
 
 /** An agent on a real workspace. The cloud answers by the end of a path; a number refuses with that status. */
 function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = {}) {
@@ -49,6 +53,7 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
       const key = Object.keys(answers).find((end) => request.path.split('?')[0]!.endsWith(end));
       const reply = await (key ? answers[key]!(request) : {});
       if (reply instanceof Error) throw reply;
+      if (reply instanceof Response) return reply;
       if (typeof reply === 'number')
         return new Response('{"success":false,"msg":"refused"}', { status: reply });
       return new Response(
@@ -151,6 +156,25 @@ test('a workspace that was deleted in the cloud goes on as a local one', async (
   assert.deepEqual(await unlink(), { ok: false, reason: 'conflict' });
   agent.clearIdentity();
   await assert.rejects(unlink(), { statusCode: 401 });
+});
+
+test('a workspace whose sharing ends while another is registered is not told to the cloud', async (t) => {
+  const { agent, anna, clock, store, scope, folder, answers, sent } = startAgent(t);
+  const rootPath = path.join(folder, 'second');
+  mkdirSync(rootPath);
+  const { ownerScope } = scope;
+  const { id: workspaceId } = store.createWorkspace({ ownerScope, name: '', rootPath });
+  store.setWorkspaceShared({ ownerScope, workspaceId, shared: true });
+  answers['/local/register'] = ({ body }) => {
+    for (const { id } of store.listWorkspaces(scope))
+      if (id !== body.local_workspace_id)
+        store.setWorkspaceShared({ ownerScope, workspaceId: id, shared: false });
+    return {};
+  };
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  const told = new Set(sent('/local/register').map(({ body }) => body.local_workspace_id));
+  assert.equal(told.size, 1);
 });
 
 test('the page runs a task, and its answer is reported', async (t) => {
@@ -375,6 +399,11 @@ test('files from the web are copied into the workspace, and one that is there al
       .join('\n'),
     /文件未能同步到本机：合同\.txt、x\.txt，将跳过该文件继续执行/,
   );
+  const { '/download': usual } = answers;
+  answers['/download'] = gatewayPage;
+  await run(reference('a', '合同.txt'));
+  assert.equal(text(first!.local_file_id), '金额 100 元');
+  answers['/download'] = usual!;
   files.a = Buffer.from('金额 900 元');
   const [changed] = await run(reference('a', '合同.txt'));
   assert.equal(text(changed!.local_file_id), '金额 900 元');
@@ -429,10 +458,12 @@ test('without the page the cloud answers, and its documents are written here', a
   assert.equal(store.listFiles({ ...scope, area: 'output_file' }).length, 5);
   assert.equal(notices.length, 1);
 
-  answers['/export/word'] = () => 503;
-  queue({ instruction: { text: '再整理一次' } });
-  await clock.advance(4_000);
-  assert.match(JSON.stringify(sent('/complete')[1]!.body.result_artifacts), /证据_清单-[^"]*\.md/);
+  for (const refusal of [() => 503, gatewayPage]) {
+    answers['/export/word'] = refusal;
+    queue({ instruction: { text: '再整理一次' } });
+    await clock.advance(4_000);
+    assert.match(JSON.stringify(sent('/complete').at(-1)!.body.result_artifacts), /证据_清单-[^"]*\.md/);
+  }
 });
 
 test('a file that an instruction names is found among hundreds of newer ones, and its text sent', async (t) => {

@@ -294,7 +294,11 @@ export class LocalDeviceAgent {
     if (!this.#session) return;
     const workspaces = this.#sharedWorkspaces(errand);
     this.#session.workspaces = signatureOf(workspaces);
-    for (const workspace of workspaces) await this.#registerWorkspace(errand, workspace);
+    for (const { id } of workspaces) {
+      // While the cloud answered for the one before, the user may have ended the sharing of this one.
+      const workspace = this.#sharedWorkspaces(errand).find((shared) => shared.id === id);
+      if (workspace) await this.#registerWorkspace(errand, workspace);
+    }
   }
 
   async #registerWorkspace(errand: Errand, workspace: PublicWorkspace): Promise<void> {

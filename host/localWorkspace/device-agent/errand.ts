@@ -32,8 +32,11 @@ export interface Errand {
   ensureCurrent(): void;
   /** Answers what the envelope carries. */
   post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
-  /** A file of the cloud, or one that it makes of the body. */
-  fetchFile(path: string, body?: object): Promise<Uint8Array>;
+  /** A file of the cloud, or one that it makes of the body. A web page is refused unless the file may be one. */
+  fetchFile(
+    path: string,
+    wanted?: { readonly body?: object; readonly mayBePage?: boolean },
+  ): Promise<Uint8Array>;
 }
 
 export interface IdentityHolder {
@@ -82,10 +85,10 @@ export function createErrands(
         return payload.data;
       },
 
-      async fetchFile(path, body) {
+      async fetchFile(path, { body, mayBePage = false } = {}) {
         const token = currentToken();
         const { identityNumber } = holder;
-        const { status, bytes, failure } = await fetchBackendBytes({
+        const { status, bytes, failure, header } = await fetchBackendBytes({
           url: withoutTrailing(baseUrl, '/') + path,
           headers: tokenHeader.device(token),
           json: body,
@@ -94,7 +97,9 @@ export function createErrands(
           http,
           maxBytes: MAX_FILE_BYTES,
         });
-        if (status !== 0 && (!isSuccess(status) || (bytes && isRefusal(bytes))))
+        // A gateway that doesn't know the service answers with a web page and a status of success.
+        const isGatewayPage = !mayBePage && header('content-type')?.startsWith('text/html');
+        if (status !== 0 && (!isSuccess(status) || isGatewayPage || (bytes && isRefusal(bytes))))
           throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
         if (bytes === null) throw new Error(`workspace file download failed: ${failure}`);
         return bytes;

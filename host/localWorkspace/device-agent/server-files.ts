@@ -61,6 +61,7 @@ async function copyServerFile(
   const cloudWorkspace = encodeURIComponent(conversationWorkspaceId);
   const bytes = await errand.fetchFile(
     `/bank/agents/conversation-workspaces/${cloudWorkspace}/files/${workspaceFileId}/download`,
+    { mayBePage: /\.html?$/i.test(fileName) },
   );
   if (bytes.length === 0) throw new Error('文件内容为空');
   errand.ensureCurrent();

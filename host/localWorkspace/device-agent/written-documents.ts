@@ -169,13 +169,14 @@ async function writeUnderFreeName(
 async function exportWord(errand: Errand, proposed: ProposedDocument): Promise<Uint8Array | null> {
   const { title, markdown, documentType, archetype, documentModel } = proposed;
   try {
-    const bytes = await errand.fetchFile('/document-writing/export/word', {
+    const body = {
       title: title || UNNAMED,
       markdown,
       ...(documentType ? { document_type: documentType } : {}),
       ...(archetype ? { archetype } : {}),
       ...(documentModel ? { document_model: documentModel } : {}),
-    });
+    };
+    const bytes = await errand.fetchFile('/document-writing/export/word', { body });
     return bytes.length >= MIN_WORD_BYTES ? bytes : null;
   } catch {
     return null;
