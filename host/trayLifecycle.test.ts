@@ -124,4 +124,8 @@ test('behind a hidden window each kind of waiting action is announced, at most e
     pending(kind);
     assert.equal(notices(), expected);
   }
+
+  clock.jump(-8 * 3_600_000);
+  pending('approval');
+  assert.equal(notices(), 4, 'a clock set back keeps nothing from the user');
 });

@@ -111,7 +111,9 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
     },
     notePendingUserAction(kind) {
       const now = clock.now();
-      if (!isAlive() || now - lastNoticeAt[kind] < PENDING_ACTION_PAUSE_MS) return;
+      // A time that lies ahead is from before the clock was set back.
+      const wasJustShown = Math.abs(now - lastNoticeAt[kind]) < PENDING_ACTION_PAUSE_MS;
+      if (!isAlive() || wasJustShown) return;
       lastNoticeAt[kind] = now;
       showNotice({ title: PENDING_ACTION_TITLE, body: PENDING_ACTION_BODY[kind] });
     },
