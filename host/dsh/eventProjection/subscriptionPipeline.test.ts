@@ -232,6 +232,7 @@ test('silence after the last retry fails the running turns, and any sign of an a
   const signs: [name: string, give: (subscription: ReturnType<typeof subscribe>) => void][] = [
     ['held-back answer', ({ onAssistantStream }) => onAssistantStream(chunk('b', 'text-delta'))],
     ['reasoning', ({ onAssistantStream }) => onAssistantStream(chunk('a', 'reasoning-delta'))],
+    ['a tool call in writing', ({ onAssistantStream }) => onAssistantStream(chunk('a', 'tool-call-delta'))],
     ['known record', ({ onEvent }) => onEvent(durable(2, 'assistant/message'))],
     ['unreadable tool call', ({ onEvent }) => onEvent(durable(5, 'tool/call', null))],
     ['tool result', ({ onEvent }) => onEvent(durable(5, 'tool/result'))],

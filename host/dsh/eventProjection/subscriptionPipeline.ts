@@ -10,9 +10,8 @@ import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import { realClock, type TimerHandle } from '../../common/clock.ts';
 import {
   extractPresentedFiles,
+  isModelOutput,
   type PresentedFile,
-  parseLiveDeltaText,
-  parseLiveReasoningText,
   parseSnapshotLiveBaseline,
   parseWireDurableEvent,
   parseWireSnapshot,
@@ -198,8 +197,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
 
   /** A turn that is answering must not be failed, whether or not its text is shown. */
   function noteModelOutput(frame: unknown): void {
-    if (watchdog.armed && (parseLiveDeltaText(frame) ?? parseLiveReasoningText(frame)) !== null)
-      watchdog.disarm();
+    if (watchdog.armed && isModelOutput(frame)) watchdog.disarm();
   }
 
   function feedLiveRaw(frame: unknown): void {

@@ -60,6 +60,15 @@ export function parseLiveReasoningText(frame: unknown): string | null {
   return chunk.type === 'reasoning-chunks' ? joinTexts(chunk.texts) : null;
 }
 
+/** Whether the model is at work in the frame: on its answer, its reasoning, or a tool call, which may be long. */
+export function isModelOutput(frame: unknown): boolean {
+  const { type, chunk } = isRecord(frame) ? frame : {};
+  const kind = textOrEmpty(isRecord(chunk) ? chunk.type : type);
+  return (
+    kind.startsWith('tool-call') || (parseLiveDeltaText(frame) ?? parseLiveReasoningText(frame)) !== null
+  );
+}
+
 export function parseLiveFrameId(frame: unknown): string | null {
   return isRecord(frame) ? firstNonEmptyString([frame.id ?? frame.frameId]) : null;
 }
