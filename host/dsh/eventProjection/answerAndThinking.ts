@@ -208,11 +208,14 @@ function reconcileAnswer(fold: SessionFold, turn: TurnRecord, answer: string | n
     // The attempt has not answered yet, so any text of this step is that of one which was given up.
     turn.finalTextProjected ||= turn.liveDeltaText !== '';
     turn.nextLiveDeltaReplaces = turn.finalTextProjected;
-  } else if (turn.finalTextProjected) {
-    beginStep(fold, turn, answer);
-  } else {
-    const change = changeOf(turn.liveDeltaText, answer);
-    turn.liveDeltaText = answer;
-    if (change !== null) fold.emitText('answer', change.mode, turn.turnId, change.text);
+    return;
   }
+  takeOverFromDelegation(fold, turn);
+  if (turn.finalTextProjected) {
+    beginStep(fold, turn, answer);
+    return;
+  }
+  const change = changeOf(turn.liveDeltaText, answer);
+  turn.liveDeltaText = answer;
+  if (change !== null) fold.emitText('answer', change.mode, turn.turnId, change.text);
 }

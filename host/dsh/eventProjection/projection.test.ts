@@ -112,6 +112,8 @@ test('what a delegated task writes takes the place of the answer, and the model 
   assert.deepEqual(final('转述'), ['answer.replace 转述']);
   const missed = projector.applyDelegationDelta({ taskId: 't', sequence: 9, text: '尾', written: '头尾' });
   assert.deepEqual(shown(missed), ['answer.replace 头尾']);
+  const followedAnew = projector.reconcileLiveBaseline([{ type: 'text-chunks', texts: ['据'] }]);
+  assert.deepEqual([shown(followedAnew), answer('此')], [['answer.replace 据'], ['answer.delta 此']]);
   assert.equal(projector.getState().finalTextMismatchCount, 0);
 });
 
