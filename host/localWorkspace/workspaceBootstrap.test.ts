@@ -121,6 +121,19 @@ test('only a usable workspace of the owner becomes active', async (t) => {
   assert.deepEqual(service.getBootstrapState({ ownerScope }), ready);
 });
 
+test('a full disk keeps nobody from his workspace', async (t) => {
+  const lines = t.mock.method(console, 'warn', () => {});
+  const { store, deps, run } = createBootstrap(t);
+  const ready = await run();
+  deps.store = Object.assign(Object.create(store), {
+    setLastActiveWorkspaceId() {
+      throw new Error('database or disk is full');
+    },
+  });
+  assert.deepEqual(await run(), ready);
+  assert.equal(lines.mock.callCount(), 1);
+});
+
 test('a run that fails is reported by its code and leaves the record of the run before', async (t) => {
   const lines = t.mock.method(console, 'error', () => {});
   const { store, deps, service, run } = createBootstrap(t);

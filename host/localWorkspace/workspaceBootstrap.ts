@@ -2,6 +2,7 @@
 // default workspace, which is created on first need and repaired where nothing can be lost.
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
+import { errorText } from '../common/errorText.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
 import { sanitizeErrorCode } from './store/errors.ts';
@@ -59,7 +60,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     const { workspace, degradedIds } = chooseWorkspace(store, scope);
     const isAvailable = workspace?.status === 'available';
     if (isAvailable && store.isWorkspaceRootAvailable({ ownerScope, workspaceId: workspace.id })) {
-      store.setLastActiveWorkspaceId({ ...scope, workspaceId: workspace.id });
+      remember(store, scope, workspace.id);
     }
     return {
       state: 'ready',
@@ -68,6 +69,15 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       activeWorkspaceIsDefault: workspace?.is_default ?? false,
       degradedWorkspaceIds: degradedIds,
     };
+  }
+
+  /** On a full disk the files can still be read, and the next start chooses anew. */
+  function remember(store: LinkedWorkspaceStore, scope: RuntimeScope, workspaceId: string): void {
+    try {
+      store.setLastActiveWorkspaceId({ ...scope, workspaceId });
+    } catch (error) {
+      console.warn(`[workspace-bootstrap] active workspace not remembered: ${errorText(error)}`);
+    }
   }
 
   function chooseWorkspace(
