@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from './common/testFolder.ts';
@@ -72,6 +72,16 @@ test('what is too old, damaged or gone reads as missing and is forgotten', (t) =
   assert.equal(read('old', 25 * HOUR_MS), 'old');
   assert.equal(read('old', -1), undefined);
   assert.deepEqual(cache.stats({ ownerScope }), { entryCount: 0, totalBytes: 0 });
+});
+
+test('an entry can be read while nothing can be written', (t) => {
+  const { ownerDir, read, write } = openCache(t);
+  write('a', 'one');
+  mkdirSync(path.join(ownerDir, 'index.json.tmp'));
+  assert.equal(read('a'), 'one');
+  rmSync(path.join(ownerDir, `${hashIdentity('a')}.enc`));
+  assert.equal(read('a'), undefined);
+  assert.throws(() => write('b', 'two'));
 });
 
 test('a full cache gives up what was not read for longest, and never what is being written', (t) => {

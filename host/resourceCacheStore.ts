@@ -80,12 +80,14 @@ export class ResourceCacheStore {
     const maxAge = ttlMs !== undefined && ttlMs > 0 ? ttlMs : DEFAULT_TTL_MS;
     const isFresh = now - Date.parse(entry.savedAt) <= maxAge;
     const bytes = isFresh ? readEntry(dataKey, entryPath(owner, key)) : null;
-    if (bytes === null) {
-      this.remove({ ownerScope, key });
-      return null;
+    if (bytes === null) dropEntry(owner, key);
+    else owner.entries.set(key, { ...entry, lastAccess: now });
+    try {
+      saveIndex(owner);
+    } catch {
+      // A full disk must not keep the page from what is there: the index is written with the next change.
     }
-    owner.entries.set(key, { ...entry, lastAccess: now });
-    saveIndex(owner);
+    if (bytes === null) return null;
     const { size, savedAt, mime, version } = entry;
     return { bytes, size, savedAt, mime, version };
   }
