@@ -69,6 +69,20 @@ test('the last word is the tier of the moment, however long a command takes', as
   assert.deepEqual(commands, ['s1 /permission danger-full-access', 's1 /permission read-only']);
 });
 
+test('a prompt that is sent again while the command of the stopped one is on its way goes on with it', async () => {
+  let asked = 0;
+  const currentTier = () => {
+    asked += 1;
+    // Without an end it would hold up the whole process, this test included.
+    if (asked > 100) throw new Error('the prompts wait for each other');
+    return 'full' as const;
+  };
+  const { applier, commands } = startApplier({ tierSource: { currentTier } });
+  const prompts = ['stopped', 'sent again'].map(() => applier.ensureAppliedStrict('s1'));
+  assert.deepEqual(await Promise.all(prompts), [{ ok: true }, { ok: true }]);
+  assert.equal(commands.length, 1);
+});
+
 test('what an engine that is gone still answers counts for nothing', async () => {
   const { applier, commands, answers } = startApplier();
   const slow = Promise.withResolvers<{ result: { kind: string } }>();

@@ -105,12 +105,15 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
     ): Promise<{ readonly ok: true } | { readonly ok: false; readonly reason: string }> {
       if (!enabled) return { ok: true };
       if (!isFilled(sessionId)) return { ok: false, reason: 'invalid session id' };
+      const session = sessions.get(sessionId);
+      if (session?.steps === 0 && isOnPreset(session, desiredPreset())) return { ok: true };
       for (;;) {
-        const session = sessions.get(sessionId);
-        if (session?.steps === 0 && isOnPreset(session, desiredPreset())) return { ok: true };
         await apply(sessionId);
+        const applied = sessions.get(sessionId);
+        // Others may have asked for the same meanwhile: their steps change nothing, so nobody waits for them.
+        if (isOnPreset(applied, desiredPreset())) return { ok: true };
         // A tier that was changed while the command was on its way asks for another one.
-        const { status = 'none' } = sessions.get(sessionId) ?? {};
+        const { status = 'none' } = applied ?? {};
         if (status === 'failed' || status === 'none')
           return {
             ok: false,
