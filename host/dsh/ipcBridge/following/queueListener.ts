@@ -6,8 +6,13 @@ import type { EngineClient } from '../deps.ts';
 import { noteEvents, type TurnWitness } from '../turns/turnEvents.ts';
 import { createSessionPipeline, takeSnapshotRecords } from './sessionPipeline.ts';
 
-/** Until no prompt waits any more. Does nothing where that is so, or somebody listens. */
-export function listenForQueue(bridge: Bridge, sessionId: string, client: EngineClient): void {
+/** Until no prompt waits any more. Does nothing where that is so, or somebody listens. A lost stream is opened once more. */
+export function listenForQueue(
+  bridge: Bridge,
+  sessionId: string,
+  client: EngineClient,
+  isSecondTry = false,
+): void {
   const { queueListeners } = bridge;
   const hasQueue = () => turnsOf(bridge, sessionId).promptsAtEngine > 1;
   if (!hasQueue() || queueListeners.has(sessionId) || subscriptionsOf(bridge, sessionId).length > 0) return;
@@ -33,13 +38,18 @@ export function listenForQueue(bridge: Bridge, sessionId: string, client: Engine
     pipeline.dispose();
     queueListeners.delete(sessionId);
   }
+  function noteLoss(): void {
+    if (stream.isClosed) return;
+    close();
+    if (!isSecondTry) listenForQueue(bridge, sessionId, client, true);
+  }
   queueListeners.set(sessionId, { close });
   const opening = client.followSession(sessionId, {
     onSnapshot: (raw) => void takeSnapshotRecords(pipeline, raw),
     onEvent: pipeline.handlers.onEvent,
     onAssistantStream: pipeline.handlers.onAssistantStream,
-    onStreamError: close,
-    onStreamEnd: close,
+    onStreamError: noteLoss,
+    onStreamEnd: noteLoss,
   });
-  opening.then((handle) => stream.hold(handle), close);
+  opening.then((handle) => stream.hold(handle), noteLoss);
 }

@@ -9,13 +9,15 @@ import {
 import { firstTurnNumber } from '../../eventProjection/turnId.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
+import { notePresentedFiles } from '../services/artifacts.ts';
 
-type PipelineHandlers = Pick<
-  SubscriptionPipelineOptions,
-  'sessionId' | 'onEvents' | 'onPresented' | 'onRunningTurnsChange'
->;
+type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
-/** Refuses ids that no turn could be named after. `lastTurnId` gives the turn that was heard to start last. */
+/**
+ * Refuses ids that no turn could be named after. `lastTurnId` gives the turn that was heard to start last.
+ *
+ * Whoever hears of a turn's end takes the turn's files, too: afterwards they would count as the next one's.
+ */
 export function createSessionPipeline(
   bridge: Bridge,
   { lastTurnId, ...handlers }: PipelineHandlers & { lastTurnId(): string },
@@ -25,6 +27,7 @@ export function createSessionPipeline(
   return createSubscriptionEventPipeline({
     ...handlers,
     logger,
+    onPresented: (presented) => void notePresentedFiles(bridge, presented),
     onGatewayGivenUp() {
       // The first view to give up cancels: by the second the engine may be at the next prompt.
       if (turnsOf(bridge, sessionId).isRunning(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);

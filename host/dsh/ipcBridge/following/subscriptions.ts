@@ -9,7 +9,6 @@ import type { EngineClient } from '../deps.ts';
 import { requireClient } from '../engineCalls.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
 import { reportObservedActiveTurns } from '../runtimeWatcher.ts';
-import { notePresentedFiles } from '../services/artifacts.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { scheduleHangWatchdog } from '../turns/hangWatchdog.ts';
 import { takeEvents } from '../turns/turnEvents.ts';
@@ -57,7 +56,6 @@ function createSubscription(
     sessionId,
     lastTurnId: () => subscription.lastTurnId,
     onEvents: (events, delivery) => takeEvents(bridge, subscription, events, delivery),
-    onPresented: (presented) => void notePresentedFiles(bridge, presented),
     onRunningTurnsChange: () => reportObservedActiveTurns(bridge),
   });
   const { subscriptionId: id } = registry.create({ target, sessionId });

@@ -177,7 +177,10 @@ async function askTwice(isPageThere: boolean): Promise<void> {
   const droppedFiles = [{ displayName: '乙.pdf', message: '无法读取' }];
   assert.deepEqual(answer, { ok: true, value: { droppedFiles } });
   assert.deepEqual(inForce(), ['r1', '甲', true]);
-  if (!isPageThere) await unsubscribe(view);
+  if (!isPageThere) {
+    await unsubscribe(view);
+    session.dropStreams();
+  }
   session.end();
   assert.deepEqual(inForce(), ['r2', '乙', false]);
   session.start();

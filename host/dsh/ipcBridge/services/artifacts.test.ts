@@ -142,6 +142,22 @@ test('a file goes where the question was asked, and takes no other’s name', as
   assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
 });
 
+test('a file that comes while no page listens goes there, too, though the next question waits elsewhere', async (t) => {
+  const { prompt, session, subscribe, unsubscribe, present, filesIn, open, otherId, clock } = openBridge(t);
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  open.id = otherId;
+  await prompt('r2');
+  await unsubscribe(view);
+  await present('函.md');
+  session.end();
+  session.start();
+  await subscribe();
+  await clock.advance(0);
+  assert.deepEqual(filesIn(), [['函.md'], []]);
+});
+
 test('so does the file of a question that the engine got although its sending failed', async (t) => {
   const sessionPrompt = () => Promise.reject(new SidecarRpcError('transport-unreachable', 'no answer'));
   const { prompt, session, subscribe, present, filesIn, open, otherId } = openBridge(t, { sessionPrompt });

@@ -72,14 +72,22 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
   tokens.disposeAll();
 });
 
+/** The page leaves, and the host loses both of its own tries to listen: the next page brings the news. */
+async function loseSight({ unsubscribe, session }: ReturnType<typeof createTestBridge>, view: string) {
+  await unsubscribe(view);
+  session.dropStreams();
+  session.dropStreams();
+}
+
 test('what a turn has read survives the late news that the one before it ended', async () => {
-  const { session, prompt, subscribe, unsubscribe, clock } = createTestBridge();
+  const made = createTestBridge();
+  const { session, prompt, subscribe, clock } = made;
   const view = await subscribe();
   await prompt('r1');
   session.start();
   leaveText('t1', clock.now());
   await prompt('r2');
-  await unsubscribe(view);
+  await loseSight(made, view);
   session.end();
   session.start();
   await clock.advance(1);
@@ -92,12 +100,13 @@ test('what a turn has read survives the late news that the one before it ended',
 
 test('words to mask hold for their turn, however late the news that the one before it ended', async () => {
   let bridge!: Bridge;
-  const { session, prompt, subscribe, unsubscribe } = createTestBridge({
-    parts(made) {
-      bridge = made;
+  const made = createTestBridge({
+    parts(parent) {
+      bridge = parent;
       return { toolSettings: { setDesensitization } };
     },
   });
+  const { session, prompt, subscribe } = made;
   const words = () => maskingSettingsOf(bridge, SESSION)?.extraTerms;
   const masking = (...extraTerms: string[]) => ({
     localToolIntent: { toolId: 'file_desensitization', desensitization: { extraTerms } },
@@ -106,7 +115,7 @@ test('words to mask hold for their turn, however late the news that the one befo
   await prompt('r1');
   session.start();
   await prompt('r2', masking('张三'));
-  await unsubscribe(view);
+  await loseSight(made, view);
   session.end();
   session.start();
   assert.deepEqual(words(), ['张三']);
