@@ -1,5 +1,5 @@
 // A small web browser beside the work. Its page runs apart from this one and can't reach it.
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import { closeTab } from '../tabs.ts';
@@ -31,7 +31,8 @@ function Browser({ lease }: { readonly lease: Lease }) {
   const address = useRef<HTMLInputElement>(null);
   const view = useRef<WebView>(null);
 
-  useEffect(() => {
+  // Before anybody can type an address: there must be something to show it.
+  useLayoutEffect(() => {
     view.current = createView(lease);
     view.current.addEventListener('did-navigate', (event) => {
       const { url } = event as Event & { url: string };
