@@ -19,6 +19,17 @@ describe('a morning', () => {
       `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
     );
 
+  const drawLate = () =>
+    lawyer.page.evaluate(`{
+      const draw = requestAnimationFrame;
+      const late = [];
+      window.requestAnimationFrame = (callback) => late.push(callback);
+      window.drawNow = () => {
+        window.requestAnimationFrame = draw;
+        for (const callback of late) callback(performance.now());
+      };
+    }`);
+
   test('what is being written is there again after a restart, each question with its conversation', async () => {
     await lawyer.page.getByLabel('查找文件').fill('采购');
     await lawyer.button(/采购合同/).click();
@@ -126,18 +137,19 @@ describe('a morning', () => {
     }
     for (let answers = 0; answers < 5; answers += 1) await lawyer.page.evaluate('desktop.getVersion()');
     assert.equal(await questionBox().inputValue(), '新问题');
+    await drawLate();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    const firstWritable = await lawyer.page.evaluate(`new Promise((found) => {
+      const box = document.querySelector('[aria-label=问题]');
+      const look = () => (box.readOnly ? setTimeout(look) : found(box.value));
+      look();
+    })`);
+    assert.equal(firstWritable, '');
+    await lawyer.page.evaluate('drawNow()');
 
     await lawyer.button(/证言/).click();
     await lawyer.page.getByRole('textbox', { name: '证言.txt' }).waitFor();
-    await lawyer.page.evaluate(`{
-      const draw = requestAnimationFrame;
-      const late = [];
-      window.requestAnimationFrame = (callback) => late.push(callback);
-      window.drawNow = () => {
-        window.requestAnimationFrame = draw;
-        for (const callback of late) callback(performance.now());
-      };
-    }`);
+    await drawLate();
     await lawyer.button('返回').click();
     await questionBox().fill('证人在场吗');
     await lawyer.page.evaluate('drawNow()');

@@ -44,10 +44,15 @@ effect(() => {
   if (isDraftRead.value && draft.value !== kept) keepSoon();
 });
 
-// Without waiting for the page to be drawn: somebody may write faster than that.
+// Without waiting for the page to be drawn: somebody may write faster than that, and would write into a text that is no
+// longer the draft's.
 effect(() => {
+  const { text } = draft.value;
   const isReadOnly = !isDraftRead.value;
-  if (questionBox.current) questionBox.current.readOnly = isReadOnly;
+  const box = questionBox.current;
+  if (!box) return;
+  if (box.value !== text) box.value = text;
+  box.readOnly = isReadOnly;
 });
 
 // An application that quits hides its window, and ends without closing it.
