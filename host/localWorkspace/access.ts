@@ -33,13 +33,18 @@ export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
   return entryPoints.get()?.getDshLocalWorkspaceAccess() ?? null;
 }
 
-/** Null while the local workspace is not ready or nobody is signed in. */
-export function currentOwnerScope(): string | null {
+/** Null while nobody is signed in. */
+export function ownerScopeOf(workspace: Pick<LocalWorkspaceAccess, 'ownerScope'> | null): string | null {
   try {
-    return getLocalWorkspaceAccess()?.ownerScope() ?? null;
+    return workspace?.ownerScope() || null;
   } catch {
     return null;
   }
+}
+
+/** Null while the local workspace is not ready or nobody is signed in. */
+export function currentOwnerScope(): string | null {
+  return ownerScopeOf(getLocalWorkspaceAccess());
 }
 
 export async function createDefaultApprovalGrantStore(): Promise<ApprovalGrantStore | null> {

@@ -7,6 +7,7 @@ import type { DesktopHost } from '../desktopHost.ts';
 import { createFileSink, type LogSink } from '../dsh/boundedLog.ts';
 import { packagedWorkerLaunch } from '../dsh/documentWorker/launch.ts';
 import type { ShellBridgeDeps } from '../dsh/ipcBridge.ts';
+import { ownerScopeOf } from '../localWorkspace/access.ts';
 import { type PackagedResourcePaths, resolvePackagedWorkerLaunch } from '../packagedResources.ts';
 import { registerSessionDownloadHandler } from '../sessionDownload.ts';
 import { mainPage, mainWindowSource } from '../shellState.ts';
@@ -112,15 +113,9 @@ function agentBridgeDeps(
     getAccessModeFilePath: inUserData('dsh-access-mode.json'),
     getCloudDelegateConversationsFilePath: inUserData('dsh-cloud-delegate-conversations.json'),
     getOpenCloudTasksFilePath: inUserData('dsh-cloud-delegate-tasks.json'),
-    getAccessModeScope: () => ({ ownerScope: currentOwnerScope(), deviceId: device.getStableDeviceId() }),
+    getAccessModeScope: () => ({
+      ownerScope: ownerScopeOf(subsystems.getDshLocalWorkspaceAccess()),
+      deviceId: device.getStableDeviceId(),
+    }),
   };
-
-  /** Null while the store is not ready or nobody is signed in. */
-  function currentOwnerScope(): string | null {
-    try {
-      return subsystems.getDshLocalWorkspaceAccess()?.ownerScope() ?? null;
-    } catch {
-      return null;
-    }
-  }
 }

@@ -1,13 +1,12 @@
 // The knowledge bases that the user chose for a session. The agent may search these and no others.
 import { createSessionTable, isChoosableId } from '../tools/sessionTable.ts';
-
-const MAX_KB_IDS = 10;
+import { MAX_MOUNTED_KB_IDS } from '../turnContext/turnContext.ts';
 
 const mounted = createSessionTable<ReadonlySet<string>>();
 
 /** An empty list counts too: it takes all knowledge bases away. */
 export function registerMountedKnowledgeBases(sessionId: unknown, kbIds: readonly unknown[]) {
-  return mounted.register(sessionId, new Set(kbIds.filter(isChoosableId).slice(0, MAX_KB_IDS)));
+  return mounted.register(sessionId, new Set(kbIds.filter(isChoosableId).slice(0, MAX_MOUNTED_KB_IDS)));
 }
 
 /** Null for a session that never chose. */

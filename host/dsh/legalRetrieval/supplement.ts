@@ -1,6 +1,7 @@
 // Looks up what an answer cites although its turn has not found it. The host asks by itself: no call of the engine, no
 // marker and no card is part of it. Each turn has a few queries, whoever asks for them.
 
+import { CITATION_REPAIR_MAX_QUERIES } from '../../../src/services/dsh/citationGate/orchestrator.ts';
 import { repairCallId } from '../../../src/services/dsh/citationGate/repairCalls.ts';
 import type { LegalRetrievalSupplement } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
@@ -13,7 +14,6 @@ import { runtimeForSession, SERVED_RUNTIME } from '../tools/runtimeSessionRegist
 import { createTurnCounts } from '../tools/turnCounts.ts';
 import type { LegalRetrievalDeps } from './service.ts';
 
-const CITATION_REPAIR_QUERY_LIMIT = 4;
 const MAX_REPAIR_TURN_KEYS = 512;
 const MAX_TURN_KEY_LENGTH = 128;
 const PURPOSE = 'purpose=citation_repair';
@@ -57,7 +57,7 @@ export function createSupplement(
     if (!voktToken) return refusal('BACKEND_UNAVAILABLE');
 
     const used = queryCounts.of(turnRequestId);
-    const executable = queries.slice(0, Math.max(0, CITATION_REPAIR_QUERY_LIMIT - used));
+    const executable = queries.slice(0, Math.max(0, CITATION_REPAIR_MAX_QUERIES - used));
     const executed = executable.length;
     const truncated = request.queries.length - executed;
     if (truncated > 0)

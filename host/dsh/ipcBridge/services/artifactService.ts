@@ -5,6 +5,7 @@ import {
   type ApprovalWorkspaceContext,
   createDefaultApprovalWorkspaceContext,
   getLocalWorkspaceAccess,
+  ownerScopeOf,
 } from '../../../localWorkspace/access.ts';
 import {
   ArtifactCandidateRegistry,
@@ -52,14 +53,7 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
   return { registry, context, ledger };
 }
 
-/** Null while nobody is signed in. */
-export function currentArtifactOwnerScope(context: ApprovalWorkspaceContext): string | null {
-  try {
-    return context.ownerScope() || null;
-  } catch {
-    return null;
-  }
-}
+export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
 
 export function sandboxRootOf({ deps }: Bridge): string {
   return (deps.getSandboxRoot ?? resolveSidecarSandboxRoot)();

@@ -6,6 +6,7 @@ import { errorText } from '../../../common/errorText.ts';
 import {
   type ApprovalWorkspaceContext,
   notifyLocalWorkspaceArtifactsWritten,
+  ownerScopeOf,
 } from '../../../localWorkspace/access.ts';
 import type { DocumentFileWritten } from '../../documentWorker/documentTool.ts';
 import { type Bridge, tierOf, workspaceOf } from '../bridge.ts';
@@ -38,14 +39,6 @@ export function createToolAssembly(
     tierOf: (sessionId) => tierOf(bridge, sessionId),
     onFileWritten: (written) => noteFileWritten(bridge, written),
   };
-}
-
-function ownerScopeOf(context: ApprovalWorkspaceContext | null): string | null {
-  try {
-    return context?.ownerScope() ?? null;
-  } catch {
-    return null;
-  }
 }
 
 function noteFileWritten({ deps, logger }: Bridge, written: DocumentFileWritten): void {
