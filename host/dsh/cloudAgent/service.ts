@@ -56,6 +56,8 @@ const REFUSALS: Readonly<Record<CloudAgentErrorKind, readonly [status: number, c
   'bad-response': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
 };
 
+type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
+
 export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const { openTasks, logger, clock = realClock } = deps;
   const { pollIntervalMs = CLOUD_DELEGATE_POLL_INTERVAL_MS } = deps;
@@ -165,8 +167,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
   /** Answers the task's id, or why there is none. */
   async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
-    const { call, askingSessionId, capabilityId, access, isFallback } = delegation;
-    const { sessionId, requestId, input: given } = call;
+    const { call, askingSessionId, capabilityId, access } = delegation;
+    const { sessionId, input: given } = call;
     const request = buildDelegation({
       sessionId,
       callId: call.callId,
@@ -179,7 +181,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     });
     const isRepeated = sentCalls.of(sessionId).some(({ callId }) => callId === call.callId);
     noteSent(call);
-    let accepted: Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
+    let accepted: AcceptedTask;
     try {
       accepted = await client.delegate(token, request);
       // The task of an earlier turn, from before the host was started or long ago.
@@ -198,14 +200,20 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       );
       return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
     }
-    const { taskId, idempotentReplay } = accepted;
+    noteAccepted(delegation, accepted);
+    return accepted.taskId;
+  }
+
+  function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
+    const { call, askingSessionId, capabilityId, access, isFallback } = delegation;
+    const { sessionId, callId, requestId } = call;
     delegation.taskId = taskId;
     if (!delegation.isCancelled)
       openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user });
     tasks.register({
       taskId,
       sessionId,
-      callId: delegation.call.callId,
+      callId,
       requestId,
       capabilityId,
       registeredAt: clock.now(),
@@ -218,7 +226,6 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       tasks.markTerminal(taskId, 'cancelled');
       access.cancelTask(taskId).catch(() => {});
     } else notices.tellWork(delegation, true);
-    return taskId;
   }
 
   /** As if it were a fallback that has just been accepted. */

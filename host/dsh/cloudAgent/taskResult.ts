@@ -11,12 +11,16 @@ import { workflowRetryExhaustedNotices } from '../../../src/services/dsh/workflo
 import type { Clock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
-import { refuseCall, registerAnswer } from '../tools/toolCall.ts';
+import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
 import { type Delegation, isForUser } from './delegation.ts';
 import type { OpenTasks } from './openTasks.ts';
-import { formatCloudDelegateInjection, removedSelectionNoticeFromPreview } from './resultFrame.ts';
+import {
+  type DelegationResult,
+  formatCloudDelegateInjection,
+  removedSelectionNoticeFromPreview,
+} from './resultFrame.ts';
 import { followTask, type TaskEnd, type TaskFollowing, textOf } from './taskFollower.ts';
 import type { TaskNotices } from './taskNotices.ts';
 import type { TaskOutcomes } from './taskOutcomes.ts';
@@ -48,7 +52,6 @@ export function createResultRelay(deps: ResultRelayDeps) {
 
   async function relayResult(delegation: Delegation, taskId: string): Promise<ToolEndpointOutcome> {
     const { call, askingSessionId, capabilityId, access } = delegation;
-    const { sessionId, requestId } = call;
     const end = await followTask({
       access,
       taskId,
@@ -87,14 +90,17 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const isRelayed = !isForUser(delegation);
     if (hasArrived && !isRelayed) openTasks?.strike((task) => task.taskId === taskId);
 
-    const injection = formatCloudDelegateInjection({
-      capabilityId,
-      taskId,
-      status,
-      notices: remarks,
-      answerText,
-      artifacts,
-    });
+    const result = { capabilityId, taskId, status, notices: remarks, answerText, artifacts };
+    const answer = keepForModel(call, result);
+    if (answer.status === 200 && hasArrived && isRelayed)
+      openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: call.sessionId, at: clock.now() });
+    return answer;
+  }
+
+  /** Answers the engine with the marker behind which the result lies. */
+  function keepForModel({ sessionId, requestId }: ToolCall, result: DelegationResult): ToolEndpointOutcome {
+    const { taskId, capabilityId, status: terminalStatus } = result;
+    const injection = formatCloudDelegateInjection(result);
     let marker: string;
     try {
       marker = MARKER_TOKENS.cloudDelegate.formatMarker(randomToken());
@@ -108,13 +114,10 @@ export function createResultRelay(deps: ResultRelayDeps) {
       injection,
       taskId,
       capabilityId,
-      terminalStatus: status,
+      terminalStatus,
       registeredAt: clock.now(),
     };
-    const answer = registerAnswer(store, entry, delegationAnswer);
-    if (answer && hasArrived && isRelayed)
-      openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: sessionId, at: clock.now() });
-    return answer ?? refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    return registerAnswer(store, entry, delegationAnswer) ?? refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
   }
 
   /** Notes the task's end for what it is worth, which may be less than it says. */
