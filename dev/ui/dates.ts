@@ -3,9 +3,9 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const TIME = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit' });
 const DATE = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric' });
 
-export function whenOf(isoTime: string, now = new Date()): string {
+export function whenOf(isoTime: string): string {
   const then = new Date(isoTime);
-  const days = Math.round((startOfDay(now) - startOfDay(then)) / DAY_MS);
+  const days = Math.round((startOfDay(new Date()) - startOfDay(then)) / DAY_MS);
   const day = { 0: '', 1: '昨天 ' }[days] ?? `${DATE.format(then)} `;
   return day + TIME.format(then);
 }
