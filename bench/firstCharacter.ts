@@ -1,5 +1,5 @@
-// How much later the first character of an answer is on the page than somebody has it who asks the engine himself,
-// of what the host may add on its whole way: the question, the model call through the proxy, and the stream.
+// The wait for the first character of an answer: how much longer it is for the page than for a client that asks the
+// engine directly. The host adds to it with the question, the model call through its proxy, and the stream.
 import { randomUUID } from 'node:crypto';
 import { openBridge } from '../dev/bridgeHarness.ts';
 import { engineHome, startEngine } from '../dev/engine/harness.ts';

@@ -1,5 +1,5 @@
 // What the engine's host needs to know of this PC's registration as a device of the user's account: its stable id,
-// and a way to register it again when the model gateway no longer accepts it. The device agent owns the file.
+// and a way to register it again when the model gateway no longer accepts it. Only the device agent writes the id.
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';

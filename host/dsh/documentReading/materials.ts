@@ -52,9 +52,10 @@ export interface ReadMaterials {
   readonly skipped: readonly SkippedMaterial[];
 }
 
-/** Why a file isn't read: what a call is answered that can't go on without it, and what stands in the list of one that can. */
 interface Unread {
+  /** The answer to a call that can't go on without the file. */
   readonly refusal: ToolEndpointOutcome;
+  /** What the model reads of the file where the call goes on. */
   readonly reason: string;
 }
 

@@ -1,4 +1,4 @@
-// Only names for the package of the document tools in the engine's profile. What they stand for is set in its row of
+// Second names for the profile layer of the document tools, an export each. The host itself goes by the row in
 // tools/toolFaces.ts.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 

@@ -1,5 +1,5 @@
-// Only names for the package of the file desensitization tools in the engine's profile. What they stand for is set in its row of
-// tools/toolFaces.ts. Their calls are served by documentReading/.
+// Second names for the profile layer of the file desensitization tools, an export each. The host itself goes by the row
+// in tools/toolFaces.ts. Their calls are served by documentReading/.
 import { profileLayer } from '../engineProfile/profileLayer.ts';
 
 export const {

@@ -38,8 +38,9 @@ export interface UserDecisions {
   ensureEventsStream(): void;
   /** Closes it, and everything that waits for a decision with it. */
   teardownEventsStream(): void;
-  /** Makes the cloud delegation service unless there is one: once the other tool services stand, or at once. */
+  /** Makes the cloud delegation service, unless there is one, as soon as the other tool services stand. */
   ensureCloudAgentService(): void;
+  /** The same without waiting for them. */
   loadCloudAgentService(): void;
   /** Undefined until the tool services were assembled; null when that failed before there was one. */
   tierApplier(): TierApplier | null | undefined;

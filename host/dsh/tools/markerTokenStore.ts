@@ -169,8 +169,7 @@ export const MARKER_TOKENS = {
   skillLoad: describeFamily('skillLoad'),
 } satisfies Record<MarkerFamilyName, unknown>;
 
-// From here on only names, under which the tool services know their family. What they stand for is set in
-// src/services/dsh/markerFamilies.ts.
+// From here on only second names for what stands in `MARKER_TOKENS`, an export each. The host itself goes by that table.
 
 export const {
   tag: WORKSPACE_READ_MARKER_TAG,

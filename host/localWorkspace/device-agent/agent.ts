@@ -377,7 +377,7 @@ function positiveOr(value: number | undefined, byDefault: number): number {
   return value !== undefined && value > 0 ? value : byDefault;
 }
 
-/** Tells whether the set of shared workspaces has changed. */
+/** The same text for the same set of workspaces, in whatever order they are listed. */
 function signatureOf(workspaces: readonly PublicWorkspace[]): string {
   return workspaces
     .map(({ id }) => id)

@@ -39,8 +39,8 @@ async function stopTurn(bridge: Bridge, sessionId: string): Promise<boolean> {
   const { deps, handovers, logger } = bridge;
   const call = deps.getGatewaySession?.()?.trackInFlight?.();
   try {
-    // One that has just reached the engine can only be cancelled once the engine has it.
     stopHandovers(bridge, sessionId);
+    // A prompt that is already on its way to the engine can only be cancelled once it has arrived there.
     const isDone = () => handovers.values().every((handover) => handover.sessionId !== sessionId) || null;
     await waitFor(bridge, isDone, HANDOVER_WAIT_MS, HANDOVER_POLL_MS);
     await cancelPrompts(bridge, sessionId);

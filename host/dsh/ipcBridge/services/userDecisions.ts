@@ -59,7 +59,7 @@ export function createUserDecisions(bridge: Bridge): UserDecisions {
   let assembly: Promise<ApprovalChannel | null> | null = null;
   let hasFailed = false;
 
-  /** One that fails isn't tried again. */
+  /** An assembly that fails isn't tried again. */
   function loadApprovals(): Promise<ApprovalChannel | null> {
     assembly ??= assemble(bridge, assembled).catch((error) => {
       logger.error(`approval service assembly failed: ${failureText(error)}`);

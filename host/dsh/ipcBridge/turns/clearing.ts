@@ -76,7 +76,7 @@ const KEEPERS: readonly Keeper[] = [
   {
     name: 'deferred-access-tier',
     turnEnd: whenIdle(({ parts }, sessionId) => parts.decisions?.tierApplier()?.applyDeferred(sessionId)),
-    // A command would have the engine write of it again.
+    // A change of the tier would be a command to the engine, which would write of the deleted session again.
     deletion: ({ parts }, sessionId) => parts.decisions?.tierApplier()?.forgetSession(sessionId),
   },
   {
