@@ -2,6 +2,7 @@
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { textOrNoText } from '../extractedText.ts';
+import { withNumbers } from './docxNumbering.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /** The converter takes a third of a second and some hundred megabytes for each of these. */
@@ -15,14 +16,23 @@ const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^>]*\/>/g;
  */
 const DROPPED_GROUPS = /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox)(?=[\s/>])/g;
 
+/** The name of a part's outermost element. Where the parts lie is for the converter to find out. */
+const PART_KIND = /<w:(numbering|styles|document)[\s>]/;
+
 export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
+  const parts = { numbering: '', styles: '', document: '' };
   const file = {
     exists: zip.has,
-    read: async (name: string) =>
-      (await zip.readZipEntryText(name))
+    async read(name: string) {
+      const xml = await zip.readZipEntryText(name);
+      const kind = PART_KIND.exec(xml?.slice(0, 1000) ?? '')?.[1] as keyof typeof parts | undefined;
+      if (kind) parts[kind] = xml ?? '';
+      // The converter asks for styles and lists first.
+      return (kind === 'document' ? withNumbers(parts) : xml)
         ?.replace(LINE_BREAK, '<w:t xml:space="preserve">\n</w:t>')
-        .replace(DROPPED_GROUPS, '$1w:smartTag'),
+        .replace(DROPPED_GROUPS, '$1w:smartTag');
+    },
   };
   // The converter also takes an opened archive, which its types don't tell.
   const { value: text } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);
