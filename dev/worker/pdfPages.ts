@@ -1,9 +1,13 @@
 // Makes PDF files: whatever the source, it becomes a web page, which Chromium prints.
+import { buffer as readWhole } from 'node:stream/consumers';
 import { convertToHtml } from 'mammoth';
 import { parse } from 'marked';
 import { type Browser, chromium } from 'playwright-core';
+import { fromBufferPromise } from 'yauzl';
+import { zip } from '../../host/common/testDocuments.ts';
 import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { WorkFailure } from './failure.ts';
 import { type SourceFile, textOf } from './reading.ts';
@@ -21,12 +25,29 @@ const MARGIN = '2.5cm';
 export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
   const { format, bytes } = file;
   if (format === 'pdf') return bytes;
-  if (format === 'docx') return print((await convertToHtml({ buffer: bytes })).value, signal);
+  if (format === 'docx') return print(await wordHtml(bytes), signal);
   if (format === 'md') return markdownPdf(decodeText(bytes), signal);
   if (format === 'html') return print(decodeText(bytes), signal);
   if (READ_IMAGE_FORMATS.includes(format))
     return print(`<img src="data:image/${format};base64,${bytes.toString('base64')}">`, signal);
   return print(linesAsHtml(await textOf(file, signal)), signal);
+}
+
+/** A web page would number every list 1, 2, 3. So the numbers are written out, and the lists taken away. */
+async function wordHtml(bytes: Buffer): Promise<string> {
+  const archive = await fromBufferPromise(bytes, { autoClose: false });
+  const parts = new Map<string, Buffer>();
+  for await (const entry of archive.eachEntry())
+    parts.set(entry.fileName, await readWhole(await archive.openReadStreamPromise(entry)));
+  const [document, numbering, styles] = ['document', 'numbering', 'styles'].map(
+    (name) => parts.get(`word/${name}.xml`)?.toString() ?? '',
+  );
+  if (document !== '' && numbering !== '') {
+    parts.set('word/document.xml', Buffer.from(withNumbers({ document, numbering, styles })));
+    parts.delete('word/numbering.xml');
+  }
+  const buffer = zip(Array.from(parts, ([name, content]) => ({ name, content })));
+  return (await convertToHtml({ buffer })).value;
 }
 
 export const markdownPdf = async (markdown: string, signal: AbortSignal): Promise<Buffer> =>

@@ -64,6 +64,19 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   assert.equal(await textOf('docx', word), words);
   assert.equal(await textOf('xlsx', await write('xlsx')), '## Sheet: 内容 期次 | 金额 一期 | 100');
   assert.equal(await textOf('pdf', fileOf(await work('函.docx', word, 'convert'))), words);
+
+  const clause = (text: string) =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const clauses = docx([{ xml: clause('标的') + clause('价款') }], {
+    'word/numbering.xml':
+      '<w:numbering xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:abstractNum w:abstractNumId="0">' +
+      '<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1条"/></w:lvl>' +
+      '</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
+  });
+  assert.equal(
+    await textOf('pdf', fileOf(await work('合同.docx', clauses, 'convert'))),
+    '第一条 标的 第二条 价款',
+  );
 });
 
 test('a masked copy differs from its source in what is masked', async (t) => {
