@@ -13,8 +13,10 @@ export interface DocumentReadersDeps {
   appPath(): string;
   /** The script of the processes. */
   readonly readerProcess: string;
-  /** A process ends when it needs more. */
+  /** A process ends when its heap needs more. */
   readonly readerMemoryMb?: number;
+  /** And when it takes more in all, with what it unpacks and draws. */
+  readonly readerTotalMb?: number;
   /** For each thing that a process is asked for. */
   readonly timeLimitMs?: number;
 }
@@ -52,9 +54,10 @@ function startReader({
   appPath,
   readerProcess,
   readerMemoryMb = 1536,
+  readerTotalMb = 3072,
   timeLimitMs = TIME_LIMIT_MS,
 }: DocumentReadersDeps) {
-  const child = fork(readerProcess, [appPath()], {
+  const child = fork(readerProcess, [appPath(), `${readerTotalMb * 1024 * 1024}`], {
     execArgv: [`--max-old-space-size=${readerMemoryMb}`],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],

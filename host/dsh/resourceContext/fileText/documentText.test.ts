@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { deflateSync } from 'node:zlib';
 import { docx, type Parts, pdf, pdfText, pptx, xlsx, zip } from '../../../common/testDocuments.ts';
 import type { AskReader } from './documentReaders.ts';
 import { extractPdfText } from './pdfText.ts';
@@ -206,6 +207,18 @@ test('a document that takes all memory or endless time ends its own process, not
   assert.deepEqual(await withLittleMemory.extract('xlsx', greedy), corrupt);
   const next = await withLittleMemory.extract('docx', docx(['正文']));
   assert.ok(next.ok);
+  // Buffers don't count for the limit above.
+  const withSmallBuffers = createTestExtraction(t, { readerTotalMb: 400 });
+  const blanks = deflateSync(Buffer.alloc(32 * 1024 * 1024, ' ')).toString('latin1');
+  const unpacking = pdf(['一'])
+    .toString('latin1')
+    .replace('/Contents 6 0 R', `/Contents[${'6 0 R '.repeat(32)}]`)
+    .replace(
+      /<<\/Length.*endstream/s,
+      () => `<</Filter/FlateDecode/Length ${blanks.length}>>stream\n${blanks}\nendstream`,
+    );
+  assert.deepEqual(await withSmallBuffers.extract('pdf', Buffer.from(unpacking, 'latin1')), corrupt);
+  assert.ok((await withSmallBuffers.extract('pdf', pdf(['一']))).ok);
 
   const withLittleTime = createTestExtraction(t, { timeLimitMs: 500 });
   const steps = 'q Q '.repeat(20_000_000);

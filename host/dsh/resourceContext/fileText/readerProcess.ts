@@ -1,7 +1,8 @@
-// A process's entry: reads documents, one after the other, for the application that started it. Its argument is the folder
-// of the application's package.json.
+// A process's entry: reads documents, one after the other, for the application that started it. Its arguments are the folder
+// of the application's package.json and the bytes of memory that it may take.
 import { errorText } from '../../../common/errorText.ts';
 import { extractDocxText } from './readerProcess/docxText.ts';
+import { limitMemory } from './readerProcess/memoryLimit.ts';
 import { createPdfEngine } from './readerProcess/pdfEngine.ts';
 import { createPdfPages } from './readerProcess/pdfPages.ts';
 import { extractPptxText } from './readerProcess/pptxText.ts';
@@ -9,9 +10,10 @@ import { extractXlsxText } from './readerProcess/xlsxText.ts';
 
 export type ReaderTasks = typeof TASKS;
 
-const { readPdfPages, readPdfFields, drawPdfPage } = createPdfPages(
-  createPdfEngine(() => process.argv[2] ?? ''),
-);
+const [appPath = '', maxBytes] = process.argv.slice(2);
+limitMemory(Number(maxBytes));
+
+const { readPdfPages, readPdfFields, drawPdfPage } = createPdfPages(createPdfEngine(() => appPath));
 const TASKS = {
   docx: extractDocxText,
   xlsx: extractXlsxText,
