@@ -198,6 +198,17 @@ test('what must not leave the PC is skipped without a request', async (t) => {
   assert.equal(requests.length, 2);
 });
 
+test('a backlog that must not leave the PC lets everything else take its turn', async (t) => {
+  const { store, sender, enqueue } = startSender(t, { shared: false });
+  for (const turn of ['t1', 't2', 't3']) enqueue(turn);
+  sender.start();
+  sender.setIdentity(ANNA);
+  const sweep = sender.sweepOnce();
+  await new Promise((resolve) => setImmediate(resolve));
+  assert.notEqual(store.getRow(3)?.sendStatus, 'terminal_skipped');
+  assert.deepEqual(await sweep, { processed: 3 });
+});
+
 test('a turn stays here when its sharing ends while the cloud makes or misses its conversation', async (t) => {
   const { sender, cloud, enqueue, endOf, sentTurns } = startSender(t);
   sender.start();

@@ -1,4 +1,5 @@
 // Works off the outbox for the signed-in user, the oldest row first. Whatever has to last stands in the store.
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -130,6 +131,8 @@ export class MirrorOutboxSender extends LoopOwner<never> {
     for (;;) {
       const before = sent.size;
       for (const id of this.#store.listDueRowIds({ ownerScope, now: this.#clock.now() })) {
+        // Thousands of rows that need no request would otherwise keep the whole application from answering.
+        await nextTurnOfLoop();
         if (sweep.token() === null) return sent.size;
         // Opened only now, since an earlier row may have given it an address, and the user may have cancelled it.
         const row = sent.has(id) ? null : this.#store.openNextRow(id);
