@@ -122,6 +122,21 @@ test('a second user who signs in without a sign-out ends the first one’s sessi
   assert.doesNotMatch(patch(), /tool-web-search/);
 });
 
+test('a credential that was revoked elsewhere fails one question, and the next has a new one', async (t) => {
+  const { backend, manager, reaches, signIn } = await startRuntime(t);
+  await signIn();
+  await reaches('ready');
+  const [token] = backend.credentials.valid();
+  backend.credentials.revoke(lin, { token });
+  const restarted = reaches('stopped').then(() => reaches('ready'));
+  await ask(manager.getClient(), '第一问');
+  await restarted;
+  const [replacement] = backend.credentials.valid();
+  assert.notEqual(replacement, token);
+  await ask(manager.getClient(), '第二问');
+  assert.equal(backend.models.received.at(-1)?.authorization, `Bearer ${replacement}`);
+});
+
 test('an engine that crashes twice gives its credential back, and the next sign-in starts it with a new one', async (t) => {
   const { backend, manager, reaches, signIn, log } = await startRuntime(t);
   await signIn();

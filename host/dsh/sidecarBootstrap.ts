@@ -191,6 +191,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       redactor,
       gatewayTokenProvider: () => session.currentCredentialToken(),
       gatewayModelAliasesProvider: () => session.currentModelAliases(),
+      onGatewayCredentialRefused: () => session.noteCredentialRefused(),
       preExecuteGuard,
     });
     manager = built;

@@ -133,6 +133,13 @@ export class GatewaySessionManager {
     this.delivery.noteEngineReady();
   }
 
+  /** The model gateway has refused the engine's credential, whatever time it had left: it may have been revoked. */
+  noteCredentialRefused(): void {
+    const engine = this.deps.sidecarDeliveryProbe?.();
+    // An engine that still has an earlier one says nothing of this one.
+    if (engine?.deliveredToken === this.currentCredentialToken()) this.keeper.endCredential();
+  }
+
   revokeForSidecarStop(): Promise<void> {
     return this.revokeCurrent('sidecar-stop', ({ token }) => ({ token }));
   }

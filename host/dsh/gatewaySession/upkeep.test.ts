@@ -126,6 +126,28 @@ test('a credential that ran out while the machine slept is replaced within a min
   assert.equal(session.canStartNewTurn(), true);
 });
 
+test('a credential that the model gateway refuses is replaced once its turns have ended', async () => {
+  const { session, engine, clock, takeEvents } = await signedIn();
+  engine.token = 'an older one';
+  session.noteCredentialRefused();
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), []);
+
+  engine.token = session.currentCredentialToken();
+  session.noteObservedActiveTurns(1);
+  for (let call = 0; call < 3; call += 1) session.noteCredentialRefused();
+  await clock.advance(0);
+  assert.deepEqual([takeEvents(), session.canStartNewTurn()], [[], false]);
+  session.noteObservedActiveTurns(0);
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), [
+    'issue morvelin-desktop for anna',
+    'restart with c2',
+    'revoke c1 for anna',
+  ]);
+  assert.equal(session.canStartNewTurn(), true);
+});
+
 test('a credential lasts as long as the gateway says, however wrong the clock of this machine is', async () => {
   for (const clockLeadMs of [5 * HOUR, -5 * HOUR])
     for (const correctedMs of [0, -4 * HOUR]) {

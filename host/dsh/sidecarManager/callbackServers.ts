@@ -34,6 +34,7 @@ export function createCallbackServers(
   given: GivenCallbackServers & {
     readonly config: RuntimeConfig;
     readonly preExecuteGuard?: Readonly<PreExecuteGuardState>;
+    readonly onGatewayCredentialRefused?: () => void;
   },
   logger: BoundedLogger,
 ): CallbackServers {
@@ -45,7 +46,12 @@ export function createCallbackServers(
   let { gatewayProxy, preExecuteGuardEndpoint: guardEndpoint } = given;
   if (gatewayProxy === undefined)
     gatewayProxy =
-      route && createDshLoopbackProxyForGatewayRoute(route, { logger, workspaceToolSecret: toolSecret });
+      route &&
+      createDshLoopbackProxyForGatewayRoute(route, {
+        logger,
+        workspaceToolSecret: toolSecret,
+        onCredentialRefused: given.onGatewayCredentialRefused,
+      });
   if (guardEndpoint === undefined)
     guardEndpoint =
       guardSecret === null ? null : createPreExecuteDecisionEndpoint({ secret: guardSecret, logger });

@@ -71,6 +71,8 @@ export interface DshLoopbackProxyOptions {
   readonly transport?: UpstreamTransport;
   readonly allowedPaths?: readonly string[];
   readonly createServerFn?: CreateServer;
+  /** Told when the model gateway answers 401: it takes the engine's credential no longer. */
+  readonly onCredentialRefused?: () => void;
 }
 
 export interface DshLoopbackProxy extends LoopbackServer {
@@ -85,6 +87,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     transport = createDefaultTransport(),
     allowedPaths = DEFAULT_ALLOWED_PATHS,
     createServerFn,
+    onCredentialRefused,
   } = options;
   const target = withoutTrailing(options.targetBaseUrl, '/');
 
@@ -127,6 +130,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     const body = rewritten ?? received;
     const headers = { ...forwardedHeaders(request.rawHeaders), 'content-length': String(body.length) };
     const answer = await transport(`${target}${url}`, { method, headers, body });
+    if (answer.status === 401) onCredentialRefused?.();
     const bytes = await passOn(answer, response);
     const injected = rewritten ? 'yes' : 'no';
     logger.info(`proxy ${method} ${path} -> ${answer.status} bytes=${bytes} injected=${injected}`);
@@ -144,10 +148,9 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
 /** The proxy of a model route, as the engine's supervisor builds it. */
 export function createDshLoopbackProxyForGatewayRoute(
   route: Pick<ModelGatewayRoute, 'baseURL'>,
-  extras: Pick<DshLoopbackProxyOptions, 'logger' | 'workspaceToolSecret'> = {},
+  extras: Pick<DshLoopbackProxyOptions, 'logger' | 'workspaceToolSecret' | 'onCredentialRefused'> = {},
 ): DshLoopbackProxy {
-  const { logger, workspaceToolSecret } = extras;
-  return createDshLoopbackProxy({ targetBaseUrl: route.baseURL, logger, workspaceToolSecret });
+  return createDshLoopbackProxy({ targetBaseUrl: route.baseURL, ...extras });
 }
 
 /** Header names keep the form in which they came; repeated headers become one. */
