@@ -272,6 +272,7 @@ test('the events stream opens with the client id, hands on requests, and closes 
   assert.deepEqual(heard, [
     { eventId: 'e1', agentId: 's', request: { toolName: 'write' } },
     'c1',
+    { eventId: 'e1', agentId: 's', request: { questions: [] } },
     { eventId: 'e1', agentId: 's', request: { questions: [{ id: 'q' }] } },
     'sandbox/request',
     'cancel e1',

@@ -164,8 +164,8 @@ function dispatchEventsItem(
   const identified = eventId !== '' && agentId !== '';
   if (identified && event === 'user-questions/request') {
     const questions = Array.isArray(request.questions) ? request.questions : [];
-    if (questions.length === 0) logger.warn('user-questions waterfall frame missing questions, dropped');
-    else handlers.onUserQuestionWaterfall?.({ eventId, agentId, request: { questions } });
+    // Without any question too: the engine waits for an answer until it gets one.
+    handlers.onUserQuestionWaterfall?.({ eventId, agentId, request: { questions } });
   } else if (!identified || toolName === '') {
     logger.warn('events waterfall frame missing identity fields, dropped');
   } else if (event !== 'approval/request') {
