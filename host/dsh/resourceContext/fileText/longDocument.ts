@@ -5,6 +5,8 @@ import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;
+/** In characters; a longer run is no number or address. */
+const LONGEST_NUMBER = 100;
 
 export interface LongDocument {
   readonly content: string;
@@ -69,10 +71,19 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
   while (start < text.length) {
     const { length } = measureUtf8(text.slice(start), segmentBytes);
     if (length === 0) break;
-    segments.push({ start, end: start + length });
-    start += length;
+    const end = beforeNumber(text, start, start + length);
+    segments.push({ start, end });
+    start = end;
   }
   return segments;
+}
+
+/** Numbers and addresses stay whole: each segment is masked by itself, and half a number isn't known for one. */
+function beforeNumber(text: string, start: number, end: number): number {
+  if (!/^[\w.%+@ -]/.test(text.slice(end, end + 1))) return end;
+  const from = Math.max(start, end - LONGEST_NUMBER);
+  const run = /(?:[\d -]+|[\w.%+@-]+)$/.exec(text.slice(from, end));
+  return run && run.index > 0 ? from + run.index : end;
 }
 
 /** Null where the text has no such segment. */

@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { planUtf8Segments } from './longDocument.ts';
+
+test('a full segment ends before the number or address that it would cut in two', () => {
+  for (const segments of [
+    ['张三的电话是', '13800138000。'],
+    ['卡号为', '6222 0212 3456 7890'],
+    ['他的邮箱', 'zhang@example.com'],
+    ['甲方应当按期付款', '，逾期另计'],
+    ['a'.repeat(24), 'aaaaaa'],
+  ]) {
+    const text = segments.join('');
+    const planned = planUtf8Segments(text, 24).map(({ start, end }) => text.slice(start, end));
+    assert.deepEqual(planned, segments);
+  }
+});
