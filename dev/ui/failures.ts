@@ -25,6 +25,15 @@ const WORKSPACE_FAILURES = {
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
 };
 
+/** The system's own codes, which it puts before its words. */
+const DISK_FAILURES = {
+  ENOSPC: '磁盘已满，请先腾出空间',
+  EROFS: '这个磁盘只能读取，不能写入',
+  EACCES: '没有权限，或者文件正被其他程序使用',
+  EPERM: '没有权限，或者文件正被其他程序使用',
+  EBUSY: '没有权限，或者文件正被其他程序使用',
+};
+
 const AGENT_FAILURES = {
   // The words of its row in the table below are for an answer, which can be had anew.
   'sidecar-rpc-failed': '助手没有回应，请再试一次',
@@ -82,5 +91,10 @@ export function isForUser(message: string): boolean {
 /** The shell puts words of its own before the code. */
 export function wordsForWorkspaceFailure(error: unknown): string {
   const code = /[A-Z][A-Z_]+$/.exec(String(error))?.[0];
-  return ownValue(WORKSPACE_FAILURES, code) ?? '没有完成，请稍后再试';
+  const words = ownValue(WORKSPACE_FAILURES, code);
+  if (words) return words;
+  const [, diskCode, place] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
+  // Such as the folder of a deleted file that is to come back.
+  if (diskCode === 'ENOENT' && place) return `找不到 ${place}，它可能已改名或移走`;
+  return ownValue(DISK_FAILURES, diskCode) ?? '没有完成，请稍后再试';
 }
