@@ -1,6 +1,6 @@
 // How a lawyer keeps files and workspaces in order, clicked through in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
@@ -67,6 +67,33 @@ describe('files and workspaces', () => {
     );
     await lawyer.page.keyboard.press('Escape');
     await listed('起诉状.txt').waitFor();
+  });
+
+  test('what other programs do to the files is seen here', async () => {
+    const below = path.join(folder, '卷一');
+    const shown = (text: string) =>
+      lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
+    mkdirSync(below);
+    await listed('证言.txt').click();
+    await shown('货已收到');
+    writeFileSync(path.join(folder, '证言.txt'), Buffer.from('\ufeff货未收到', 'utf16le'));
+    await shown('货未收到');
+    writeFileSync(path.join(folder, '证言.txt'), '货已收到');
+    await shown('货已收到');
+    await files().locator('textarea').fill('货已收到，未验收');
+    renameSync(path.join(folder, '证言.txt'), path.join(below, '证言.txt'));
+    await lawyer.page.keyboard.press('Escape');
+    await isNotified('《证言.txt》已不在原处，您写的文字存成了《证言.txt》');
+    assert.equal(readFileSync(path.join(folder, '证言.txt'), 'utf8'), '货已收到，未验收');
+
+    writeFileSync(path.join(below, '补充协议.txt'), '每日万分之七');
+    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+    await listed('补充协议.txt').click();
+    await button(/^删除$/).click();
+    await isNotified('已删除《补充协议.txt》');
+    rmSync(below, { recursive: true });
+    await button('撤销').click();
+    await isNotified(`找不到 ${below}`);
   });
 
   test('of dropped files each is tried, and what the agent has not read is marked', async () => {

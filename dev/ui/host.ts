@@ -66,6 +66,6 @@ async function orWords<Value>(answer: Promise<unknown>): Promise<Value> {
   try {
     return (await answer) as Value;
   } catch (error) {
-    throw new Error(wordsForWorkspaceFailure(error));
+    throw new Error(wordsForWorkspaceFailure(error), { cause: error });
   }
 }

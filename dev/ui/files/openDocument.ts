@@ -1,5 +1,5 @@
 // The open file: read, changed, brought back to an earlier version. It takes the place of the list of files.
-import { signal } from '@preact/signals';
+import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { attachFile } from '../conversation/draft.ts';
@@ -35,6 +35,8 @@ addEventListener('beforeunload', () => {
   openDocument.value?.save().catch(() => {});
 });
 
+effect(() => openDocument.value?.followFile());
+
 /** Beside the conversation, once the document that is open there is closed. */
 export async function openFile(file: CaseFile): Promise<void> {
   const { activeElement } = document;
@@ -65,9 +67,8 @@ async function openUnsaved(): Promise<void> {
   await files.refresh();
   const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
   if (!file) {
-    const { name } = await files.create(unsaved.name, unsaved.text);
-    await conversations.keepUnsaved(null);
-    return notify(`《${unsaved.name}》已不在原处，您写的文字存成了《${name}》`);
+    await saveApart(files, unsaved);
+    return conversations.keepUnsaved(null);
   }
   const document = await readDocument(file, { files, conversations }, unsaved);
   if (!document.isChanged()) return document.forget();
@@ -77,11 +78,20 @@ async function openUnsaved(): Promise<void> {
   if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
 }
 
+/** For text whose file another program has renamed or deleted. */
+async function saveApart(
+  files: CaseFiles,
+  { name, text }: Pick<UnsavedText, 'name' | 'text'>,
+): Promise<void> {
+  const created = await files.create(name, text);
+  notify(`《${name}》已不在原处，您写的文字存成了《${created.name}》`);
+}
+
 /** False when it can't be saved. It stays open then, until the user gives the changes up. */
 export async function closeDocument(): Promise<boolean> {
   const { value: document } = openDocument;
   try {
-    await document?.save();
+    await document?.saveSomewhere();
   } catch (error) {
     askFirst((error as Error).message, '放弃改动', document!.giveUp);
     return false;
@@ -111,6 +121,17 @@ async function readDocument(
   /** As it is called by now. */
   const current = () => files.listed.value.find((listed) => listed.id === id) ?? file;
   const isChanged = () => content.value.kind === 'text' && content.value.text.isChanged();
+  let listedVersion = current().version;
+
+  /** Shows what another program has saved, unless somebody is writing here. */
+  async function readAnew(): Promise<void> {
+    const before = content.peek();
+    const hadFocus = document.activeElement === stage.current;
+    const next = await readContent(file, files);
+    if (content.peek() !== before || isChanged() || saving) return;
+    content.value = next;
+    if (hadFocus) focusWhenDrawn(stage);
+  }
 
   function save(): Promise<void> {
     saving ??= saveChanges().finally(() => {
@@ -126,6 +147,21 @@ async function readDocument(
     while (value.text.isChanged()) await value.text.save((text, version) => files.write(id, text, version));
     await forget();
     await readVersions();
+  }
+
+  async function saveSomewhere(): Promise<void> {
+    try {
+      await save();
+    } catch (error) {
+      const { value } = content;
+      const isGone = /FILE_NOT_FOUND$/.test(String((error as Error).cause));
+      if (!isGone || value.kind !== 'text') throw error;
+      await value.text.save(async (text, version) => {
+        await saveApart(files, { name: current().name, text });
+        return version;
+      });
+      await forget();
+    }
   }
 
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
@@ -164,10 +200,19 @@ async function readDocument(
     content,
     versions,
     save,
+    saveSomewhere,
     keep,
     forget,
     readVersions,
     isChanged,
+    /** To be called with each change of the list. */
+    followFile(): void {
+      const { version } = current();
+      if (version === listedVersion) return;
+      listedVersion = version;
+      // A file that is gone for the moment stays in view.
+      if (!saving) readAnew().catch(() => {});
+    },
     isOutdated: () => content.value.kind === 'text' && content.value.text.isOutdated,
 
     async saveOrTell(): Promise<void> {

@@ -46,11 +46,12 @@ export function openText(
   };
 }
 
-/** Older Chinese documents are in another encoding, in which the host doesn't write. */
+/** Older documents are in other encodings, in which the host doesn't write: two bytes a sign with a mark, or Chinese. */
 function decode(bytes: Uint8Array<ArrayBuffer>): { text: string; isUtf8: boolean } {
   try {
     return { text: new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes), isUtf8: true };
   } catch {
-    return { text: new TextDecoder('gb18030').decode(bytes), isUtf8: false };
+    const encoding = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'gb18030';
+    return { text: new TextDecoder(encoding).decode(bytes), isUtf8: false };
   }
 }

@@ -102,9 +102,13 @@ export function watchFolder(
   });
 }
 
-/** Also hears of what the agent writes, wherever in the workspace. */
+/**
+ * Also hears of what the agent writes, wherever in the workspace, and calls back for whoever returns from another
+ * program: it may have saved in a folder below, or the disk was away meanwhile.
+ */
 export function watchWorkspace(workspaceId: string, onChange: () => void, signal: AbortSignal): void {
   watchFolder(workspaceId, '', onChange, signal);
+  addEventListener('focus', onChange, { signal });
   // The folder's own news wait until it is quiet.
   const stopListening = hollarvineDesktop.onDshFileWritten((written) => {
     if ((written as { readonly workspaceId: string }).workspaceId === workspaceId) onChange();
