@@ -1,7 +1,10 @@
-// What the page keeps of a conversation that is longer than the host's cache takes.
+// What becomes of a conversation that is longer than the host's cache takes, or a document.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
 import { createDshMessageProjection } from '../src/services/dsh/messageProjection.ts';
+import { PROTOCOL_VERSION } from '../src/services/dsh/protocol/vocabulary.ts';
+import { documentsOf } from './ui/conversation/exportedMessages.ts';
 import { turnsToKeep } from './ui/conversation/keptTurns.ts';
 
 const CACHE_BYTES = 5 * 1024 * 1024;
@@ -40,4 +43,24 @@ test('of a long conversation every question and source is kept, and the newest a
   }
   const short = conversationOf(20, 1000, 100);
   assert.deepEqual(turnsToKeep(short), short);
+});
+
+test('a conversation that is too long for one document is exported in several, with every word', () => {
+  for (const [count, answerLength, documentCount] of [
+    [2, 10, 1],
+    [1500, 10, 2],
+    [8, 250_000, 2],
+  ] as const) {
+    const turns = conversationOf(count, answerLength, 1);
+    const documents = documentsOf(turns);
+    assert.equal(documents.length, documentCount);
+    for (const messages of documents) {
+      const head = { protocolVersion: PROTOCOL_VERSION, requestId: 'r', title: '对话', format: 'word' };
+      const checked = checkPayload('dsh.exportConversation', { ...head, messages }, Buffer.byteLength);
+      assert.ok(checked.ok, JSON.stringify(checked));
+      assert.equal(messages[0]!.role, 'user');
+    }
+    const exported = documents.flat().map(({ content }) => content);
+    assert.equal(exported.join(''), turns.map(({ text, view }) => text + view.answerText).join(''));
+  }
 });

@@ -37,6 +37,7 @@ const DISK_FAILURES = {
 const AGENT_FAILURES = {
   // The words of its row in the table below are for an answer, which can be had anew.
   'sidecar-rpc-failed': '助手没有回应，请再试一次',
+  'payload-too-large': '内容太长，一次处理不了，请分成几次',
   'approval-settled': '这项请求不用再答复了',
   'approval-not-found': '这项请求已经失效',
   'question-settled': '这个问题不用再答复了',

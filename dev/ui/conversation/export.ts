@@ -1,35 +1,50 @@
 // A conversation as a document, put where the user's downloads go.
 import type { ExportedConversation } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
-import { desk, turnsOf } from '../desk.ts';
+import { desk, openAside, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
+import type { ShownTurn } from './conversation.ts';
 import type { ConversationEntry } from './conversations.ts';
+import { documentsOf } from './exportedMessages.ts';
 
 hollarvineDesktop.onDownloadSaved((saved) => {
   const { filename, state } = saved as { readonly filename: string; readonly state?: 'interrupted' };
   notify(state ? `《${filename}》没有存好，请再试一次` : `《${filename}》已存好`);
 });
 
+const TOLD_WITHIN_MS = 15_000;
+const LOOK_AGAIN_MS = 200;
+
 export async function exportConversation(
   { id, title }: ConversationEntry,
   format: 'word' | 'pdf',
 ): Promise<void> {
-  const turns = await turnsOf(desk.value.conversations, id);
-  const messages = turns
-    .flatMap(({ text, view }) => [
-      { role: 'user' as const, content: text },
-      { role: 'assistant' as const, content: view?.answerText ?? '' },
-    ])
-    .filter(({ content }) => !isBlank(content))
-    .map(({ role, content }) => ({
-      role,
-      content: cutText(content, DSH_BRIDGE_LIMITS.maxExportMessageContentLength),
-    }));
-  if (messages.length === 0) throw new Error('这个对话还没有内容');
   notify('正在生成文档…');
-  download(await askAgent('exportConversation', { title, format, messages }));
+  const turns = await wholeTurnsOf(id);
+  const documents = documentsOf(turns);
+  if (documents.length === 0) throw new Error('这个对话还没有内容');
+  for (const [index, messages] of documents.entries()) {
+    const name = documents.length > 1 ? `${title}（${index + 1}）` : title;
+    download(await askAgent('exportConversation', { title: name, format, messages }));
+  }
+  const missing = turns.filter(isUntold).length;
+  if (missing > 0) notify(`有 ${missing} 个回答没有读到，文档里缺少它们的文字`);
+}
+
+/** Of a long conversation the page keeps only the newest answers. The engine tells the others when it is followed. */
+async function wholeTurnsOf(id: string): Promise<readonly ShownTurn[]> {
+  const turns = await turnsOf(desk.value.conversations, id);
+  if (!turns.some(isUntold)) return turns;
+  const conversation = await openAside(id);
+  for (let waited = 0; waited < TOLD_WITHIN_MS && conversation.turns.some(isUntold); waited += LOOK_AGAIN_MS)
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  return conversation.turns;
+}
+
+/** Also while it is being told: later turns are there already then. */
+function isUntold({ view }: ShownTurn, index: number, turns: readonly ShownTurn[]): boolean {
+  if (view?.status === 'streaming') return turns.slice(index + 1).some((later) => later.view);
+  return view?.status === 'completed' && view.answerText === '';
 }
 
 function download({ filename, mediaType, contentB64 }: ExportedConversation): void {

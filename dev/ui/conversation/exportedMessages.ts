@@ -1,0 +1,41 @@
+// A conversation as the host takes it for a document: in messages and documents of a bounded size, with every word.
+import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
+import type { ConversationToExport } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
+
+interface AnsweredQuestion {
+  readonly text: string;
+  readonly view: Pick<DshTurnView, 'answerText'> | null;
+}
+
+type Message = ConversationToExport['messages'][number];
+
+const { maxExportConversationBytes, maxExportMessages, maxExportMessageContentLength } = DSH_BRIDGE_LIMITS;
+/** Leaves room for the title and the rest of the request. */
+const DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
+
+/** One document, or several where it is too long for that. An answer stands in the same one as its question. */
+export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Message[][] {
+  const documents: Message[][] = [];
+  let left = 0;
+  for (const { text, view } of turns) {
+    const messages = [...messagesOf('user', text), ...messagesOf('assistant', view?.answerText ?? '')];
+    if (messages.length === 0) continue;
+    const size = new TextEncoder().encode(JSON.stringify(messages)).length;
+    if (size > left || documents.at(-1)!.length + messages.length > maxExportMessages) {
+      documents.push([]);
+      left = DOCUMENT_BYTES;
+    }
+    documents.at(-1)!.push(...messages);
+    left -= size;
+  }
+  return documents;
+}
+
+function messagesOf(role: Message['role'], text: string): readonly Message[] {
+  const messages: Message[] = [];
+  for (let start = 0; start < text.length; start += messages.at(-1)!.content.length)
+    messages.push({ role, content: cutText(text.slice(start), maxExportMessageContentLength) });
+  return messages.filter(({ content }) => !isBlank(content));
+}
