@@ -47,6 +47,17 @@ describe('the agent asks', () => {
     assert.equal(await questions.count(), 0);
   });
 
+  test('what is written on a card comes to the question box when its turn ends first', async () => {
+    await ask('再次先问我');
+    await clicked.page.getByLabel('您最看重什么结果？').fill('保住长期合作');
+    await button('停止').click();
+    await answered('再次先问我', '已取消');
+    await clicked.page.waitForFunction(
+      'document.querySelector("[aria-label=问题]").value === "保住长期合作"',
+    );
+    await clicked.page.getByLabel('问题').fill('');
+  });
+
   test('a card outlasts a look elsewhere, a new page and a lost connection, but not its turn', async () => {
     await ask('第三次起草');
     await approval().waitFor();

@@ -9,6 +9,8 @@ import type {
   DshProjectedEventDto,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { endCard, noteOnCard } from '../conversation/draft.ts';
 import { askAgent } from '../host.ts';
 import { type AgentNews, isTurnEnd } from '../occasions.ts';
 
@@ -25,6 +27,7 @@ export interface Approval {
 }
 
 export interface AgentQuestion {
+  readonly conversation: Conversation;
   readonly questionId: string;
   readonly sessionId: string;
   readonly questions: readonly DshQuestionItemDto[];
@@ -53,29 +56,29 @@ export function waitsForUser(sessionId: string): boolean {
 
 /** Whoever follows the session again is told again of what is still open. */
 export function noteAgentNews({ conversation, news }: AgentNews): void {
-  if (news.kind === 'events') for (const event of news.events) noteEvent(event);
+  if (news.kind === 'events') for (const event of news.events) noteEvent(conversation, event);
   else removeAll(conversation.id);
 }
 
-function noteEvent(event: DshProjectedEventDto): void {
+function noteEvent(conversation: Conversation, event: DshProjectedEventDto): void {
   if (event.type === 'approval.requested') {
     const approval = event as unknown as Approval;
     approvals.value = [...approvals.value, approval];
     setTimeout(() => remove(approval), approval.expiresAt - Date.now());
   } else if (event.type === 'question.requested') {
-    const question = { ...(event as unknown as Omit<AgentQuestion, 'answers'>), answers: signal({}) };
-    questions.value = [...questions.value, question];
+    const question = event as unknown as Omit<AgentQuestion, 'conversation' | 'answers'>;
+    questions.value = [...questions.value, { ...question, conversation, answers: signal({}) }];
   } else if (isTurnEnd(event.type)) removeAll(event.sessionId);
 }
 
-function remove(card: Card): void {
+function remove(card: Card, isAnswered = false): void {
+  endCard(card, isAnswered);
   approvals.value = approvals.value.filter((other) => other !== card);
   questions.value = questions.value.filter((other) => other !== card);
 }
 
 function removeAll(sessionId: string | null): void {
-  approvals.value = approvals.value.filter((card) => card.sessionId !== sessionId);
-  questions.value = questions.value.filter((card) => card.sessionId !== sessionId);
+  for (const card of [...approvals.value, ...questions.value]) if (card.sessionId === sessionId) remove(card);
 }
 
 export function decide(
@@ -93,6 +96,8 @@ export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswe
 
 export function changeAnswer(card: AgentQuestion, itemId: string, changes: Partial<GivenAnswer>): void {
   card.answers.value = { ...card.answers.value, [itemId]: { ...answerOf(card, itemId), ...changes } };
+  const written = card.questions.map(({ id }) => answerOf(card, id).custom).filter(Boolean);
+  noteOnCard(card, card.conversation, written.join('\n'));
 }
 
 export function sendAnswers(card: AgentQuestion): Promise<void> {
@@ -105,7 +110,7 @@ export function sendAnswers(card: AgentQuestion): Promise<void> {
 async function settle(card: Card, answer: Promise<unknown>): Promise<void> {
   try {
     await answer;
-    remove(card);
+    remove(card, true);
   } catch (error) {
     if (OVER.includes(((error as Error).cause as DshBridgeError | undefined)?.code)) remove(card);
     throw error;

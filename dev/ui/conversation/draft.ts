@@ -39,6 +39,10 @@ let kept = EMPTY;
 let keptUnder: string | null = null;
 /** Questions that were sent, for an agent that may have to start first. The window may go before that. */
 const onWay = new Map<Draft, Conversation>();
+/** What else stood in the boxes that the user has left since. */
+const leftDrafts = new Map<string, Draft>();
+/** Answers that are being written on the agent's cards. A card may go before that, and so may the window. */
+const onCards = new Map<object, { readonly conversation: Conversation; readonly written: Draft }>();
 
 effect(() => {
   if (isDraftRead.value && draft.value !== kept) keepSoon();
@@ -59,8 +63,13 @@ effect(() => {
 addEventListener('blur', keepDraft);
 addEventListener('beforeunload', () => {
   void keepDraft();
-  for (const [question, conversation] of onWay)
-    if (!isAtBox(conversation)) void conversation.conversations.keepDraft(listedIdOf(conversation), question);
+  const elsewhere = [...onWay].filter(([, conversation]) => !isAtBox(conversation));
+  for (const [place, questions] of Map.groupBy(elsewhere, ([, conversation]) => placeOf(conversation))) {
+    const unsent = questions.map(([question]) => question);
+    const [[, conversation]] = questions as [[Draft, Conversation]];
+    const all = [...unsent, leftDrafts.get(place) ?? EMPTY].reduce(joined);
+    void conversation.conversations.keepDraft(listedIdOf(conversation), all);
+  }
 });
 
 function keepSoon(): void {
@@ -68,10 +77,28 @@ function keepSoon(): void {
   timer = setTimeout(keepDraft, KEPT_AFTER_MS);
 }
 
-/** With the questions that were sent from here and may still come back. */
+/** With all that was written here and may still come back. */
 export function keepDraft(): Promise<void> {
   const unsent = [...onWay.keys()].filter((question) => isAtBox(onWay.get(question)!));
-  return keep([...unsent, draft.value].reduce(joined));
+  const unanswered = [...onCards.values()].filter(
+    ({ conversation }) => !conversation.isDeleted && isAtBox(conversation),
+  );
+  return keep([...unsent, ...unanswered.map(({ written }) => written), draft.value].reduce(joined));
+}
+
+export function noteOnCard(card: object, conversation: Conversation, text: string): void {
+  if (isBlank(text)) onCards.delete(card);
+  else onCards.set(card, { conversation, written: { ...EMPTY, text } });
+  keepSoon();
+}
+
+/** What was written on a card that goes without having been answered stands in the question box then. */
+export function endCard(card: object, isAnswered: boolean): void {
+  const left = onCards.get(card);
+  if (!left) return;
+  onCards.delete(card);
+  if (!isAnswered && !left.conversation.isDeleted) void putBackInTurn(left.conversation, left.written);
+  keepSoon();
 }
 
 async function keep(next: Draft): Promise<void> {
@@ -98,6 +125,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   const [before, left] = [owner, draft.value];
   const putAway = keep(left);
   const isLeftUnread = !isDraftRead.value;
+  if (before && !isLeftUnread) leftDrafts.set(placeOf(before), left);
   owner = conversation;
   keptUnder = listedIdOf(conversation);
   kept = EMPTY;
@@ -121,6 +149,9 @@ export async function openDraft(conversation: Conversation): Promise<void> {
 
 /** Nobody finds the way back to another one. */
 const listedIdOf = ({ id, conversations }: Conversation): string | null => conversations.find(id)?.id ?? null;
+
+const placeOf = (conversation: Conversation): string =>
+  `${conversation.conversations.workspaceId}/${listedIdOf(conversation)}`;
 
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
@@ -205,7 +236,9 @@ async function putBack(conversation: Conversation, asked: Draft): Promise<void> 
   }
   const { conversations } = conversation;
   const id = listedIdOf(conversation);
-  await conversations.keepDraft(id, joined(asked, (await conversations.readDraft(id)) ?? EMPTY));
+  const all = joined(asked, (await conversations.readDraft(id)) ?? EMPTY);
+  leftDrafts.set(placeOf(conversation), all);
+  await conversations.keepDraft(id, all);
 }
 
 /** Nothing that was written is lost where two drafts meet. */
