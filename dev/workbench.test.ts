@@ -81,6 +81,23 @@ describe('the workbench', () => {
     await shows(turn('时效怎么算'), INTERRUPTED);
   });
 
+  test('a question that was lost with the engine never gets the answer to a later one', async () => {
+    backend.models.hold();
+    await ask('先答这个');
+    await ask('管辖在哪里？');
+    await shows(turn('先答这个'), '一、先确认事实');
+    await clicked.engineFault('die');
+    await shows(turn('管辖在哪里'), INTERRUPTED);
+
+    backend.models.letGo();
+    await page.reload();
+    await button('违约金过高，法律规定怎么调整？').click();
+    await turn('管辖在哪里').waitFor();
+    await ask('证据够不够？');
+    await shows(turn('证据够不够'), LAST_WORDS);
+    await shows(turn('管辖在哪里'), INTERRUPTED);
+  });
+
   test('a model that fails is spoken of in words for the user', async () => {
     backend.models.options.refusals.push(400);
     await ask('能否上诉？');

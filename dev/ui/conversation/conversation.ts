@@ -45,8 +45,10 @@ export interface Question extends Draft {
   unsentFiles?: readonly string[];
   /** For its turn to start. False, too, once the engine that had the question is gone. */
   isWaiting: boolean;
-  /** It never reached the engine. */
+  /** It never reached the engine, or was lost with it. */
   isLost?: boolean;
+  /** A later one was sent since. No turn will answer it any more. */
+  isPassed?: boolean;
   /** That the agent has made for the answer, and that are saved. */
   agentFiles?: readonly ArtifactRefDto[];
   /** That were begun for it in the cloud. Their files may come long after its answer. */
@@ -76,6 +78,8 @@ export class Conversation {
 
   /** Settles once what was kept of it is there. Before that, nothing is kept anew, and no question is sent. */
   #keptRead: Promise<unknown> = Promise.resolve();
+  /** Settles once it is known which of the kept questions still wait for their turn: else one would get the next answer. */
+  #keptSettled: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
   #stopFollowing = () => {};
@@ -129,9 +133,12 @@ export class Conversation {
     if (this.id === null) return;
     const reading = this.#readKept(this.id);
     this.#keptRead = reading.catch(() => {});
-    const kept = await reading;
-    await this.session();
-    this.#giveUpOnceIdle(kept);
+    const followed = reading.then(() => this.session());
+    this.#keptSettled = followed
+      .catch(() => {})
+      .then(async () => this.#giveUpOnceIdle(await reading))
+      .catch(() => {});
+    await followed;
   }
 
   async #readKept(id: string): Promise<readonly Question[]> {
@@ -198,7 +205,7 @@ export class Conversation {
 
   /** Where no question waits, the turn is of one that was given up too soon. */
   #beginTurn(turnId: string): void {
-    const open = this.#questions.filter((question) => question.turnId === null);
+    const open = this.#questions.filter((question) => question.turnId === null && !question.isPassed);
     const question =
       this.#questions.find((known) => known.turnId === turnId) ??
       open.find(({ isWaiting }) => isWaiting) ??
@@ -216,7 +223,7 @@ export class Conversation {
   /** The engine has gone, and with it what waited there. The host starts it again. */
   #followAgain(): void {
     this.#stopFollowing();
-    this.#giveUp(this.#questions);
+    this.#giveUp(this.#questions.filter((question) => !this.#unsent.has(question)));
     this.#session = null;
     setTimeout(() => {
       if (!this.#isClosed) this.session().catch(notifyFailure);
@@ -224,14 +231,17 @@ export class Conversation {
   }
 
   /** While the engine answers, others may wait there for their turn. Between two turns it is idle for a moment, too. */
-  #giveUpOnceIdle(questions: readonly Question[], wasIdle = false): void {
-    setTimeout(() => {
+  async #giveUpOnceIdle(questions: readonly Question[]): Promise<void> {
+    let wasIdle = false;
+    while (!this.#isClosed && questions.some(({ isWaiting }) => isWaiting)) {
+      await new Promise((resolve) => setTimeout(resolve, TOLD_WITHIN_MS / 2));
       const isIdle = this.#projection.streamingTurnId() === null;
       if (isIdle && wasIdle) {
         for (const question of questions) if (question.turnId === null) question.isLost = true;
         this.#giveUp(questions);
-      } else if (!this.#isClosed) this.#giveUpOnceIdle(questions, isIdle);
-    }, TOLD_WITHIN_MS / 2);
+      }
+      wasIdle = isIdle;
+    }
   }
 
   #giveUp(questions: readonly Question[]): void {
@@ -242,8 +252,12 @@ export class Conversation {
   async ask({ text, files, choices, taskId }: Draft): Promise<void> {
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
+    for (const earlier of this.#questions)
+      if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
     this.#questions.push(question);
     this.#show();
+    // The window may go before it can be sent.
+    this.#keep();
     const sent = this.#send(question, prompt);
     this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
     try {
@@ -260,6 +274,7 @@ export class Conversation {
 
   async #send(question: Question, prompt: ReturnType<typeof promptOf>): Promise<void> {
     const sessionId = await this.#readyFor(question);
+    for (const earlier of this.#questions) if (earlier.isLost) earlier.isPassed = true;
     // The engine's record doesn't have it as it was asked.
     await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
     const sent = { sessionId, ...prompt };
@@ -277,7 +292,8 @@ export class Conversation {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
     this.#unsent.set(question, reject);
     try {
-      const ready = Promise.all([provideModelAccess().then(() => this.session()), this.#earlierSent]);
+      const followed = provideModelAccess().then(() => this.session());
+      const ready = Promise.all([followed, this.#earlierSent, this.#keptSettled]);
       const [sessionId] = await Promise.race([takenBack, ready]);
       return sessionId;
     } finally {
