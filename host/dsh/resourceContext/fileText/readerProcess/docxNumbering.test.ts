@@ -57,6 +57,12 @@ const NUMBERING = `<w:numbering ${WORD}>${[
     ['decimal', '%1.'],
     ['decimal', '%1.%2'],
   ]),
+  // A list style, itself missing, and a definition that only names it. Other programs write single quotes.
+  definition(6, [
+    ['japaneseCounting', '第%1款　', '<w:suff w:val="nothing"/>'],
+    ['decimal', '(%2)'],
+  ]).replace('<w:lvl ', '<w:styleLink w:val="Firm"/><w:lvl '),
+  "<w:abstractNum w:abstractNumId='7'><w:numStyleLink w:val='Firm'/></w:abstractNum>",
   list(1, 1),
   list(2, 2),
   list(3, 2),
@@ -67,6 +73,8 @@ const NUMBERING = `<w:numbering ${WORD}>${[
   list(8, 2, startAt(0, '99999999999999999999')),
   list(9, 5, startAt(0, 8)),
   list(10, 5, startAt(0, 9)),
+  list(11, 6),
+  list(12, 7),
 ].join('')}</w:numbering>`;
 
 const STYLES = `<w:styles ${WORD}>${[
@@ -120,6 +128,13 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
     [paragraph('通知', numbered(9, 1)), '8.1 通知'],
     [paragraph('送达', numbered(9, 1)), '8.2 送达'],
     [paragraph('另起', numbered(10, 1)), '另起'],
+    [paragraph('外层', numbered(9, 0)), '外层'],
+    // Lists whose levels come from a list style. Whether they count on from it isn't certain.
+    [paragraph('保密', numbered(12, 0)), '第一款 保密'],
+    [paragraph('例外', numbered(12, 1)), '(1) 例外'],
+    [`<w:tbl>${row('', '<w:vMerge/>', paragraph('并', numbered(12, 0)))}</w:tbl>`, '并'],
+    [paragraph('其后', numbered(12, 1)), '其后'],
+    [paragraph('自身', numbered(11, 0)), '自身'],
     // After a level that was left out, in a cell that another covers, and with a start or format that nobody knows.
     [paragraph('越级', numbered(2, 2)), '越级'],
     [paragraph('不明', numbered(2, 1)), '不明'],
@@ -164,12 +179,13 @@ test('numbers are written in the format of their list', () => {
     ['decimalZero', { 0: '00', 9: '09', 10: '10' }],
     ['decimalFullWidth', { 12: '１２' }],
     ['decimalEnclosedCircleChinese', { 1: '①', 20: '⑳', 21: '21' }],
-    ['upperLetter', { 0: undefined, 1: 'A', 26: 'Z', 28: 'BB', 30000: undefined }],
-    ['lowerRoman', { 4: 'iv', 1999: 'mcmxcix', 4000: undefined }],
+    ['upperLetter', { 0: undefined, 1: 'A', 26: 'Z', 28: 'BB', 53: undefined }],
+    ['lowerRoman', { 4: 'iv', 39: 'xxxix', 40: undefined }],
     [
       'chineseCountingThousand',
       { 10: '十', 12: '十二', 20: '二十', 101: '一百零一', 110: '一百一十', 1001: '一千零一' },
     ],
+    ['japaneseCounting', { 99: '九十九', 100: undefined }],
     ['chineseLegalSimplified', { 10: '壹拾', 205: '贰佰零伍' }],
     ['ideographDigital', { 10: '一〇' }],
     ['ideographTraditional', { 3: '丙', 10: '癸', 11: undefined }],

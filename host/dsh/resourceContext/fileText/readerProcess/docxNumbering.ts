@@ -12,21 +12,18 @@ export interface DocxParts {
   readonly styles: string;
 }
 
-/** A style is based on another, and that one again: real ones on a handful, a broken one on itself. */
-const MAX_STYLE_DEPTH = 20;
-
 /** The document's XML with the number of each paragraph as a text in front of its own. */
 export function withNumbers({ document, numbering, styles }: DocxParts): string {
   const lists = readLists(numbering);
   // Such a field is a number within a line, and the lists may go on counting from it.
   if (lists.size === 0 || document.includes('LISTNUM')) return document;
-  const findPlace = createPlaceFinder(lists, readStyles(styles));
+  const placeOf = createPlaceFinder(lists, readStyles(styles));
   const pieces: string[] = [];
   let copied = 0;
   for (const { properties, textStart, mayBeHidden } of paragraphsWithProperties(document)) {
-    const { list, depth = 0 } = findPlace(properties);
+    const { list, depth = 0 } = placeOf(readStyle('', elementValue(properties, 'w:pStyle'), properties));
     if (!list?.levels[depth]) continue;
-    countParagraph(list, depth, !mayBeHidden);
+    countParagraph(list, depth, mayBeHidden);
     const label = currentLabel(list, depth).replaceAll('&', '&amp;').replaceAll('<', '&lt;');
     if (label === '') continue;
     pieces.push(document.slice(copied, textStart), `<w:t xml:space="preserve">${label}</w:t>`);
@@ -35,71 +32,53 @@ export function withNumbers({ document, numbering, styles }: DocxParts): string 
   return pieces.join('') + document.slice(copied);
 }
 
-interface Place {
-  readonly list?: List;
-  readonly depth?: number;
-}
-
-/** Finds where a paragraph with these properties stands: they name the list and the level, or their style does. */
-function createPlaceFinder(lists: ReadonlyMap<string, List>, styles: ReadonlyMap<string, Style>) {
-  const placesOfStyles = new Map<string, Place>();
-
-  return (properties: string): Place => {
-    const styleId = elementValue(properties, 'w:pStyle') ?? '';
-    const inherited = placesOfStyles.get(styleId) ?? placeOfStyle(styleId);
-    placesOfStyles.set(styleId, inherited);
-    const { listId, depth = inherited.depth } = readListReference(properties);
-    return { list: listId === undefined ? inherited.list : lists.get(listId), depth };
-  };
-
-  function placeOfStyle(styleId: string): Place {
-    const family: Style[] = [];
-    let style = styles.get(styleId);
-    while (style && family.length < MAX_STYLE_DEPTH) {
-      family.push(style);
-      style = styles.get(style.basedOn);
-    }
-    const { listId = '' } = family.find(({ listId }) => listId !== undefined) ?? {};
-    const list = lists.get(listId);
-    if (!list) return {};
-    // Levels can name their styles; else a style names its level.
-    const depths = family.map(({ id, depth }) => {
-      const named = list.levels.findIndex((level) => level?.styleId === id);
-      return named === -1 ? depth : named;
-    });
-    return { list, depth: depths.find((depth) => depth !== undefined) };
-  }
-}
-
-interface ListReference {
+/** Of a paragraph too: it has no id, and is based on its style. What isn't told here is inherited. */
+interface Style {
+  readonly id: string;
+  readonly basedOn: string | undefined;
   /** "0" takes an inherited number away: no list has this id. */
   readonly listId: string | undefined;
   readonly depth: number | undefined;
 }
 
-function readListReference(properties: string): ListReference {
+function readStyle(id: string, basedOn: string | undefined, properties: string): Style {
   const [{ content } = { content: '' }] = xmlElements(properties, 'w:numPr');
   const depth = elementValue(content, 'w:ilvl');
   return {
+    id,
+    basedOn,
     listId: elementValue(content, 'w:numId'),
     depth: depth === undefined ? undefined : wholeNumber(depth),
   };
 }
 
-interface Style extends ListReference {
-  readonly id: string;
-  readonly basedOn: string;
-}
-
-function readStyles(xml: string): ReadonlyMap<string, Style> {
+function readStyles(xml: string): ReadonlyMap<string | undefined, Style> {
   const styles = new Map<string, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
     // Were this one numbered, all the lines without a style would count.
     if (xmlAttrValue(tag, 'w:default') === '1') continue;
     const id = xmlAttrValue(tag, 'w:styleId') ?? '';
-    const basedOn = elementValue(content, 'w:basedOn') ?? '';
     const [properties] = content.split('<w:pPrChange', 1);
-    styles.set(id, { id, basedOn, ...readListReference(properties) });
+    styles.set(id, readStyle(id, elementValue(content, 'w:basedOn'), properties));
   }
   return styles;
+}
+
+interface Place {
+  readonly list?: List | undefined;
+  readonly depth?: number | undefined;
+}
+
+/** Real styles are based on a handful of others, a broken one on itself. */
+const MAX_STYLE_DEPTH = 20;
+
+function createPlaceFinder(lists: ReadonlyMap<string, List>, styles: ReadonlyMap<string | undefined, Style>) {
+  return function placeOf({ id, basedOn, listId, depth }: Style, generation = 0): Place {
+    const parent = styles.get(basedOn);
+    const inherited = parent && generation < MAX_STYLE_DEPTH ? placeOf(parent, generation + 1) : {};
+    const list = listId === undefined ? inherited.list : lists.get(listId);
+    // A level can name its style; else the style names its level.
+    const named = list?.levels.findIndex((level) => level?.styleId === id) ?? -1;
+    return { list, depth: named === -1 ? (depth ?? inherited.depth) : named };
+  };
 }

@@ -28,7 +28,9 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
       const xml = await zip.readZipEntryText(name);
       const kind = PART_KIND.exec(xml?.slice(0, 1000) ?? '')?.[1] as keyof typeof parts | undefined;
       if (kind) parts[kind] = xml ?? '';
-      // The converter asks for styles and lists first.
+      // The numbers are counted here, and the converter fails at a list whose style is missing.
+      if (kind === 'numbering') return '<numbering/>';
+      // It asks for styles and lists first.
       return (kind === 'document' ? withNumbers(parts) : xml)
         ?.replace(LINE_BREAK, '<w:t xml:space="preserve">\n</w:t>')
         .replace(DROPPED_GROUPS, '$1w:smartTag');

@@ -93,7 +93,7 @@ export function xmlText(xml: string, name: string): string {
 
 /** Undefined where the tag has no such attribute. */
 export function xmlAttrValue(tag: string, name: string): string | undefined {
-  const value = new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(tag)?.[1];
+  const value = new RegExp(`(?:^|\\s)${name}=(["'])(.*?)\\1`, 's').exec(tag)?.[2];
   return value === undefined ? undefined : decodeXmlEntities(value);
 }
 

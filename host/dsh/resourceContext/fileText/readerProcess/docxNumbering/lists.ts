@@ -1,5 +1,4 @@
 // The numbered lists that a Word file defines, and the counting in them.
-import { toOneLine } from '../../../../../../src/services/dsh/text.ts';
 import { xmlAttrValue, xmlElements } from '../officePackage.ts';
 import { writeListNumber } from './numberFormats.ts';
 import { elementValue, isSwitchedOn, wholeNumber } from './properties.ts';
@@ -7,28 +6,38 @@ import { elementValue, isSwitchedOn, wholeNumber } from './properties.ts';
 export interface List {
   /** By depth, the outermost first; a broken file may lack some. */
   readonly levels: readonly (ListLevel | undefined)[];
+  readonly definitionId: string;
   /** Lists of one definition share this: they count on from each other. */
   readonly progress: Progress;
-  /** Levels at which this list's first paragraph starts anew, with the number. */
+  /** By depth. With these numbers the first paragraph of this list starts anew. */
   readonly newStarts: Map<number, number>;
 }
 
+interface Definition extends Pick<List, 'levels' | 'progress'> {
+  /** The definition of this list style holds in place of this one, which is empty. */
+  readonly listStyle: string | undefined;
+}
+
 interface Progress {
-  /** The last number of each level. None before the level begins, or begins anew; NaN where it isn't certain what Word counts. */
-  readonly counts: (number | undefined)[];
-  /**
-   * Levels whose numbers somebody typed: after an "8." typed by hand, the list begins with 8.1 on its second level, and starts
-   * at 8 on its first. How Word would count on there isn't certain.
-   */
-  readonly typed: Set<number>;
+  /** By depth. */
+  counts: readonly Count[];
+  /** Of the list that counted last; none before the first paragraph. */
+  definitionId?: string;
+}
+
+/** NaN where it isn't certain what Word counts. */
+interface Count {
+  /** What deeper levels show of this one. */
+  readonly shown: number;
+  /** What the next paragraph on this level gets. */
+  readonly next: number;
 }
 
 interface ListLevel {
   readonly start: number;
   readonly format: string;
-  /** With %1 to %9 for the numbers of the levels, such as "第%1条" or "%1.%2". */
+  /** With %1 to %9 for the numbers of the levels, such as "第%1条" or "%1.%2 ". */
   readonly text: string;
-  readonly gap: string;
   /** "2.1" below "第二条". */
   readonly inFigures: boolean;
   /** Begins anew after a paragraph of any level before this one. */
@@ -38,34 +47,43 @@ interface ListLevel {
 }
 
 const LEVEL_COUNT = 9;
-const MAX_LABEL_LENGTH = 100;
+const MAX_TEXT_LENGTH = 100;
+const UNCERTAIN: Count = { shown: Number.NaN, next: Number.NaN };
 
 /** By the id that paragraphs and styles name. */
 export function readLists(numbering: string): ReadonlyMap<string, List> {
-  const definitions = new Map<string | undefined, Pick<List, 'levels' | 'progress'>>();
-  for (const { tag, content } of xmlElements(numbering, 'w:abstractNum'))
-    definitions.set(xmlAttrValue(tag, 'w:abstractNumId'), {
-      levels: readLevels(content),
-      progress: { counts: [], typed: new Set() },
-    });
+  const definitions = new Map<string, Definition>();
+  const listStyles = new Map<string | undefined, Definition>();
+  for (const { tag, content } of xmlElements(numbering, 'w:abstractNum')) {
+    const levels = readLevels(content);
+    const listStyle = elementValue(content, 'w:numStyleLink');
+    const definition = { levels, listStyle, progress: { counts: levels.map(notBegun) } };
+    definitions.set(xmlAttrValue(tag, 'w:abstractNumId') ?? '', definition);
+    const ownStyle = elementValue(content, 'w:styleLink');
+    if (ownStyle !== undefined) listStyles.set(ownStyle, definition);
+  }
 
   const lists = new Map<string, List>();
   for (const { tag, content } of xmlElements(numbering, 'w:num')) {
     const id = xmlAttrValue(tag, 'w:numId');
-    const definition = definitions.get(elementValue(content, 'w:abstractNumId'));
+    const definitionId = elementValue(content, 'w:abstractNumId') ?? '';
+    const named = definitions.get(definitionId);
+    const definition = listStyles.get(named?.listStyle) ?? named;
     if (id === undefined || !definition) continue;
     const levels = [...definition.levels];
     const newStarts = new Map<number, number>();
     for (const override of xmlElements(content, 'w:lvlOverride')) {
       Object.assign(levels, readLevels(override.content));
       const depth = wholeNumber(xmlAttrValue(override.tag, 'w:ilvl'));
-      const start = elementValue(override.content, 'w:startOverride');
+      const newStart = elementValue(override.content, 'w:startOverride');
       const level = levels[depth];
-      if (start === undefined || !level) continue;
-      levels[depth] = { ...level, start: wholeNumber(start) };
-      newStarts.set(depth, wholeNumber(start));
+      if (newStart === undefined || !level) continue;
+      const start = wholeNumber(newStart);
+      newStarts.set(depth, start);
+      // Which of two numbers the level begins with later on isn't certain.
+      if (start !== level.start) levels[depth] = { ...level, start: Number.NaN };
     }
-    lists.set(id, { levels, progress: definition.progress, newStarts });
+    lists.set(id, { definitionId, levels, progress: definition.progress, newStarts });
   }
   return lists;
 }
@@ -76,11 +94,11 @@ function readLevels(xml: string): ListLevel[] {
   for (const { tag, content } of xmlElements(xml, 'w:lvl')) {
     const depth = wholeNumber(xmlAttrValue(tag, 'w:ilvl'));
     if (!(depth < LEVEL_COUNT)) continue;
+    const gap = elementValue(content, 'w:suff') === 'nothing' ? '' : ' ';
     levels[depth] = {
       start: wholeNumber(elementValue(content, 'w:start')),
       format: elementValue(content, 'w:numFmt') ?? 'decimal',
-      text: toOneLine(elementValue(content, 'w:lvlText') ?? ''),
-      gap: elementValue(content, 'w:suff') === 'nothing' ? '' : ' ',
+      text: `${elementValue(content, 'w:lvlText') ?? ''}${gap}`.replace(/\s+/g, ' '),
       inFigures: isSwitchedOn(content, 'w:isLgl'),
       restartLevel: wholeNumber(elementValue(content, 'w:lvlRestart') ?? String(LEVEL_COUNT)),
       styleId: elementValue(content, 'w:pStyle'),
@@ -89,53 +107,52 @@ function readLevels(xml: string): ListLevel[] {
   return levels;
 }
 
-/** Counts a paragraph on this level. `isCertain` tells whether Word does so too. */
-export function countParagraph(
-  { levels, progress, newStarts }: List,
-  depth: number,
-  isCertain: boolean,
-): void {
-  const { counts, typed } = progress;
-  const isFirst = counts.length === 0;
-  const startOf = (level: number) => levels[level]?.start ?? Number.NaN;
-  const last = typed.has(depth) ? Number.NaN : counts[depth];
-  const next = newStarts.get(depth) ?? (last === undefined ? startOf(depth) : last + 1);
-  counts[depth] = isCertain ? next : Number.NaN;
-  newStarts.delete(depth);
-  typed.delete(depth);
+function notBegun(level: ListLevel | undefined): Count {
+  return { shown: Number.NaN, next: level?.start ?? Number.NaN };
+}
 
-  for (let above = 0; above < depth; above++) {
-    if (isFirst) typed.add(above);
-    // What Word shows for a level that was left out later on isn't certain.
-    counts[above] ??= isFirst ? startOf(above) : Number.NaN;
-  }
-  for (let below = depth + 1; below < LEVEL_COUNT; below++) {
-    if (depth >= (levels[below]?.restartLevel ?? LEVEL_COUNT)) continue;
-    counts[below] = undefined;
-    typed.delete(below);
-  }
+/** Word may leave a hidden paragraph out of the count. */
+export function countParagraph(list: List, depth: number, mayBeHidden: boolean): void {
+  const { definitionId, levels, progress, newStarts } = list;
+  const isFirst = progress.definitionId === undefined;
+  // Whether Word counts on from another definition with the same list style isn't certain.
+  const isOther = !isFirst && progress.definitionId !== definitionId;
+
+  progress.counts = progress.counts.map((last, level) => {
+    const count = isOther ? UNCERTAIN : last;
+    const newStart = newStarts.get(level);
+    if (level < depth) {
+      // After an "8." typed by hand, the list begins with 8.1 on its second level, and starts at 8 on its first.
+      if (isFirst) return { shown: newStart ?? count.next, next: Number.NaN };
+      const wasLeftOut = Number.isNaN(count.shown);
+      return wasLeftOut || newStart !== undefined ? UNCERTAIN : count;
+    }
+    if (mayBeHidden) return UNCERTAIN;
+    if (level === depth) {
+      const number = newStart ?? count.next;
+      return { shown: number, next: number + 1 };
+    }
+    if (depth < (levels[level]?.restartLevel ?? 0)) return notBegun(levels[level]);
+    return newStart === undefined || newStart === count.next ? count : UNCERTAIN;
+  });
+  progress.definitionId = definitionId;
+  newStarts.clear();
 }
 
 /** What stands in front of the paragraph that was just counted; empty where nothing does, or it isn't certain what. */
-export function currentLabel(list: List, depth: number): string {
-  const level = list.levels[depth];
-  if (!level || level.text === '' || level.text.length > MAX_LABEL_LENGTH) return '';
+export function currentLabel({ levels, progress }: List, depth: number): string {
+  const level = levels[depth];
+  if (!level || level.text.trim() === '' || level.text.length > MAX_TEXT_LENGTH) return '';
   // The sign itself is often one that only its font has.
   if (level.format === 'bullet') return '• ';
   let isCertain = true;
   const label = level.text.replace(/%([1-9])/g, (_, digit: string) => {
     const place = Number(digit) - 1;
-    const count = currentCount(list, place);
-    const format = list.levels[place]?.format ?? '';
+    const count = progress.counts[place]?.shown ?? Number.NaN;
+    const format = levels[place]?.format ?? '';
     const number = writeListNumber(count, format);
     isCertain &&= number !== undefined;
     return level.inFigures && format !== 'decimalZero' ? String(count) : (number ?? '');
   });
-  return isCertain && label.length <= MAX_LABEL_LENGTH ? label + level.gap : '';
-}
-
-function currentCount({ progress, newStarts }: List, depth: number): number {
-  const count = progress.counts[depth] ?? Number.NaN;
-  // A new start that has yet to come may already show on deeper levels.
-  return (newStarts.get(depth) ?? count) === count ? count : Number.NaN;
+  return isCertain ? label : '';
 }
