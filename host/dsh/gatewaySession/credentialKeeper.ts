@@ -29,8 +29,8 @@ export interface CredentialKeeper {
   /** One check waits at a time; each call replaces the one before. */
   scheduleNextCheck(): void;
   cancelNextCheck(): void;
-  /** Treats the credential as one that has run out. */
-  endCredential(): void;
+  /** For a credential that the model gateway refuses: if it can't be renewed, it is replaced. */
+  renewRefused(): void;
   noteIdleSignalAttached(): void;
   /** True from the idle moment in which the credential is replaced until the engine's restart begins. */
   readonly refusesTurns: boolean;
@@ -231,12 +231,7 @@ export function createCredentialKeeper(
     revoke,
     scheduleNextCheck,
     cancelNextCheck,
-    endCredential() {
-      const { credential } = session.record;
-      if (credential === null || session.remainingOf(credential) <= 0) return;
-      session.record = { ...session.record, credential: { ...credential, expiresAt: 0 } };
-      void runStep(check);
-    },
+    renewRefused: () => void runStep(renew),
     noteIdleSignalAttached() {
       if (session.state !== 'reissue-pending') return;
       void runStep((credential, voktToken) => reissue('idle-signal-attached', credential, voktToken));

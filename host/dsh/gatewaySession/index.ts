@@ -133,11 +133,14 @@ export class GatewaySessionManager {
     this.delivery.noteEngineReady();
   }
 
-  /** The model gateway has refused the engine's credential, whatever time it had left: it may have been revoked. */
+  /**
+   * The model gateway has answered the engine that it isn't authorized. The credential may have been revoked; but a model
+   * behind the gateway may have refused the gateway itself, and then a new one wouldn't help.
+   */
   noteCredentialRefused(): void {
     const engine = this.deps.sidecarDeliveryProbe?.();
     // An engine that still has an earlier one says nothing of this one.
-    if (engine?.deliveredToken === this.currentCredentialToken()) this.keeper.endCredential();
+    if (engine?.deliveredToken === this.currentCredentialToken()) this.keeper.renewRefused();
   }
 
   revokeForSidecarStop(): Promise<void> {

@@ -126,8 +126,9 @@ test('a credential that ran out while the machine slept is replaced within a min
   assert.equal(session.canStartNewTurn(), true);
 });
 
-test('a credential that the model gateway refuses is replaced once its turns have ended', async () => {
-  const { session, engine, clock, takeEvents } = await signedIn();
+test('a credential that the model gateway refuses is replaced between turns, unless it can be renewed', async () => {
+  const { session, gateway, engine, clock, takeEvents } = await signedIn();
+  await clock.advance(MINUTE);
   engine.token = 'an older one';
   session.noteCredentialRefused();
   await clock.advance(0);
@@ -135,9 +136,15 @@ test('a credential that the model gateway refuses is replaced once its turns hav
 
   engine.token = session.currentCredentialToken();
   session.noteObservedActiveTurns(1);
+  session.noteCredentialRefused();
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), ['renew c1 for anna']);
+  assert.deepEqual(session.health(), { status: 'active' });
+
+  gateway.statuses.renew.push(422);
   for (let call = 0; call < 3; call += 1) session.noteCredentialRefused();
   await clock.advance(0);
-  assert.deepEqual([takeEvents(), session.canStartNewTurn()], [[], false]);
+  assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   session.noteObservedActiveTurns(0);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), [

@@ -71,7 +71,7 @@ export interface DshLoopbackProxyOptions {
   readonly transport?: UpstreamTransport;
   readonly allowedPaths?: readonly string[];
   readonly createServerFn?: CreateServer;
-  /** Told when the model gateway answers 401: it takes the engine's credential no longer. */
+  /** Told when the model gateway answers 401: it may take the engine's credential no longer. */
   readonly onCredentialRefused?: () => void;
 }
 
