@@ -239,8 +239,10 @@ test('late news of a turn’s end doesn’t touch what the next one has delegate
     ['text'],
     'the answer relays it',
   );
-  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  const capabilityId = 'legal.document.write';
+  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId, question: '起草' });
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
+  void call();
   assert.equal(asked.length, 1, 'the user pays once');
 });
 

@@ -246,7 +246,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   /** The user would have to pay again for what the turn's answer hasn't told him: that is followed on. */
   function clearTurnTerminal(sessionId: string, endedAt = clock.now()): void {
     openTasks?.endTurn(sessionId, endedAt, false);
-    tasks.clearTurnTerminal(sessionId);
+    tasks.clearTurnTerminal(sessionId, endedAt);
     store.clearTurnTerminal(sessionId, endedAt);
     sentCalls.clear(sessionId, endedAt);
     attempts.clear(sessionId, endedAt);

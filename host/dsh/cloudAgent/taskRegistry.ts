@@ -41,6 +41,7 @@ export interface CloudDelegationGateDecision {
 
 interface Attempts {
   attempts: number;
+  lastAt: number;
   /** Null while the latest one runs. */
   lastTerminal: CloudDelegateTerminalStatus | null;
 }
@@ -75,20 +76,24 @@ export function createCloudDelegateTaskRegistry({
     return removed.length;
   }
 
-  function count(sessionId: string, capabilityId: string): Attempts {
+  function count({ sessionId, capabilityId, registeredAt }: Submission): Attempts {
     const ofSession = attempts.get(sessionId) ?? new Map<string, Attempts>();
     attempts.set(sessionId, ofSession);
-    const record = ofSession.get(capabilityId) ?? { attempts: 0, lastTerminal: null };
+    const record = ofSession.get(capabilityId) ?? { attempts: 0, lastAt: 0, lastTerminal: null };
     ofSession.set(capabilityId, record);
     record.attempts += 1;
+    record.lastAt = registeredAt;
     record.lastTerminal = null;
     return record;
   }
 
-  function clearTurnTerminal(sessionId: string): number {
-    const { size = 0 } = attempts.get(sessionId) ?? {};
-    attempts.delete(sessionId);
-    return size;
+  /** What was delegated after the turn's end belongs to the next one. */
+  function clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): number {
+    const ofSession = attempts.get(sessionId) ?? new Map<string, Attempts>();
+    const ended = [...ofSession].filter(([, { lastAt }]) => lastAt <= endedAt);
+    for (const [capabilityId] of ended) ofSession.delete(capabilityId);
+    if (ofSession.size === 0) attempts.delete(sessionId);
+    return ended.length;
   }
 
   return {
@@ -103,7 +108,7 @@ export function createCloudDelegateTaskRegistry({
       if (known) return { entry: known.entry, created: false };
       const held: Held = {
         entry: { ...submission, finishedAt: null, status },
-        countedBy: countTowardsGate ? count(submission.sessionId, submission.capabilityId) : null,
+        countedBy: countTowardsGate ? count(submission) : null,
       };
       byCall.set(key, held);
       byTask.set(submission.taskId, held);
