@@ -147,7 +147,8 @@ function registerCloudAgent() {
 
 const delegation = (question: string) => ({ capabilityId: 'legal.contract.review', question });
 
-async function askTwice(isPageThere: boolean): Promise<void> {
+/** The page may leave before or after the second prompt. */
+async function askTwice(pageLeaves?: 'before' | 'after'): Promise<void> {
   const agent = registerCloudAgent();
   const turnContextRegistry = createDshTurnContextRegistry();
   let activeWorkspace = 'w1';
@@ -172,20 +173,19 @@ async function askTwice(isPageThere: boolean): Promise<void> {
   session.start();
   await request('dsh.accessMode', { op: 'set', aiRead: false });
   activeWorkspace = 'w2';
+  if (pageLeaves === 'before') await unsubscribe(view);
   const answer = await prompt('r2', { resourceRefs, selectedRuntime, delegation: delegation('乙') });
   await request('dsh.accessMode', { op: 'set', aiRead: true });
   const droppedFiles = [{ displayName: '乙.pdf', message: '无法读取' }];
   assert.deepEqual(answer, { ok: true, value: { droppedFiles } });
   assert.deepEqual(inForce(), ['r1', '甲', true]);
-  if (!isPageThere) {
-    await unsubscribe(view);
-    session.dropStreams();
-  }
+  if (pageLeaves === 'after') await unsubscribe(view);
+  if (pageLeaves) session.dropStreams();
   session.end();
   assert.deepEqual(inForce(), ['r2', '乙', false]);
   session.start();
   session.end();
-  if (!isPageThere) await subscribe();
+  if (pageLeaves) await subscribe();
   assert.deepEqual([contextStore.size(), agent.intent], [0, '']);
   assert.deepEqual(agent.delegated, ['1 甲', '2 乙']);
   assert.deepEqual(
@@ -194,10 +194,11 @@ async function askTwice(isPageThere: boolean): Promise<void> {
   );
 }
 
-test('a waiting prompt keeps its files, settings and intent until its own turn has ended', () =>
-  askTwice(true));
+test('a waiting prompt keeps its files, settings and intent until its own turn has ended', () => askTwice());
 
-test('a waiting prompt begins with its turn, though no page follows the session', () => askTwice(false));
+for (const moment of ['before', 'after'] as const)
+  test(`a waiting prompt begins with its turn, though the page has left ${moment} it was sent`, () =>
+    askTwice(moment));
 
 test('a turn from before a prompt takes nothing of it', async () => {
   const { session, prompt, subscribe, clock, contextStore } = createTestBridge({
