@@ -42,6 +42,9 @@ describe('the agent asks', () => {
     assert.ok(await questions.getByRole('button', { name: '回答' }).isDisabled());
     await questions.getByRole('button', { name: '先发函' }).click();
     await questions.getByLabel('您最看重什么结果？').fill('尽快收到货款');
+    // Enter does nothing before the page has drawn that there is an answer.
+    await questions.getByRole('button', { name: '回答' }).click({ trial: true });
+    await questions.getByLabel('您最看重什么结果？').focus();
     await clicked.page.keyboard.press('Enter');
     await answered('先问我再答', '明白了：先发函；尽快收到货款。');
     assert.equal(await questions.count(), 0);

@@ -69,6 +69,7 @@ describe('a morning', () => {
     await lawyer.restart();
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').waitFor();
+    await lawyer.button('付款期限写清楚了吗？').click();
     await new Promise((resolve) => setTimeout(resolve, 1500));
     lawyer.backend.faults.clear();
     await lawyer.restart();

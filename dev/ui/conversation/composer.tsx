@@ -11,7 +11,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
   const { text, files, refusal } = draft.value;
   const submit = (event: Event) => {
     event.preventDefault();
-    void attempt(() => sendDraft(conversation));
+    void attempt(sendDraft);
   };
   const sendOnEnter = (event: KeyboardEvent) => {
     // While a word is being put together, Enter belongs to the input method.

@@ -45,10 +45,8 @@ export interface Question extends Draft {
   unsentFiles?: readonly string[];
   /** For its turn to start. False, too, once the engine that had the question is gone. */
   isWaiting: boolean;
-  /** It never reached the engine, or was lost with it. */
+  /** It was given up, and a later one sent since. No turn will answer it any more. */
   isLost?: boolean;
-  /** A later one was sent since. No turn will answer it any more. */
-  isPassed?: boolean;
   /** That the agent has made for the answer, and that are saved. */
   agentFiles?: readonly ArtifactRefDto[];
   /** That were begun for it in the cloud. Their files may come long after its answer. */
@@ -78,7 +76,7 @@ export class Conversation {
 
   /** Settles once what was kept of it is there. Before that, nothing is kept anew, and no question is sent. */
   #keptRead: Promise<unknown> = Promise.resolve();
-  /** Settles once it is known which of the kept questions still wait for their turn: else one would get the next answer. */
+  /** Settles once it is known which of the kept questions wait at the engine: a lost one would get the next answer. */
   #keptSettled: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
@@ -88,7 +86,7 @@ export class Conversation {
   readonly #ended = new Set<unknown>();
 
   #questions: Question[] = [];
-  /** Questions for an engine that is still starting, each with the way to take it back. */
+  /** Later ones, for an engine that is still starting, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
   #earlierSent: Promise<unknown> = Promise.resolve();
@@ -113,7 +111,8 @@ export class Conversation {
     const changes = this.#changes.value;
     if (this.#shown.changes !== changes) {
       const views = this.#projection.currentViews();
-      this.#shown = { changes, turns: putTogether(this.#questions, views, this.#shown.turns) };
+      const questions = [...this.#questions, ...this.#unsent.keys()];
+      this.#shown = { changes, turns: putTogether(questions, views, this.#shown.turns) };
     }
     return this.#shown.turns;
   }
@@ -134,25 +133,19 @@ export class Conversation {
     const reading = this.#readKept(this.id);
     this.#keptRead = reading.catch(() => {});
     const followed = reading.then(() => this.session());
-    this.#keptSettled = followed
-      .catch(() => {})
-      .then(async () => this.#giveUpOnceIdle(await reading))
-      .catch(() => {});
+    this.#keptSettled = followed.catch(() => {}).then(() => this.#giveUpOnceIdle([...this.#questions]));
     await followed;
   }
 
-  async #readKept(id: string): Promise<readonly Question[]> {
+  async #readKept(id: string): Promise<void> {
     const turns = await this.conversations.readTurns(id);
-    const kept = turns.map(({ view, ...question }) => ({
+    this.#questions = turns.map(({ view, ...question }) => ({
       ...question,
       isWaiting: view ? view.status === 'streaming' : !question.isLost,
     }));
-    // The user may have asked the next one meanwhile.
-    this.#questions = [...kept, ...this.#questions];
     for (const { view, turnId } of turns) if (view && view.status !== 'streaming') this.#ended.add(turnId);
     this.#startAfresh(turns);
     this.#show();
-    return kept;
   }
 
   /** The engine's session, followed. It waits for an engine that is still starting. */
@@ -205,11 +198,10 @@ export class Conversation {
 
   /** Where no question waits, the turn is of one that was given up too soon. */
   #beginTurn(turnId: string): void {
-    const open = this.#questions.filter((question) => question.turnId === null && !question.isPassed);
+    const open = this.#questions.filter((question) => question.turnId === null && !question.isLost);
     const question =
       this.#questions.find((known) => known.turnId === turnId) ??
       open.find(({ isWaiting }) => isWaiting) ??
-      open.find(({ isLost }) => !isLost) ??
       open[0];
     if (question) Object.assign(question, { turnId, isWaiting: false });
   }
@@ -223,25 +215,27 @@ export class Conversation {
   /** The engine has gone, and with it what waited there. The host starts it again. */
   #followAgain(): void {
     this.#stopFollowing();
-    this.#giveUp(this.#questions.filter((question) => !this.#unsent.has(question)));
+    this.#giveUp(this.#questions);
     this.#session = null;
     setTimeout(() => {
       if (!this.#isClosed) this.session().catch(notifyFailure);
     }, FOLLOW_AGAIN_MS);
   }
 
-  /** While the engine answers, others may wait there for their turn. Between two turns it is idle for a moment, too. */
+  /** Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. */
   async #giveUpOnceIdle(questions: readonly Question[]): Promise<void> {
-    let wasIdle = false;
-    while (!this.#isClosed && questions.some(({ isWaiting }) => isWaiting)) {
-      await new Promise((resolve) => setTimeout(resolve, TOLD_WITHIN_MS / 2));
-      const isIdle = this.#projection.streamingTurnId() === null;
-      if (isIdle && wasIdle) {
-        for (const question of questions) if (question.turnId === null) question.isLost = true;
-        this.#giveUp(questions);
-      }
-      wasIdle = isIdle;
-    }
+    if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
+    const wasIdle = await this.#isIdleSoon();
+    const isIdle = await this.#isIdleSoon();
+    // Between two turns it is idle for a moment, too.
+    if (wasIdle && isIdle) return this.#giveUp(questions);
+    const givenUp = this.#giveUpOnceIdle(questions);
+    if (isIdle) await givenUp;
+  }
+
+  async #isIdleSoon(): Promise<boolean> {
+    await new Promise((resolve) => setTimeout(resolve, TOLD_WITHIN_MS / 2));
+    return this.#projection.streamingTurnId() === null;
   }
 
   #giveUp(questions: readonly Question[]): void {
@@ -252,14 +246,9 @@ export class Conversation {
   async ask({ text, files, choices, taskId }: Draft): Promise<void> {
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
-    for (const earlier of this.#questions)
-      if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
-    this.#questions.push(question);
-    this.#show();
-    // The window may go before it can be sent.
-    this.#keep();
     const sent = this.#send(question, prompt);
     this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
+    this.#show();
     try {
       await sent;
     } catch (error) {
@@ -274,9 +263,8 @@ export class Conversation {
 
   async #send(question: Question, prompt: ReturnType<typeof promptOf>): Promise<void> {
     const sessionId = await this.#readyFor(question);
-    for (const earlier of this.#questions) if (earlier.isLost) earlier.isPassed = true;
     // The engine's record doesn't have it as it was asked.
-    await this.conversations.keepTurns(sessionId, this.turns).catch(notifyFailure);
+    await this.#keep();
     const sent = { sessionId, ...prompt };
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     const answer = await askAgent('prompt', sent);
@@ -287,7 +275,7 @@ export class Conversation {
     notify(wordsForDropped(answer.droppedFiles));
   }
 
-  /** Gives the session once it can take the question, unless the user takes that back before. */
+  /** Gives the session once it can take the question, which counts as sent then. The user may take it back before. */
   async #readyFor(question: Question): Promise<string> {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
     this.#unsent.set(question, reject);
@@ -295,6 +283,9 @@ export class Conversation {
       const followed = provideModelAccess().then(() => this.session());
       const ready = Promise.all([followed, this.#earlierSent, this.#keptSettled]);
       const [sessionId] = await Promise.race([takenBack, ready]);
+      for (const earlier of this.#questions)
+        if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
+      this.#questions.push(question);
       return sessionId;
     } finally {
       this.#unsent.delete(question);
@@ -303,7 +294,7 @@ export class Conversation {
 
   async stop(): Promise<void> {
     const turnId = this.#projection.streamingTurnId();
-    const isOnWay = this.#questions.some((question) => question.isWaiting && !this.#unsent.has(question));
+    const isOnWay = this.#questions.some(({ isWaiting }) => isWaiting);
     const isOnlyHere = turnId === null && this.#unsent.size > 0 && !isOnWay;
     this.#takeBack();
     if (isOnlyHere) return;
@@ -397,14 +388,18 @@ export class Conversation {
   #show(): void {
     this.#changes.value += 1;
     this.isAnswering.value =
-      this.#projection.streamingTurnId() !== null || this.#questions.some(({ isWaiting }) => isWaiting);
+      this.#projection.streamingTurnId() !== null ||
+      this.#questions.some(({ isWaiting }) => isWaiting) ||
+      this.#unsent.size > 0;
   }
 
-  #keep(): void {
+  /** Without the questions that weren't sent, which stand last: these are kept with the question box. */
+  #keep(): Promise<void> {
     const keep = async () => {
-      if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, this.turns);
+      const sent = this.turns.slice(0, this.turns.length - this.#unsent.size);
+      if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);
     };
-    this.#keptRead.then(keep).catch(notifyFailure);
+    return this.#keptRead.then(keep).catch(notifyFailure);
   }
 }
 

@@ -68,6 +68,8 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
     workspaceId,
     entries,
     find,
+    /** What stands in the question boxes that the user has left. */
+    leftDrafts: new Map<string | null, Draft>(),
     async load(): Promise<void> {
       entries.value = await read('history', 'conversations');
     },
@@ -84,6 +86,7 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
     },
     async remove(id: string): Promise<void> {
       await keep('messages', id, () => null);
+      this.leftDrafts.delete(id);
       await keep('files', draftKey(id), () => null);
       await keepEntries(entries.value.filter((entry) => entry.id !== id));
     },

@@ -8,6 +8,7 @@ import { focusWhenDrawn } from '../frame/focus.ts';
 import { notifyFailure } from '../notices.ts';
 import { showConversation } from '../tabs.ts';
 import type { AttachedFile, Conversation } from './conversation.ts';
+import type { Conversations } from './conversations.ts';
 import type { PromptChoices } from './prompt.ts';
 
 export interface Draft {
@@ -34,19 +35,24 @@ export const questionBox = createRef<HTMLTextAreaElement>();
 /** Whose draft it is. */
 let owner: Conversation | null = null;
 let timer = 0;
-/** What the cache holds of it, and under which conversation: null for any that isn't in the list yet. */
-let kept = EMPTY;
-let keptUnder: string | null = null;
-/** Questions that were sent, for an agent that may have to start first. The window may go before that. */
-const onWay = new Map<Draft, Conversation>();
-/** What else stood in the boxes that the user has left since. */
-const leftDrafts = new Map<string, Draft>();
-/** Answers that are being written on the agent's cards. A card may go before that, and so may the window. */
-const onCards = new Map<object, { readonly conversation: Conversation; readonly written: Draft }>();
+/**
+ * Questions for an agent that may have to start first, and answers that are being written on its cards. What doesn't reach
+ * it comes to the question box, also after the window has gone.
+ */
+const onWay = new Map<object, { readonly conversation: Conversation; readonly written: Draft }>();
 
-effect(() => {
-  if (isDraftRead.value && draft.value !== kept) keepSoon();
+/** A listed conversation has its own. All others of a workspace share one: nobody finds the way back to them. */
+interface Box {
+  readonly conversations: Conversations;
+  readonly id: string | null;
+}
+
+const boxOf = ({ id, conversations }: Conversation): Box => ({
+  conversations,
+  id: conversations.find(id)?.id ?? null,
 });
+
+draft.subscribe(keepSoon);
 
 // Without waiting for the page to be drawn: somebody may write faster than that, and would write into a text that is no
 // longer the draft's.
@@ -60,86 +66,71 @@ effect(() => {
 });
 
 // An application that quits hides its window, and ends without closing it.
-addEventListener('blur', keepDraft);
-addEventListener('beforeunload', () => {
-  void keepDraft();
-  const elsewhere = [...onWay].filter(([, conversation]) => !isAtBox(conversation));
-  for (const [place, questions] of Map.groupBy(elsewhere, ([, conversation]) => placeOf(conversation))) {
-    const unsent = questions.map(([question]) => question);
-    const [[, conversation]] = questions as [[Draft, Conversation]];
-    const all = [...unsent, leftDrafts.get(place) ?? EMPTY].reduce(joined);
-    void conversation.conversations.keepDraft(listedIdOf(conversation), all);
-  }
-});
+addEventListener('blur', keepDrafts);
+addEventListener('beforeunload', keepDrafts);
 
 function keepSoon(): void {
   clearTimeout(timer);
-  timer = setTimeout(keepDraft, KEPT_AFTER_MS);
+  timer = setTimeout(keepDrafts, KEPT_AFTER_MS);
 }
 
-/** With all that was written here and may still come back. */
-export function keepDraft(): Promise<void> {
-  const unsent = [...onWay.keys()].filter((question) => isAtBox(onWay.get(question)!));
-  const unanswered = [...onCards.values()].filter(
-    ({ conversation }) => !conversation.isDeleted && isAtBox(conversation),
-  );
-  return keep([...unsent, ...unanswered.map(({ written }) => written), draft.value].reduce(joined));
+export async function keepDrafts(): Promise<void> {
+  clearTimeout(timer);
+  const writers = new Set([...onWay.values()].map(({ conversation }) => conversation));
+  if (owner) writers.add(owner);
+  await Promise.all([...writers].map((conversation) => keep(boxOf(conversation))));
 }
+
+/** With all that may still come back to it. */
+async function keep(box: Box): Promise<void> {
+  if (isOpen(box) && !isDraftRead.value) return;
+  const { conversations, id } = box;
+  const comingBack = [...onWay.values()].filter(
+    ({ conversation }) => !conversation.isDeleted && isSame(boxOf(conversation), box),
+  );
+  const inBox = isOpen(box) ? draft.value : (conversations.leftDrafts.get(id) ?? EMPTY);
+  const all = [...comingBack.map(({ written }) => written), inBox].reduce(joined);
+  await conversations.keepDraft(id, all === EMPTY ? null : all).catch(notifyFailure);
+}
+
+const isSame = (one: Box, other: Box): boolean =>
+  one.conversations === other.conversations && one.id === other.id;
+
+const isOpen = (box: Box): boolean => owner !== null && isSame(boxOf(owner), box);
 
 export function noteOnCard(card: object, conversation: Conversation, text: string): void {
-  if (isBlank(text)) onCards.delete(card);
-  else onCards.set(card, { conversation, written: { ...EMPTY, text } });
+  if (isBlank(text)) onWay.delete(card);
+  else onWay.set(card, { conversation, written: { ...EMPTY, text } });
   keepSoon();
 }
 
 /** What was written on a card that goes without having been answered stands in the question box then. */
 export function endCard(card: object, isAnswered: boolean): void {
-  const left = onCards.get(card);
+  const left = onWay.get(card);
   if (!left) return;
-  onCards.delete(card);
+  onWay.delete(card);
   if (!isAnswered && !left.conversation.isDeleted) void putBackInTurn(left.conversation, left.written);
   keepSoon();
 }
 
-async function keep(next: Draft): Promise<void> {
-  clearTimeout(timer);
-  if (!owner || !isDraftRead.value || next === kept) return;
-  const { conversations } = owner;
-  const id = listedIdOf(owner);
-  const writes = id === keptUnder ? [] : [conversations.keepDraft(keptUnder, null)];
-  kept = next;
-  keptUnder = id;
-  writes.push(conversations.keepDraft(id, kept === EMPTY ? null : kept));
-  await Promise.all(writes).catch(notifyFailure);
-}
-
-/** All of a workspace that aren't in the list yet share one question box. */
-function isAtBox(conversation: Conversation): boolean {
-  return (
-    owner?.conversations === conversation.conversations && listedIdOf(owner) === listedIdOf(conversation)
-  );
-}
-
 /** Puts away that of the conversation before, and takes out this one's. */
 export async function openDraft(conversation: Conversation): Promise<void> {
-  const [before, left] = [owner, draft.value];
-  const putAway = keep(left);
-  const isLeftUnread = !isDraftRead.value;
-  if (before && !isLeftUnread) leftDrafts.set(placeOf(before), left);
+  if (owner && isDraftRead.value) {
+    const left = boxOf(owner);
+    void keep(left);
+    left.conversations.leftDrafts.set(left.id, draft.value);
+  } else if (owner && draft.value !== EMPTY) void putBackInTurn(owner, draft.value);
   owner = conversation;
-  keptUnder = listedIdOf(conversation);
-  kept = EMPTY;
   draft.value = EMPTY;
   isDraftRead.value = false;
-  if (before && isLeftUnread && left !== EMPTY) void putBackInTurn(before, left);
   try {
-    // They may lie in the same place.
-    await Promise.all([putAway, puttingBack]);
-    const known = await conversation.conversations.readDraft(listedIdOf(conversation));
-    if (!known || owner !== conversation) return;
-    if (known.sessionId && !conversation.conversations.find(known.sessionId))
-      conversation.takeUp(known.sessionId);
-    kept = known;
+    await puttingBack;
+    const box = boxOf(conversation);
+    const known = await draftIn(box);
+    if (owner !== conversation) return;
+    const { conversations } = conversation;
+    conversations.leftDrafts.delete(box.id);
+    if (known.sessionId && !conversations.find(known.sessionId)) conversation.takeUp(known.sessionId);
     // A file may have been attached meanwhile, or a question have come back.
     draft.value = joined(known, draft.value);
   } finally {
@@ -147,11 +138,9 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   }
 }
 
-/** Nobody finds the way back to another one. */
-const listedIdOf = ({ id, conversations }: Conversation): string | null => conversations.find(id)?.id ?? null;
-
-const placeOf = (conversation: Conversation): string =>
-  `${conversation.conversations.workspaceId}/${listedIdOf(conversation)}`;
+/** Of a box that isn't open yet. With what the user has left there, the cache has what was on its way then. */
+const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
+  conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY;
 
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
@@ -184,7 +173,7 @@ export async function attachDropped(
   sessionId: string,
   file: AttachableFile,
 ): Promise<void> {
-  if (isAtBox(conversation)) {
+  if (isOpen(boxOf(conversation))) {
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
     attachFile(file);
@@ -196,27 +185,29 @@ export function turnToQuestion(): void {
   focusWhenDrawn(questionBox);
 }
 
-export async function sendDraft(conversation: Conversation): Promise<void> {
+/** In its own conversation, also where the page still shows the one before. */
+export async function sendDraft(): Promise<void> {
   const { value } = draft;
-  if (isBlank(value.text)) return;
+  if (!owner || isBlank(value.text)) return;
   draft.value = EMPTY;
-  await sendQuestion(conversation, { ...value, refusal: undefined });
+  await sendQuestion(owner, { ...value, refusal: undefined });
 }
 
 /** What is refused stands in the question box then, with the reason, to be sent once more. */
 export async function sendQuestion(conversation: Conversation, asked: Draft): Promise<void> {
-  onWay.set(asked, conversation);
+  const box = boxOf(conversation);
+  onWay.set(asked, { conversation, written: asked });
   keepSoon();
   try {
-    await conversation.ask(asked);
-    onWay.delete(asked);
+    await conversation.ask(asked).finally(() => onWay.delete(asked));
   } catch (error) {
-    onWay.delete(asked);
     if (conversation.isDeleted) throw error;
     await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message });
-    if (!isAtBox(conversation)) throw error;
+    if (!isOpen(boxOf(conversation))) throw error;
   } finally {
-    keepSoon();
+    // With its first question a conversation gets a box of its own.
+    void keepDrafts();
+    void keep(box);
   }
 }
 
@@ -230,15 +221,13 @@ function putBackInTurn(conversation: Conversation, asked: Draft): Promise<void> 
 
 /** The user may be in another conversation by now. */
 async function putBack(conversation: Conversation, asked: Draft): Promise<void> {
-  if (isAtBox(conversation)) {
+  const box = boxOf(conversation);
+  if (isOpen(box)) {
     draft.value = joined(asked, draft.value);
     return;
   }
-  const { conversations } = conversation;
-  const id = listedIdOf(conversation);
-  const all = joined(asked, (await conversations.readDraft(id)) ?? EMPTY);
-  leftDrafts.set(placeOf(conversation), all);
-  await conversations.keepDraft(id, all);
+  box.conversations.leftDrafts.set(box.id, joined(asked, await draftIn(box)));
+  await keep(box);
 }
 
 /** Nothing that was written is lost where two drafts meet. */
