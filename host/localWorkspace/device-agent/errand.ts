@@ -50,7 +50,7 @@ export interface ErrandOptions {
   readonly timeoutMs: number;
   readonly clock: Clock;
   readonly http?: BackendHttp;
-  /** The cloud has answered, whatever it said. */
+  /** The cloud has answered, whatever it said, unless it refused the token. */
   readonly onAnswer?: () => void;
 }
 
@@ -77,7 +77,7 @@ export function createErrands(
         const { identityNumber } = holder;
         const { ok, status, payload } = await call(token, path, { body, ...more });
         if (status === 0) throw new Error('device request failed: no answer');
-        onAnswer?.();
+        if (status !== 401) onAnswer?.();
         if (!ok || payload === null) {
           const message = textForm(payload?.msg) || `device request failed: ${status}`;
           throw new DeviceRequestError(message, status, identityNumber);

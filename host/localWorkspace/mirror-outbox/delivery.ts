@@ -25,6 +25,8 @@ export interface Delivery {
   readonly loop: SyncLoop;
   /** Rows whose 403 has paused the loop once. The next one concerns them alone. */
   readonly forbiddenRows: Set<number>;
+  /** Conversations that were made for a row while the store couldn't be written, by the row's id. */
+  readonly unstoredConversations: Map<number, string>;
 }
 
 export interface AnsweredPost extends CloudReply {

@@ -288,23 +288,34 @@ test('nothing is lost while the network is away for an hour', async (t) => {
   assert.deepEqual([...new Set(sentTurns())], ['t1', 't2']);
 });
 
-test('after a night without network the turns of a conversation come in their order', async (t) => {
-  const { sender, clock, cloud, enqueue, sentTurns } = startSender(t);
-  cloud.reply = () => {
+test('after a night without network, or with a refused token, the turns of a conversation come in their order', async (t) => {
+  const noNetwork = () => {
     throw new TypeError('fetch failed');
   };
-  sender.start();
-  sender.setIdentity(ANNA);
-  enqueue('t1');
-  await clock.advance(8 * 60 * 60_000);
-  cloud.reply = () => undefined;
-  enqueue('t2');
-  enqueue('t3', { dshcConversationId: 'dshs_b' });
-  sender.nudge();
-  await clock.advance(0);
-  assert.deepEqual(sentTurns(), ['t3'], 'another conversation waits for nothing');
-  await clock.advance(5 * 60_000);
-  assert.deepEqual(sentTurns(), ['t3', 't1', 't2']);
+  let asked = 0;
+  const refusing = (): Reply => {
+    asked += 1;
+    return asked % 2 === 0 ? [401] : noNetwork();
+  };
+  for (const reply of [noNetwork, refusing]) {
+    const { sender, clock, cloud, enqueue, sentTurns } = startSender(t);
+    cloud.reply = reply;
+    sender.start();
+    sender.setIdentity(ANNA);
+    enqueue('t1');
+    await clock.advance(8 * 60 * 60_000);
+    cloud.reply = noNetwork;
+    sender.setIdentity({ ...ANNA, token: 'anna-2' });
+    await clock.advance(5 * 60_000);
+    cloud.reply = () => undefined;
+    enqueue('t2');
+    enqueue('t3', { dshcConversationId: 'dshs_b' });
+    sender.nudge();
+    await clock.advance(0);
+    assert.deepEqual(sentTurns(), ['t3'], 'another conversation waits for nothing');
+    await clock.advance(5 * 60_000);
+    assert.deepEqual(sentTurns(), ['t3', 't1', 't2']);
+  }
 });
 
 test('a turn that the cloud does not take holds up the later ones for an hour', async (t) => {
@@ -489,4 +500,23 @@ test('a stop ends the sweep at its next row', async (t) => {
   await clock.advance(60_000);
   assert.deepEqual([endOf(1), endOf(2), sender.state], ['synced accepted', 'pending', 'stopped']);
   assert.deepEqual(await sender.sweepOnce(), { processed: 0, skipped: 'stopped' });
+});
+
+test('while the disk is full, one conversation is made and not one at every sweep', async (t) => {
+  const { store, sender, clock, enqueue, requests, endOf } = startSender(t);
+  const full = t.mock.method(store, 'updateConversationTarget', () => {
+    throw new Error('database or disk is full');
+  });
+  sender.start();
+  sender.setIdentity(ANNA);
+  enqueue('t1');
+  await clock.advance(60_000);
+  assert.equal(sender.getStatus().lastError, 'OUTBOX_SWEEP_FAILED');
+  full.mock.restore();
+  await clock.advance(15_000);
+  assert.deepEqual(
+    requests.map(({ path }) => path),
+    [CREATE, '/bank/agents/conversations/c1/recorded-turns'],
+  );
+  assert.equal(endOf(1), 'synced accepted');
 });

@@ -82,7 +82,8 @@ export class MirrorOutboxSender extends LoopOwner<never> {
         const token = sweep.token();
         if (token === null) return null;
         const reply = await call(token, path, { body });
-        if (reply.status !== 0) this.noteCloudAnswer();
+        // One that refuses the token refuses every turn.
+        if (reply.status !== 0 && reply.status !== 401) this.noteCloudAnswer();
         return { token, ...reply };
       },
       notifyRecreated: notifying(options.onConversationRecreated, 'conversation-recreated'),
@@ -93,6 +94,7 @@ export class MirrorOutboxSender extends LoopOwner<never> {
       answeredAtMs: () => this.#answeredAtMs,
       loop: this.loop,
       forbiddenRows: new Set(),
+      unstoredConversations: new Map(),
     };
   }
 

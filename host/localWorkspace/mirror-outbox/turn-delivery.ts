@@ -108,6 +108,25 @@ function readMark({ delivery, sweep, row }: Turn): StoredDeletionMark | null {
 /** Answers the new conversation's id, or null when the turn can't go on: what failed is noted already. */
 async function makeConversation(turn: Turn, previousId: string): Promise<string | null> {
   const { delivery, sweep, row, workspaceId } = turn;
+  const { store, unstoredConversations } = delivery;
+  const conversationId = unstoredConversations.get(row.id) ?? (await postConversation(turn));
+  if (conversationId === null) return null;
+  // Kept whatever has become of the turn: the next one would make another. So would each sweep while the disk is full.
+  unstoredConversations.set(row.id, conversationId);
+  store.updateConversationTarget({
+    id: row.id,
+    serverConversationId: conversationId,
+    serverWorkspaceId: workspaceId || null,
+    markRecreated: true,
+  });
+  unstoredConversations.delete(row.id);
+  adoptForSiblings(turn, previousId, conversationId);
+  // While it was made, the user may have cancelled the turn, or ended the sharing.
+  return isStillCurrent(delivery, row) && passGates(delivery, sweep, row) ? conversationId : null;
+}
+
+async function postConversation(turn: Turn): Promise<string | null> {
+  const { delivery, sweep, row, workspaceId } = turn;
   const reply = await delivery.post(sweep, `/bank/agents/${DEFAULT_MIRROR_AGENT_ID}/conversations`, {
     title: cutText(textOrEmpty(row.metadata.title).trim(), MAX_TITLE_LENGTH) || UNTITLED,
     ...(workspaceId === '' ? {} : { conversation_workspace_id: workspaceId }),
@@ -115,22 +134,11 @@ async function makeConversation(turn: Turn, previousId: string): Promise<string 
   if (reply === null) return null;
   const data = isRecord(reply.payload?.data) ? reply.payload.data : {};
   const conversationId = reply.ok ? textForm(data.conversation_id).trim() : '';
-  if (conversationId === '') {
-    if (!isStillCurrent(delivery, row)) return null;
-    if (reply.ok) retryLater(delivery, row, { status: 0, code: 'CREATE_RESPONSE_INVALID' });
-    else handleFailure(turn, reply, 'CREATE_FAILED');
-    return null;
-  }
-  // Kept whatever has become of the turn: the next one would make another.
-  delivery.store.updateConversationTarget({
-    id: row.id,
-    serverConversationId: conversationId,
-    serverWorkspaceId: workspaceId || null,
-    markRecreated: true,
-  });
-  adoptForSiblings(turn, previousId, conversationId);
-  // While it was made, the user may have cancelled the turn, or ended the sharing.
-  return isStillCurrent(delivery, row) && passGates(delivery, sweep, row) ? conversationId : null;
+  if (conversationId !== '') return conversationId;
+  if (!isStillCurrent(delivery, row)) return null;
+  if (reply.ok) retryLater(delivery, row, { status: 0, code: 'CREATE_RESPONSE_INVALID' });
+  else handleFailure(turn, reply, 'CREATE_FAILED');
+  return null;
 }
 
 function adoptForSiblings(turn: Turn, previousId: string, conversationId: string): void {
