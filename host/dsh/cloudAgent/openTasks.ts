@@ -24,7 +24,8 @@ interface Relayed {
   readonly sessionId: string;
   /** The session itself, or its sub-agent's. */
   readonly to: string;
-  readonly at: number;
+  /** When it was asked for, which tells the turn: its result may come just before the news of that turn's end. */
+  readonly askedAt: number;
 }
 
 type Change = (tasks: readonly OpenTask[]) => readonly OpenTask[];
@@ -62,10 +63,10 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
     forgetRelayedTo(sessionId: string): void {
       for (const [taskId, { to }] of relayed) if (to === sessionId) relayed.delete(taskId);
     },
-    /** What was relayed later belongs to the next turn. */
+    /** What was asked for later belongs to the next turn. */
     endTurn(sessionId: string, endedAt: number, isCompleted: boolean): void {
       const ofTurn = [...relayed]
-        .filter(([, task]) => task.sessionId === sessionId && task.at <= endedAt)
+        .filter(([, task]) => task.sessionId === sessionId && task.askedAt <= endedAt)
         .map(([taskId]) => taskId);
       for (const taskId of ofTurn) relayed.delete(taskId);
       if (isCompleted && ofTurn.length > 0) strike(({ taskId }) => ofTurn.includes(taskId));

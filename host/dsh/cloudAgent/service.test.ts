@@ -50,8 +50,8 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
         asked.push(input);
         const known = cloud.taskIds.get(input.requestId);
         const taskId = known ?? `task${asked.length}`;
-        await cloud.accept();
         cloud.taskIds.set(input.requestId, taskId);
+        await cloud.accept();
         return { taskId, idempotentReplay: known !== undefined };
       },
       async streamTask(_token, taskId, handlers, after = 0) {
@@ -223,6 +223,30 @@ test('a call whose id was used in an earlier turn is another task', async () => 
   const answered = restarted.call({ callId: 'call_0' });
   await restarted.tell(0, ['completed', { answer_preview: '好' }]);
   assert.deepEqual([(await answered).taskId, restarted.asked.length, asked.length], ['task2', 2, 4]);
+});
+
+test('the next turn’s task is its own, though the end of the last one isn’t known yet', async () => {
+  const { call, tell, cloud } = startService();
+  const accepted = Promise.withResolvers<void>();
+  cloud.accept = () => accepted.promise;
+  const inputs = ['审核甲合同', '审核乙合同'];
+  const [first, second] = inputs.map((input, index) =>
+    call({ callId: 'call_0', input, capabilityId: [REVIEW, 'legal.document.write'][index] }),
+  );
+  accepted.resolve();
+  for (const place of [0, 1]) await tell(place, ['completed', { answer_preview: '好' }]);
+  assert.deepEqual([(await first)!.taskId, (await second)!.taskId], ['task1', 'task2']);
+});
+
+test('a task whose acceptance was lost on the way is found again, and not paid for twice', async () => {
+  const { call, tell, cloud, asked } = startService();
+  cloud.status = { isTerminal: true, status: 'completed' };
+  cloud.accept = async () => {
+    if (asked.length === 1) throw new CloudAgentError('unreachable', '');
+  };
+  const answered = call();
+  await tell(0, ['completed', { answer_preview: '好' }]);
+  assert.equal((await answered).taskId, 'task1');
 });
 
 test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
@@ -475,6 +499,16 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   endTurn(again, 'completed');
   await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
   assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the answer could not tell it');
+
+  const outrun = again.call();
+  await again.clock.advance(0);
+  const endedAt = again.clock.now();
+  await again.clock.advance(1);
+  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  await outrun;
+  again.service.clearTurnTerminal(SESSION, endedAt);
+  await again.tell(again.followed.length - 1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'its turn had ended before');
 
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);

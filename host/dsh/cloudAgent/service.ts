@@ -1,9 +1,11 @@
 // The tool with which the local agent hands a professional task to the cloud agent and waits for its result. Each task
 // costs the user points, so nothing is asked for twice.
+import { hash } from 'node:crypto';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { hasWhiteSpace, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
+import { idKey } from '../tools/idKey.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
 import { joinCall, readToolCall, refuseCall, storedAnswer, type ToolCall } from '../tools/toolCall.ts';
 import {
@@ -85,8 +87,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const intents = new Map<string, TurnDelegationIntent>();
   const localTools = new Map<string, string>();
   const attempts = createTurnNotes<null>(clock.now);
-  /** The running turns' calls for which the cloud was asked: the engine's id, and the one that they go by here. */
-  const sentCalls = createTurnNotes<{ readonly givenId: string; readonly callId: string }>(clock.now);
+  /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by here. */
+  const sentCalls = createTurnNotes<{ readonly given: string; readonly callId: string }>(clock.now);
 
   /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
   async function handleCloudDelegate({ authOk, body }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
@@ -120,16 +122,25 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     );
   }
 
-  /** In a later turn the engine may use a call's id again, for another task. */
+  /**
+   * In a later turn the engine may use a call's id again, for another task. That turn may begin before the end of the
+   * last one is known here, and while its request is still on the way.
+   */
   function withOwnId(call: ToolCall): ToolCall {
     const { sessionId, callId } = call;
-    const sent = sentCalls.of(sessionId).findLast(({ givenId }) => givenId === callId);
+    const given = givenIn(call);
+    const sentInTurn = sentCalls.of(sessionId);
+    const sent = sentInTurn.findLast((other) => other.given === given);
     if (sent) return { ...call, callId: sent.callId };
-    return tasks.find(sessionId, callId) === null ? call : withNewId(call);
+    const isTaken =
+      tasks.find(sessionId, callId) !== null ||
+      sentInTurn.some((other) => other.callId === callId) ||
+      [...running].some((other) => other.call.sessionId === sessionId && other.call.callId === callId);
+    return isTaken ? withNewId(call) : call;
   }
 
-  function noteSent({ sessionId, callId, input }: ToolCall): void {
-    sentCalls.add(sessionId, { givenId: textOrEmpty(input.callId), callId });
+  function noteSent(call: ToolCall): void {
+    sentCalls.add(call.sessionId, { given: givenIn(call), callId: call.callId });
   }
 
   async function delegate(
@@ -179,13 +190,23 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
-    const isRepeated = sentCalls.of(sessionId).some(({ callId }) => callId === call.callId);
+    let isRepeated = sentCalls.of(sessionId).some(({ callId }) => callId === call.callId);
     noteSent(call);
     let accepted: AcceptedTask;
     try {
-      accepted = await client.delegate(token, request);
+      accepted = await client.delegate(token, request).catch((error) => {
+        const isUnanswered = error instanceof CloudAgentError && error.kind === 'unreachable';
+        if (!isUnanswered || !access.isSignedIn()) throw error;
+        // The cloud may work on it all the same. Under the same id it tells so, and the user doesn't pay again.
+        isRepeated = true;
+        return client.delegate(token, request);
+      });
       // The task of an earlier turn, from before the host was started or long ago.
-      if (accepted.idempotentReplay && !isRepeated && (await hasEnded(access, accepted.taskId))) {
+      if (
+        accepted.idempotentReplay &&
+        !isRepeated &&
+        (await isAnother(access, accepted.taskId, capabilityId))
+      ) {
         delegation.call = withNewId(call);
         noteSent(delegation.call);
         const newRequestId = toDelegateRequestId(sessionId, delegation.call.callId);
@@ -403,15 +424,20 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   };
 }
 
+/** The same for a call that the engine repeats. */
+function givenIn({ input: { callId, capabilityId, input } }: ToolCall): string {
+  return hash('sha256', idKey(textOrEmpty(callId), textOrEmpty(capabilityId), textOrEmpty(input)));
+}
+
 /** Begins with what is new: a long id is cut at its end. */
 function withNewId(call: ToolCall): ToolCall {
   return { ...call, callId: `${crypto.randomUUID()}-${call.callId}` };
 }
 
 /** False where the cloud doesn't say so: the user would pay for the same task again. */
-function hasEnded(access: TaskAccess, taskId: string): Promise<boolean> {
+function isAnother(access: TaskAccess, taskId: string, capabilityId: string): Promise<boolean> {
   return access.getTask(taskId).then(
-    ({ isTerminal }) => isTerminal,
+    (task) => task.isTerminal || (task.capabilityId !== '' && task.capabilityId !== capabilityId),
     () => false,
   );
 }

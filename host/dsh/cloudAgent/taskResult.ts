@@ -51,7 +51,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
   const { deadlineMs, pollIntervalMs } = deps;
 
   async function relayResult(delegation: Delegation, taskId: string): Promise<ToolEndpointOutcome> {
-    const { call, askingSessionId, capabilityId, access } = delegation;
+    const { call, askingSessionId, capabilityId, access, askedAt } = delegation;
     const end = await followTask({
       access,
       taskId,
@@ -93,7 +93,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const result = { capabilityId, taskId, status, notices: remarks, answerText, artifacts };
     const answer = keepForModel(call, result);
     if (answer.status === 200 && hasArrived && isRelayed)
-      openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: call.sessionId, at: clock.now() });
+      openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: call.sessionId, askedAt });
     return answer;
   }
 
