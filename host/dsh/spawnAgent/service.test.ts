@@ -84,8 +84,9 @@ const ends = (seq: number, kind = 'stop') => ({
 
 test('a sub-agent works in a session of its own, and its conclusion answers the call', async () => {
   const { call, tell, service, engine, found, settled } = startService();
-  const answered = call({ task: ' 查第585条 ', context: '摘录' });
-  const joined = call({ requestId: 'r1' });
+  const given = { requestId: 'r1', task: ' 查第585条 ', context: '摘录' };
+  const answered = call(given);
+  const joined = call(given);
   await tell(0);
   const [{ sessionId, text }] = engine.prompts as [{ sessionId: string; text: string }];
   assert.match(text, /\n任务： 查第585条 \n\n补充上下文（原样引用，可能是对话摘录）：\n摘录\n\n要求：/);
@@ -95,7 +96,7 @@ test('a sub-agent works in a session of its own, and its conclusion answers the 
   await tell(0, says(1, '草稿'), says(2, '可以减少[1]。\n【引用清单】\n[1] 《民法典》第585条'), ends(3));
   assert.deepEqual(await answered, [200, '可以减少[1]。']);
   assert.deepEqual(await joined, await answered);
-  assert.deepEqual(await call({ requestId: 'r1' }), await answered);
+  assert.deepEqual(await call(given), await answered);
   assert.deepEqual([engine.created, engine.cancelled, settled], [1, [], [sessionId]]);
   assert.deepEqual([found[0]!.callId, runtimeForSession(sessionId)], ['r1', null]);
   assert.deepEqual(service.runsOf('parent'), [{ callId: 'r1', subSessionId: sessionId, state: 'completed' }]);
@@ -210,12 +211,12 @@ test('a later turn gets neither the conclusions of the one before nor its source
   assert.deepEqual(await first, [200, '甲']);
   const endedAt = clock.now();
   await clock.advance(1);
-  service.clearTurnTerminal('parent', endedAt);
-  const second = call({ requestId: 'r', task: '另一件事' });
+  const other = { requestId: 'r', task: '另一件事' };
+  const second = call(other);
   await tell(1, says(1, '乙'), ends(2));
-  assert.deepEqual(await second, [200, '乙']);
+  assert.deepEqual(await second, [200, '乙'], 'the end of the first turn isn’t known yet');
   service.clearTurnTerminal('parent', endedAt);
-  assert.deepEqual(await call({ requestId: 'r' }), await second);
+  assert.deepEqual(await call(other), await second);
 
   const late = call({ requestId: 'late' });
   await clock.advance(0);

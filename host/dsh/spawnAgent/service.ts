@@ -1,7 +1,7 @@
 // The tool with which the agent hands parts of a question to background assistants. Each works in an engine session of
 // its own, and its conclusion is the tool's answer, with the numbers of its sources in those of the asking session.
 
-import { randomBytes } from 'node:crypto';
+import { hash, randomBytes } from 'node:crypto';
 import type { SubAgentSummary } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
@@ -112,16 +112,19 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     if (isBlank(task) || task.length > MAX_TEXT_LENGTH || context.length > MAX_TEXT_LENGTH)
       return refuse('BAD_TASK');
     const { sessionId, requestId } = call;
+    const prompt = subAgentPrompt(task, context);
     if (subSessions.has(sessionId)) {
       logger?.warn(`spawn agent recursion denied: parent=${sessionId}`);
       return refuse('RECURSION_DENIED');
     }
-    const known = answers.get(idKey(sessionId, requestId));
+    const known = answers.get(answerKey(call, prompt));
     if (known) return known.answer;
     // One of an earlier turn may still be at work under the same id.
     const earlier = tasksOf(sessionId).filter(({ callId, isTurnOver }) => isTurnOver && callId === requestId);
-    const shared = { toolId: 'spawn_agent', sessionId, requestId: idKey(requestId, `${earlier.length}`) };
-    return joinCall(shared, isAbandoned, (allGone) => spawn(call, subAgentPrompt(task, context), allGone));
+    const shared = idKey(answerKey(call, prompt), `${earlier.length}`);
+    return joinCall({ toolId: 'spawn_agent', sessionId, requestId: shared }, isAbandoned, (allGone) =>
+      spawn(call, prompt, allGone),
+    );
   }
 
   async function spawn(call: ToolCall, prompt: string, allGone: () => boolean): Promise<ToolEndpointOutcome> {
@@ -147,7 +150,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     const answer = await answerOf(task, client, prompt, allGone);
     // What was given up because everybody had gone begins anew when the call comes again.
     if (!task.isTurnOver && (answer.status === 200 || !allGone())) {
-      answers.set(idKey(call.sessionId, call.requestId), { task, answer });
+      answers.set(answerKey(call, prompt), { task, answer });
       dropOldest(answers, SETTLED_LIMIT);
     }
     return answer;
@@ -254,6 +257,11 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     },
     resetCitationWindow: windows.drop,
   };
+}
+
+/** With what is asked: the next turn may use an id again before the end of the last one is known here. */
+function answerKey({ sessionId, requestId }: ToolCall, prompt: string): string {
+  return idKey(sessionId, requestId, hash('sha256', prompt));
 }
 
 function shortened(conclusion: string): string {
