@@ -82,6 +82,21 @@ describe('a morning', () => {
     await holds('接着问');
   });
 
+  test('a question that could not be sent before a restart is there once, in the question box', async () => {
+    lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
+    await lawyer.restart();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await holds('接着问');
+    await questionBox().press('Enter');
+    await lawyer.turn('接着问').waitFor();
+    lawyer.backend.faults.clear();
+    await lawyer.restart();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await holds('接着问');
+    await lawyer.turn('付款期限').waitFor();
+    assert.equal(await lawyer.turn('接着问').count(), 0);
+  });
+
   test('a deleted conversation takes along a file that was dropped into the one before it', async () => {
     await lawyer.button('新对话').click();
     await lawyer.button('不附上 签收单.txt').waitFor();

@@ -88,6 +88,8 @@ export class Conversation {
   #questions: Question[] = [];
   /** Later ones, for an engine that is still starting, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
+  /** Those that the host has taken, and may be starting an engine for. */
+  readonly #atHost = new Set<Question>();
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
   #earlierSent: Promise<unknown> = Promise.resolve();
 
@@ -132,9 +134,8 @@ export class Conversation {
     if (this.id === null) return;
     const reading = this.#readKept(this.id);
     this.#keptRead = reading.catch(() => {});
-    const followed = reading.then(() => this.session());
-    this.#keptSettled = followed.catch(() => {}).then(() => this.#giveUpOnceIdle([...this.#questions]));
-    await followed;
+    this.#keptSettled = this.#keptRead.then(() => this.#settleKept());
+    await reading.then(() => this.session());
   }
 
   async #readKept(id: string): Promise<void> {
@@ -215,11 +216,28 @@ export class Conversation {
   /** The engine has gone, and with it what waited there. The host starts it again. */
   #followAgain(): void {
     this.#stopFollowing();
-    this.#giveUp(this.#questions);
+    this.#giveUp(this.#questions.filter((question) => !this.#atHost.has(question)));
     this.#session = null;
     setTimeout(() => {
       if (!this.#isClosed) this.session().catch(notifyFailure);
     }, FOLLOW_AGAIN_MS);
+  }
+
+  async #settleKept(): Promise<void> {
+    const waiting = this.#questions.filter(({ isWaiting }) => isWaiting);
+    if (waiting.length === 0) return;
+    const hasAccess = await provideModelAccess().then(
+      () => true,
+      () => false,
+    );
+    if (hasAccess) await this.#settle(waiting);
+    // No engine runs in which they could wait.
+    else this.#giveUp(waiting);
+  }
+
+  async #settle(questions: readonly Question[]): Promise<void> {
+    await this.session().catch(() => {});
+    await this.#giveUpOnceIdle(questions);
   }
 
   /** Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. */
@@ -267,7 +285,11 @@ export class Conversation {
     await this.#keep();
     const sent = { sessionId, ...prompt };
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
-    const answer = await askAgent('prompt', sent);
+    const session = this.#session;
+    this.#atHost.add(question);
+    const answer = await askAgent('prompt', sent).finally(() => this.#atHost.delete(question));
+    // Either engine may have taken it, the one that has gone or the next.
+    if (this.#session !== session) this.#keptSettled = this.#settle([question]);
     if (!answer) return;
     question.unsentFiles = answer.droppedFiles.map(({ displayName }) => displayName);
     this.#show();
@@ -281,7 +303,8 @@ export class Conversation {
     this.#unsent.set(question, reject);
     try {
       const followed = provideModelAccess().then(() => this.session());
-      const ready = Promise.all([followed, this.#earlierSent, this.#keptSettled]);
+      // The earlier one may have left something to settle, too.
+      const ready = Promise.all([followed, this.#earlierSent.then(() => this.#keptSettled)]);
       const [sessionId] = await Promise.race([takenBack, ready]);
       for (const earlier of this.#questions)
         if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
