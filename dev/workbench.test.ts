@@ -84,9 +84,9 @@ describe('the workbench', () => {
   test('a question that was lost with the engine never gets the answer to a later one', async () => {
     backend.models.hold();
     await ask('先答这个');
-    await ask('管辖在哪里？');
     await shows(turn('先答这个'), '一、先确认事实');
-    await clicked.engineFault('die');
+    await clicked.engineFault('die-with-queue');
+    await ask('管辖在哪里？');
     await shows(turn('管辖在哪里'), INTERRUPTED);
 
     backend.models.letGo();

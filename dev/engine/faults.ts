@@ -6,7 +6,14 @@ export const LAUNCH_FAULTS_ENV = 'DSH_STAND_IN_FAULTS';
 
 type LaunchFault = 'print-environment' | 'exit-at-once' | 'never-ready' | 'ignore-sigterm' | 'slow-profile';
 export type RunningFault =
-  'answer-500' | 'drop-request' | 'drop-answer' | 'drop-streams' | 'close-at-once' | 'die';
+  | 'answer-500'
+  | 'drop-request'
+  | 'drop-answer'
+  | 'drop-streams'
+  | 'close-at-once'
+  | 'die'
+  /** Soon after a prompt was taken that has to wait for its turn. */
+  | 'die-with-queue';
 
 export function hasLaunchFault(fault: LaunchFault): boolean {
   return (process.env[LAUNCH_FAULTS_ENV] ?? '').split(',').includes(fault);

@@ -72,6 +72,8 @@ export async function serve(home: string, profile: EngineProfile, port: number):
         const content = request.content as readonly { readonly text: string }[];
         session.queue.push({ requestId, text: content.map(({ text }) => text).join('\n') });
         void runQueue(session, { profile, requests });
+        if (session.queue.length > 0 && faults.take('die-with-queue'))
+          setTimeout(() => faults.order('die'), 200);
       }
       return { accepted: true };
     },
