@@ -1,11 +1,9 @@
 // The tool with which the local agent hands a professional task to the cloud agent and waits for its result. Each task
 // costs the user points, so nothing is asked for twice.
-import { hash } from 'node:crypto';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { hasWhiteSpace, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { idKey } from '../tools/idKey.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
 import { joinCall, readToolCall, refuseCall, storedAnswer, type ToolCall } from '../tools/toolCall.ts';
 import {
@@ -15,7 +13,13 @@ import {
   type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
-import { CloudAgentError, type CloudAgentErrorKind, CloudAgentHttpClient } from './client.ts';
+import { createCallNames, withNewId } from './callNames.ts';
+import {
+  type CloudAgentDelegateInput,
+  CloudAgentError,
+  type CloudAgentErrorKind,
+  CloudAgentHttpClient,
+} from './client.ts';
 import { type Delegation, isAskingFor, newDelegation } from './delegation.ts';
 import { buildDelegation, toDelegateRequestId } from './delegationRequest.ts';
 import type { OpenTask, OpenTasks } from './openTasks.ts';
@@ -87,8 +91,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const intents = new Map<string, TurnDelegationIntent>();
   const localTools = new Map<string, string>();
   const attempts = createTurnNotes<null>(clock.now);
-  /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by here. */
-  const sentCalls = createTurnNotes<{ readonly given: string; readonly callId: string }>(clock.now);
+  const callNames = createCallNames(clock.now);
 
   /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
   async function handleCloudDelegate({ authOk, body }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
@@ -115,32 +118,16 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     if (!isFallback) attempts.add(askingSessionId, null);
     const known = storedAnswer(store, call, delegationAnswer);
     if (known) return known;
-    const own = withOwnId(call);
+    const own = callNames.named(call, isIdTaken(call));
     // The engine repeats a call under the same id of its own.
     return joinCall({ ...own, requestId: own.callId || requestId }, undefined, () =>
       delegate(own, capabilityId, isFallback),
     );
   }
 
-  /**
-   * In a later turn the engine may use a call's id again, for another task. That turn may begin before the end of the
-   * last one is known here, and while its request is still on the way.
-   */
-  function withOwnId(call: ToolCall): ToolCall {
-    const { sessionId, callId } = call;
-    const given = givenIn(call);
-    const sentInTurn = sentCalls.of(sessionId);
-    const sent = sentInTurn.findLast((other) => other.given === given);
-    if (sent) return { ...call, callId: sent.callId };
-    const isTaken =
-      tasks.find(sessionId, callId) !== null ||
-      sentInTurn.some((other) => other.callId === callId) ||
-      [...running].some((other) => other.call.sessionId === sessionId && other.call.callId === callId);
-    return isTaken ? withNewId(call) : call;
-  }
-
-  function noteSent(call: ToolCall): void {
-    sentCalls.add(call.sessionId, { given: givenIn(call), callId: call.callId });
+  function isIdTaken({ sessionId, callId }: ToolCall): boolean {
+    const isSame = ({ call }: Delegation) => call.sessionId === sessionId && call.callId === callId;
+    return tasks.find(sessionId, callId) !== null || [...running].some(isSame);
   }
 
   async function delegate(
@@ -178,7 +165,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
   /** Answers the task's id, or why there is none. */
   async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
-    const { call, askingSessionId, capabilityId, access } = delegation;
+    const { call, askingSessionId, capabilityId } = delegation;
     const { sessionId, input: given } = call;
     const request = buildDelegation({
       sessionId,
@@ -190,28 +177,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
-    let isRepeated = sentCalls.of(sessionId).some(({ callId }) => callId === call.callId);
-    noteSent(call);
     let accepted: AcceptedTask;
     try {
-      accepted = await client.delegate(token, request).catch((error) => {
-        const isUnanswered = error instanceof CloudAgentError && error.kind === 'unreachable';
-        if (!isUnanswered || !access.isSignedIn()) throw error;
-        // The cloud may work on it all the same. Under the same id it tells so, and the user doesn't pay again.
-        isRepeated = true;
-        return client.delegate(token, request);
-      });
-      // The task of an earlier turn, from before the host was started or long ago.
-      if (
-        accepted.idempotentReplay &&
-        !isRepeated &&
-        (await isAnother(access, accepted.taskId, capabilityId))
-      ) {
-        delegation.call = withNewId(call);
-        noteSent(delegation.call);
-        const newRequestId = toDelegateRequestId(sessionId, delegation.call.callId);
-        accepted = await client.delegate(token, { ...request, requestId: newRequestId });
-      }
+      accepted = await askCloud(delegation, token, request);
     } catch (error) {
       const kind = error instanceof CloudAgentError ? error.kind : null;
       logger?.warn(
@@ -223,6 +191,30 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     }
     noteAccepted(delegation, accepted);
     return accepted.taskId;
+  }
+
+  async function askCloud(
+    delegation: Delegation,
+    token: string,
+    request: CloudAgentDelegateInput,
+  ): Promise<AcceptedTask> {
+    const { call, access, capabilityId } = delegation;
+    const isRepeated = callNames.wasSent(call);
+    callNames.noteSent(call);
+    const accepted = await client.delegate(token, request).catch((error) => {
+      const isUnanswered = error instanceof CloudAgentError && error.kind === 'unreachable';
+      if (!isUnanswered || !access.isSignedIn()) throw error;
+      return null;
+    });
+    // The cloud may work on it all the same. Under the same id it tells so, and the user doesn't pay again.
+    if (accepted === null) return client.delegate(token, request);
+    const { idempotentReplay, taskId } = accepted;
+    if (!idempotentReplay || isRepeated || !(await isAnother(access, taskId, capabilityId))) return accepted;
+    // That is the task of an earlier turn, from before the host was started or long ago.
+    delegation.call = withNewId(call);
+    callNames.noteSent(delegation.call);
+    const requestId = toDelegateRequestId(call.sessionId, delegation.call.callId);
+    return client.delegate(token, { ...request, requestId });
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
@@ -269,7 +261,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     openTasks?.endTurn(sessionId, endedAt, false);
     tasks.clearTurnTerminal(sessionId, endedAt);
     store.clearTurnTerminal(sessionId, endedAt);
-    sentCalls.clear(sessionId, endedAt);
+    callNames.clearTurnTerminal(sessionId, endedAt);
     attempts.clear(sessionId, endedAt);
     for (const delegation of running)
       if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
@@ -422,16 +414,6 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       for (const choices of [intents, localTools]) choices.clear();
     },
   };
-}
-
-/** The same for a call that the engine repeats. */
-function givenIn({ input: { callId, capabilityId, input } }: ToolCall): string {
-  return hash('sha256', idKey(textOrEmpty(callId), textOrEmpty(capabilityId), textOrEmpty(input)));
-}
-
-/** Begins with what is new: a long id is cut at its end. */
-function withNewId(call: ToolCall): ToolCall {
-  return { ...call, callId: `${crypto.randomUUID()}-${call.callId}` };
 }
 
 /** False where the cloud doesn't say so: the user would pay for the same task again. */

@@ -1,0 +1,42 @@
+// By which id a delegated call goes here and at the cloud, which gives the same task for the same id. Mostly it is the
+// engine's own. But in a later turn the engine may use an id again, for another task; and that turn may begin before the
+// end of the last one is known here, and while its request is still on the way.
+import { hash } from 'node:crypto';
+import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { idKey } from '../tools/idKey.ts';
+import type { ToolCall } from '../tools/toolCall.ts';
+import { createTurnNotes } from '../tools/turnNotes.ts';
+
+export function createCallNames(now: () => number) {
+  /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by. */
+  const sentCalls = createTurnNotes<{ readonly given: string; readonly callId: string }>(now);
+
+  function wasSent({ sessionId, callId }: ToolCall): boolean {
+    return sentCalls.of(sessionId).some((sent) => sent.callId === callId);
+  }
+
+  return {
+    wasSent,
+    noteSent(call: ToolCall): void {
+      sentCalls.add(call.sessionId, { given: givenIn(call), callId: call.callId });
+    },
+    /** The call under its id. `isTaken` tells whether another one has the engine's. */
+    named(call: ToolCall, isTaken: boolean): ToolCall {
+      const given = givenIn(call);
+      const sent = sentCalls.of(call.sessionId).findLast((other) => other.given === given);
+      if (sent) return { ...call, callId: sent.callId };
+      return isTaken || wasSent(call) ? withNewId(call) : call;
+    },
+    clearTurnTerminal: (sessionId: string, endedAt: number) => sentCalls.clear(sessionId, endedAt),
+  };
+}
+
+/** The same for a call that the engine repeats. */
+function givenIn({ input: { callId, capabilityId, input } }: ToolCall): string {
+  return hash('sha256', idKey(textOrEmpty(callId), textOrEmpty(capabilityId), textOrEmpty(input)));
+}
+
+/** Begins with what is new: a long id is cut at its end. */
+export function withNewId(call: ToolCall): ToolCall {
+  return { ...call, callId: `${crypto.randomUUID()}-${call.callId}` };
+}
