@@ -6,7 +6,7 @@ import { paragraphsWithProperties } from './docxNumbering/paragraphs.ts';
 import { elementValue, wholeNumber } from './docxNumbering/properties.ts';
 import { xmlAttrValue, xmlElements } from './officePackage.ts';
 
-export interface DocxParts {
+interface DocxParts {
   readonly document: string;
   readonly numbering: string;
   readonly styles: string;

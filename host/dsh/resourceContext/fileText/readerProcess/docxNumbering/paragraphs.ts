@@ -3,7 +3,7 @@
 import { xmlAttrValue, xmlElements } from '../officePackage.ts';
 import { isSwitchedOn } from './properties.ts';
 
-export interface DocxParagraph {
+interface DocxParagraph {
   readonly properties: string;
   /** Where its number belongs. */
   readonly textStart: number;
