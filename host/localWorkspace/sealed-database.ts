@@ -66,11 +66,33 @@ export class SealedDatabase {
     }
   }
 
-  /** Brings a table of an earlier version up to date; the columns are given by name with their type. */
-  addMissingColumns(table: string, columns: Readonly<Record<string, string>>): void {
-    const present = this.all<{ name: string }>(`PRAGMA table_info(${table})`).map((column) => column.name);
-    for (const [name, type] of Object.entries(columns)) {
-      if (!present.includes(name)) this.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`);
+  /**
+   * Creates what is missing of the tables and indexes in the script, in which each statement says IF NOT EXISTS.
+   * A table of an earlier version gets the columns that it lacks, so a new column only needs its line in the script,
+   * and a default where it can't be null.
+   */
+  createMissing(script: string): void {
+    const wanted = new DatabaseSync(':memory:');
+    try {
+      wanted.exec(script);
+      for (const { name: table } of wanted
+        .prepare("SELECT name FROM sqlite_schema WHERE type = 'table'")
+        .all())
+        this.#addMissingColumns(String(table), wanted);
+    } finally {
+      wanted.close();
+    }
+    this.exec(script);
+  }
+
+  #addMissingColumns(table: string, wanted: DatabaseSync): void {
+    const columns = `SELECT name, type, "notnull" AS required, dflt_value AS fallback FROM pragma_table_info(?)`;
+    const present = new Set(this.all<{ name: string }>(columns, table).map(({ name }) => name));
+    if (present.size === 0) return;
+    for (const { name, type, required, fallback } of wanted.prepare(columns).all(table)) {
+      if (present.has(String(name))) continue;
+      const rules = `${required ? ' NOT NULL' : ''}${fallback === null ? '' : ` DEFAULT ${fallback}`}`;
+      this.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}${rules}`);
     }
   }
 

@@ -94,7 +94,7 @@ export class WorkspaceFileMirrorStore {
   }
 
   initialize(): void {
-    this.#database.open((database) => database.exec(TABLES));
+    this.#database.open((database) => database.createMissing(TABLES));
   }
 
   close(): void {

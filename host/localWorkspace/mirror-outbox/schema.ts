@@ -71,9 +71,5 @@ CREATE TABLE IF NOT EXISTS outbox_deletion_marks (
 `;
 
 export function createSchema(database: SealedDatabase): void {
-  database.exec(TABLES);
-  database.addMissingColumns('outbox_entries', {
-    turn_seq: 'INTEGER',
-    failing_ms: 'INTEGER NOT NULL DEFAULT 0',
-  });
+  database.createMissing(TABLES);
 }

@@ -1,6 +1,6 @@
 // The tables of the workspace store. Columns that end in "_enc" are sealed with the data key; nothing else holds
-// a name, a path or a text. Owners appear as hashes only. There is no schema version: what is missing is added
-// at every open.
+// a name, a path or a text. Owners appear as hashes only. There is no schema version: what is missing, columns
+// included, is added at every open.
 import type { SealedDatabase } from '../sealed-database.ts';
 
 const TABLES = `
@@ -14,7 +14,12 @@ CREATE TABLE IF NOT EXISTS linked_workspaces (
   status TEXT NOT NULL,
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL,
-  conversation_workspace_id TEXT
+  conversation_workspace_id TEXT,
+  type TEXT NOT NULL DEFAULT 'user-local',
+  source TEXT NOT NULL DEFAULT 'user',
+  is_default INTEGER NOT NULL DEFAULT 0,
+  shared INTEGER NOT NULL DEFAULT 0,
+  root_birth TEXT
 );
 CREATE INDEX IF NOT EXISTS idx_linked_workspaces_owner ON linked_workspaces (owner_scope_hash, updated_at);
 
@@ -30,11 +35,13 @@ CREATE TABLE IF NOT EXISTS linked_files (
   mtime_ns TEXT NOT NULL,
   summary_provider TEXT NOT NULL,
   area TEXT NOT NULL DEFAULT 'my_file',
-  updated_at TEXT NOT NULL
+  updated_at TEXT NOT NULL,
+  session_id TEXT
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_linked_files_identity
   ON linked_files (workspace_id, content_hash, relative_path_enc);
 CREATE INDEX IF NOT EXISTS idx_linked_files_workspace ON linked_files (workspace_id, updated_at);
+CREATE INDEX IF NOT EXISTS idx_linked_files_session ON linked_files (session_id, updated_at);
 
 CREATE TABLE IF NOT EXISTS linked_index_tokens (
   token TEXT NOT NULL,
@@ -145,36 +152,19 @@ CREATE INDEX IF NOT EXISTS idx_workspace_approval_grants_workspace
   ON workspace_approval_grants (owner_scope_hash, workspace_id, updated_at);
 `;
 
+// An early version had no such index: where an owner has several defaults, the oldest stays.
+const ONE_DEFAULT = `
+UPDATE linked_workspaces SET is_default = 0
+WHERE is_default = 1 AND EXISTS (
+  SELECT 1 FROM linked_workspaces AS older
+  WHERE older.owner_scope_hash = linked_workspaces.owner_scope_hash AND older.is_default = 1
+    AND (older.created_at, older.id) < (linked_workspaces.created_at, linked_workspaces.id)
+);
+CREATE UNIQUE INDEX IF NOT EXISTS idx_linked_workspaces_default
+  ON linked_workspaces (owner_scope_hash) WHERE is_default = 1;
+`;
+
 export function createSchema(database: SealedDatabase): void {
-  database.exec(TABLES);
-  migrateWorkspaceSystemColumns(database);
-  migrateLinkedFilesSessionColumn(database);
-}
-
-function migrateWorkspaceSystemColumns(database: SealedDatabase): void {
-  database.addMissingColumns('linked_workspaces', {
-    type: "TEXT NOT NULL DEFAULT 'user-local'",
-    source: "TEXT NOT NULL DEFAULT 'user'",
-    is_default: 'INTEGER NOT NULL DEFAULT 0',
-    shared: 'INTEGER NOT NULL DEFAULT 0',
-    root_birth: 'TEXT',
-  });
-  // The index can only be made once each owner has at most one default: the oldest stays.
-  database.exec(`
-    UPDATE linked_workspaces SET is_default = 0
-    WHERE is_default = 1 AND EXISTS (
-      SELECT 1 FROM linked_workspaces AS older
-      WHERE older.owner_scope_hash = linked_workspaces.owner_scope_hash AND older.is_default = 1
-        AND (older.created_at, older.id) < (linked_workspaces.created_at, linked_workspaces.id)
-    );
-    CREATE UNIQUE INDEX IF NOT EXISTS idx_linked_workspaces_default
-      ON linked_workspaces (owner_scope_hash) WHERE is_default = 1;
-  `);
-}
-
-function migrateLinkedFilesSessionColumn(database: SealedDatabase): void {
-  database.addMissingColumns('linked_files', { session_id: 'TEXT' });
-  database.exec(
-    'CREATE INDEX IF NOT EXISTS idx_linked_files_session ON linked_files (session_id, updated_at)',
-  );
+  database.createMissing(TABLES);
+  database.exec(ONE_DEFAULT);
 }

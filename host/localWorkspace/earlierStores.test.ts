@@ -1,0 +1,69 @@
+// Stores that users have already go on with today's program.
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { temporaryFolder } from '../common/testFolder.ts';
+import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
+import { MirrorInboxStore } from './mirror-inbox.ts';
+import { MirrorOutboxStore } from './mirror-outbox.ts';
+import { testKeyProtector } from './testStore.ts';
+import { WorkspaceFileMirrorStore } from './workspace-file-mirror.ts';
+
+const STORES = [LinkedWorkspaceStore, MirrorInboxStore, MirrorOutboxStore, WorkspaceFileMirrorStore];
+const EARLIER_TABLES = readFileSync(new URL('earlierStores.sql', import.meta.url), 'utf8')
+  .split(/^-- (?=.*\.sqlite$)/m)
+  .slice(1)
+  .map((section) => [section.slice(0, section.indexOf('\n')), section.slice(section.indexOf('\n'))] as const);
+
+test('a store that holds rows gets every column that was added since', (t) => {
+  const folder = temporaryFolder(t);
+  const [before, fresh] = ['before', 'fresh'].map((name) => path.join(folder, name)) as [string, string];
+  mkdirSync(before);
+  for (const [fileName, tables] of EARLIER_TABLES) fillEarlierStore(path.join(before, fileName), tables);
+
+  for (const baseDir of [before, fresh]) {
+    for (const Store of STORES) {
+      const store = new Store({ baseDir, keyProtector: testKeyProtector });
+      store.initialize();
+      store.close();
+    }
+  }
+  assert.equal(EARLIER_TABLES.length, STORES.length);
+  for (const [fileName] of EARLIER_TABLES)
+    assert.deepEqual(columnsOf(path.join(before, fileName)), columnsOf(path.join(fresh, fileName)), fileName);
+});
+
+/** With a row in each table: a column that must have a value can only be added to an empty one. */
+function fillEarlierStore(databasePath: string, tables: string): void {
+  const database = new DatabaseSync(databasePath);
+  database.exec(tables);
+  for (const table of tableNames(database)) {
+    const columns = database.prepare('SELECT name FROM pragma_table_info(?)').all(table);
+    database.exec(
+      `INSERT INTO ${table} (${columns.map(({ name }) => name)}) VALUES (${columns.map(() => '0')})`,
+    );
+  }
+  database.close();
+}
+
+function columnsOf(databasePath: string): string[] {
+  const database = new DatabaseSync(databasePath);
+  const columns = tableNames(database).flatMap((table) =>
+    database
+      .prepare('SELECT name, type, "notnull", dflt_value FROM pragma_table_info(?)')
+      .all(table)
+      .map((column) => [table, ...Object.values(column)].join(' ')),
+  );
+  database.close();
+  return columns.sort();
+}
+
+function tableNames(database: DatabaseSync): string[] {
+  const names = "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'";
+  return database
+    .prepare(names)
+    .all()
+    .map(({ name }) => String(name));
+}
