@@ -58,6 +58,6 @@ export function parseTrayPreferences(text: string): TrayPreferences {
   };
 }
 
-export function serializeTrayPreferences({ closeBehavior, hideHintShown }: TrayPreferences): string {
-  return JSON.stringify({ closeBehavior, hideHintShown });
+export function serializeTrayPreferences(preferences: TrayPreferences): string {
+  return JSON.stringify(preferences);
 }

@@ -1,6 +1,8 @@
 // What the user reads when the host refuses something. The host's own Chinese texts stay as they are; codes get a
 // sentence here.
-import type { DshBridgeError } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import type { LocalWorkspaceErrorCode } from '../../host/localWorkspace/store/errors.ts';
+import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
+import type { DshBridgeError, DshBridgeErrorCode } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   classifyDshRuntimeGate,
   DSH_RUNTIME_FAILURE_COPY,
@@ -23,7 +25,7 @@ const WORKSPACE_FAILURES = {
   WORKSPACE_NOT_ACTIVE_CANDIDATE: '找不到这个工作空间的文件夹',
   CONVERSATION_CACHE_TOO_LARGE: '对话太长，关闭后只能看到助手留存的部分',
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
-};
+} satisfies Partial<Record<LocalWorkspaceErrorCode, string>>;
 
 /** The system's own codes, which it puts before its words. */
 const DISK_FAILURES = {
@@ -33,6 +35,9 @@ const DISK_FAILURES = {
   EPERM: '没有权限，或者文件正被其他程序使用',
   EBUSY: '没有权限，或者文件正被其他程序使用',
 };
+
+/** Messages that tell failures of one code apart. */
+type DocumentWorkerFailure = 'document worker unavailable' | 'conversation export failed';
 
 const AGENT_FAILURES = {
   // The words of its row in the table below are for an answer, which can be had anew.
@@ -44,7 +49,7 @@ const AGENT_FAILURES = {
   'question-not-found': '这个问题已经失效',
   'document worker unavailable': '文档组件还没有就绪，请稍后再试',
   'conversation export failed': '没能生成文件，请稍后再试',
-};
+} satisfies Partial<Record<DshBridgeErrorCode | DocumentWorkerFailure, string>>;
 
 /** By what became of a file that the agent has made, where it is neither saved nor refused. */
 const UNSAVED_FILES = {
@@ -55,7 +60,7 @@ const UNSAVED_FILES = {
   'turn-limit-exceeded': '这次回答的文件太多太大，没有保存',
   'workspace-unavailable': '请先打开一个工作空间',
   'version-mismatch': '原文件刚有改动，没有替换',
-};
+} satisfies Partial<Record<ArtifactDecisionOutcome['outcome'], string>>;
 
 type UnsavedFile = keyof typeof UNSAVED_FILES;
 

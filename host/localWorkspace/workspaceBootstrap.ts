@@ -5,7 +5,7 @@ import { isBlank } from '../../src/services/dsh/text.ts';
 import { errorText } from '../common/errorText.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
-import { sanitizeErrorCode } from './store/errors.ts';
+import { sanitizeErrorCode, storeError } from './store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
 import type { OwnerRequest, PublicWorkspace } from './store/records.ts';
 import type { RuntimeScope } from './store/workspace-registry.ts';
@@ -142,7 +142,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       const store = deps.getStore();
       if (store === null) throw new Error('local workspace store unavailable');
       const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });
-      if (workspace === null) throw new Error('WORKSPACE_NOT_ACTIVE_CANDIDATE');
+      if (workspace === null) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       store.setLastActiveWorkspaceId({ ...runtimeScope(ownerScope), workspaceId });
       recorded.set(ownerScope, {
         ...getBootstrapState({ ownerScope }),

@@ -6,6 +6,7 @@ import type {
   DSH_APPROVAL_GRANTS,
   DSH_APPROVAL_RISK_LEVELS,
   DshBridgeError,
+  DshBridgeErrorCode,
   DshProjectedEventDto,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
@@ -40,7 +41,7 @@ type GivenAnswer = Required<Omit<UserQuestionAnswer, 'id'>>;
 type Card = Approval | AgentQuestion;
 
 /** The host knows nothing more of such a card. */
-const OVER: readonly unknown[] = [
+const OVER: readonly (DshBridgeErrorCode | undefined)[] = [
   'approval-settled',
   'approval-not-found',
   'question-settled',

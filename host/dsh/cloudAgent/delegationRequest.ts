@@ -1,5 +1,6 @@
 // Puts together what the cloud agent is asked: the task, what the user has selected for it, and the text of the files
 // that are attached to the turn.
+import { INJECTION_FRAMES } from '../../../src/services/dsh/markerFamilies.ts';
 import {
   isBlank,
   isFilled,
@@ -19,7 +20,7 @@ const MAX_DISPLAY_NAME_LENGTH = 200;
 const MAX_REQUEST_ID_LENGTH = 200;
 
 /** The first line of the block in which the files' text reaches a model. */
-export const CLOUD_DELEGATE_INJECTION_SENTINEL = '【用户提供的文件资料开始】';
+export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].words}开始】`;
 
 export interface DelegationAttachmentRef {
   readonly displayName: string;

@@ -4,6 +4,7 @@ import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '../../../src/servic
 import { livePageOf } from '../../common/callerCheck.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
+import { storeError } from '../store/errors.ts';
 
 export type Desktop = ReturnType<typeof createDesktop>;
 
@@ -51,7 +52,7 @@ export function createDesktop(
     },
 
     async openInSystem(target: string): Promise<true> {
-      if (await shell.openPath(target)) throw new Error('SYSTEM_OPEN_FAILED');
+      if (await shell.openPath(target)) throw storeError('SYSTEM_OPEN_FAILED');
       return true;
     },
 

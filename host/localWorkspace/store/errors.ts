@@ -17,6 +17,7 @@ export type LocalWorkspaceErrorCode =
   | 'FILE_AREA_INVALID'
   | 'FILE_NOT_INDEXED'
   | 'NOT_A_DIRECTORY'
+  | 'SYSTEM_OPEN_FAILED'
   | 'VERSION_CONFLICT'
   | 'ATTACHMENT_SESSION_ID_INVALID'
   // The list of workspaces
@@ -26,6 +27,7 @@ export type LocalWorkspaceErrorCode =
   | 'WORKSPACE_NAME_INVALID'
   | 'WORKSPACE_SHARED_INVALID'
   | 'DEFAULT_WORKSPACE_UNDELETABLE'
+  | 'WORKSPACE_NOT_ACTIVE_CANDIDATE'
   // Backups, conversation cache and grants
   | 'BACKUP_FAILED'
   | 'BACKUP_NOT_FOUND'

@@ -1,5 +1,6 @@
 // What the host keeps for a session beside its turns, and which moment clears what: one row for each keeper. A row
 // that fails is logged and stops no other.
+import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import {
@@ -27,6 +28,18 @@ export type ClearingMoment = 'turnEnd' | 'sessionEnd' | 'deletion' | 'disposal';
 type Clearing = (bridge: Bridge, sessionId: string, endedAt?: number) => unknown;
 type Keeper = { readonly name: string } & { readonly [Moment in ClearingMoment]?: Clearing };
 
+/** By marker family. Null where the tool's own service clears its texts. */
+const TEXT_KEEPERS: Readonly<Record<MarkerFamilyName, string | null>> = {
+  workspaceRead: 'workspace-read-token',
+  cloudDelegate: null,
+  documentTool: 'document-token',
+  documentReading: 'document-reading-token',
+  legalRetrieval: 'legal-retrieval-token',
+  webSearch: 'web-search-token',
+  kbSearch: 'kb-search-token',
+  skillLoad: 'skill-token',
+};
+
 const KEEPERS: readonly Keeper[] = [
   {
     name: 'resource-context',
@@ -38,13 +51,7 @@ const KEEPERS: readonly Keeper[] = [
     turnEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
     sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
   },
-  toolTexts('workspace-read-token', MARKER_TOKENS.workspaceRead.getSharedStore()),
-  toolTexts('document-token', MARKER_TOKENS.documentTool.getSharedStore()),
-  toolTexts('document-reading-token', MARKER_TOKENS.documentReading.getSharedStore()),
-  toolTexts('legal-retrieval-token', MARKER_TOKENS.legalRetrieval.getSharedStore()),
-  toolTexts('web-search-token', MARKER_TOKENS.webSearch.getSharedStore()),
-  toolTexts('kb-search-token', MARKER_TOKENS.kbSearch.getSharedStore()),
-  toolTexts('skill-token', MARKER_TOKENS.skillLoad.getSharedStore()),
+  ...toolTexts(),
   {
     name: 'cloud-agent-session',
     turnEnd: (_, sessionId, endedAt) =>
@@ -101,14 +108,19 @@ const KEEPERS: readonly Keeper[] = [
   },
 ];
 
-/** The texts that a tool left for the model behind short markers. */
-function toolTexts(name: string, store: MarkerTokenStore): Keeper {
-  return {
-    name,
-    turnEnd: (_, sessionId, endedAt) => store.clearTurnTerminal(sessionId, endedAt),
-    sessionEnd: (_, sessionId) => store.clearSession(sessionId),
-    disposal: () => store.disposeAll(),
-  };
+/** The texts that tools left for the model behind short markers. */
+function toolTexts(): Keeper[] {
+  return Object.entries(MARKER_TOKENS).flatMap(([family, { getSharedStore }]) => {
+    const name = TEXT_KEEPERS[family as MarkerFamilyName];
+    const store: MarkerTokenStore = getSharedStore();
+    if (name === null) return [];
+    return {
+      name,
+      turnEnd: (_, sessionId, endedAt) => store.clearTurnTerminal(sessionId, endedAt),
+      sessionEnd: (_, sessionId) => store.clearSession(sessionId),
+      disposal: () => store.disposeAll(),
+    } satisfies Keeper;
+  });
 }
 
 /** How often a tool was called in the turn. */
