@@ -35,7 +35,11 @@ function packagesIn(lockFile) {
 function installPackages() {
   console.log('Installing the packages that package-lock.json lists …');
   // npm warns that its own Node is too old for some packages. They run on the project's.
-  const { status } = spawnSync('npm', ['ci', '--loglevel=error'], { cwd: ROOT, stdio: 'inherit', shell: WINDOWS });
+  const { status } = spawnSync('npm', ['ci', '--loglevel=error'], {
+    cwd: ROOT,
+    stdio: 'inherit',
+    shell: WINDOWS,
+  });
   if (status !== 0 || !existsSync(PROJECT_NODE)) stop('The packages could not be installed (npm ci).');
 }
 
