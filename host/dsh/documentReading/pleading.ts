@@ -4,17 +4,34 @@ import path from 'node:path';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
+import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
+import { attachedToTurn } from '../documentWorker/turnResource.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import { type ElementValues, evaluateElementCompletion } from '../elementIndictment/completion.ts';
+import {
+  type ElementFieldView,
+  type ElementValues,
+  evaluateElementCompletion,
+} from '../elementIndictment/completion.ts';
+import { compareParties } from '../elementIndictment/parties.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { type DocumentToKeep, keepDocument, type MaterialToolDeps, withoutColons } from './materialTools.ts';
-import { createElementDrafts, type ElementDraft, holdsPlaceholder, isKnownValue } from './pleadingDrafts.ts';
+import { createElementDrafts, type ElementDraft, isKnownValue } from './pleadingDrafts.ts';
+import {
+  type DraftMaterial,
+  hasNewFile,
+  isOfOtherFiles,
+  NO_MATERIAL,
+  savedMaterial,
+  withAttached,
+  withReading,
+} from './pleadingMaterial.ts';
 import { formatElementTemplateView, readTemplate, shownValue } from './pleadingTemplate.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
 const DEFAULT_FILE_NAME = '要素式文书.docx';
+const NO_DRAFTS = '草稿目录不可用';
 
 export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDraft, writeElementDraft } = createElementDrafts(deps.draftFolder);
@@ -22,6 +39,10 @@ export function createElementActions(deps: MaterialToolDeps) {
   /** A sub-agent fills in the form of the conversation that it works for. */
   const draftOf = (sessionId: string, templateId: string): ElementDraft | null =>
     readElementDraft(askingSessionOf(sessionId), templateId);
+
+  /** What was read for the form, and for the question. */
+  const materialOf = (draft: ElementDraft | null, sessionId: string): DraftMaterial =>
+    withAttached(draft?.material ?? NO_MATERIAL, attachedToTurn(deps.contextStore, sessionId));
 
   /** Answers with `message` where the worker fails; without one where there is none. */
   async function withWorker<Result>(
@@ -71,7 +92,15 @@ export function createElementActions(deps: MaterialToolDeps) {
     if (allGone()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
-    const draft = draftOf(sessionId, templateId);
+    const current = draftOf(sessionId, templateId);
+    const material = materialOf(current, sessionId);
+    const parties = compareParties(fields, current?.values ?? {}, given);
+    if (hasNewFile(material) && parties.notGiven.length > 0)
+      return refuse('BAD_REQUEST', { message: askForParties(parties.notGiven) });
+    // One file may tell of several clients. A save that gives nothing but names corrects them.
+    const isNextOne = current?.isWritten === true && Object.keys(given).length > parties.named.length;
+    const isAnother = parties.areOthers && (hasNewFile(material) || isNextOne);
+    const draft = isAnother ? null : current;
     const stored = draft?.values ?? {};
     const values = newValues(given, stored);
     const { invalidChoices } = evaluateElementCompletion(fields, values);
@@ -96,19 +125,22 @@ export function createElementActions(deps: MaterialToolDeps) {
       ready,
       missingCount,
       updatedAt: new Date().toISOString(),
+      material: savedMaterial(material, isAnother),
+      isWritten: false,
     });
-    if (!isWritten) return refuse('UNAVAILABLE', { message: '草稿目录不可用' });
+    if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
     const filledCount = Object.keys(merged).length;
     const confirmedCount = confirmed.length;
     return answer({ status: 'saved', ready, missingCount, missingLabels, filledCount, confirmedCount });
   }
 
-  async function render(call: MaterialCall): Promise<ToolEndpointOutcome> {
+  async function render(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const place = placeOf(deps, sessionId);
     const draft = draftOf(sessionId, templateId);
-    if (draft === null) return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
+    if (draft === null || isOfOtherFiles(materialOf(draft, sessionId)))
+      return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
     const request = {
       ...call,
       callId: '',
@@ -118,8 +150,12 @@ export function createElementActions(deps: MaterialToolDeps) {
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render' };
     const leave = await authorizeToolCall(deps, request, card);
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    const isForeign = () => place !== null && deps.ownerScope() !== place.ownerScope;
-    if (isForeign()) return refuse('UNAVAILABLE');
+    const refusalMeanwhile = () => {
+      if (place !== null && deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+      return allGone() ? refuse('CANCELLED') : null;
+    };
+    const refusal = refusalMeanwhile();
+    if (refusal) return refusal;
 
     const { values, repeatGroups, ready, missingCount } = draft;
     const work = async (worker: DocumentWorkerCall) => {
@@ -127,9 +163,11 @@ export function createElementActions(deps: MaterialToolDeps) {
       const { artifact_b64, filename } = await worker('element_render', filled);
       const bytes = Buffer.from(textOrEmpty(artifact_b64), 'base64');
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
-      if (isForeign()) return refuse('UNAVAILABLE');
+      const refusal = refusalMeanwhile();
+      if (refusal) return refusal;
       const name = withoutColons(textOrEmpty(filename) || DEFAULT_FILE_NAME);
       const saved = await keepPleading({ place, sessionId, name, bytes });
+      noteWritten(draft);
       return answer({
         status: 'rendered',
         ready,
@@ -140,6 +178,12 @@ export function createElementActions(deps: MaterialToolDeps) {
       });
     };
     return withWorker(work, '法院模板渲染失败', 'WORKER_FAILED');
+  }
+
+  /** Unless it has changed, or was deleted with its conversation. */
+  function noteWritten({ sessionId, templateId, updatedAt }: ElementDraft): void {
+    const draft = readElementDraft(sessionId, templateId);
+    if (draft?.updatedAt === updatedAt) writeElementDraft({ ...draft, isWritten: true });
   }
 
   /** All of a form's documents have one name, so its numbers may run out. */
@@ -158,17 +202,54 @@ export function createElementActions(deps: MaterialToolDeps) {
       const action = textOrEmpty(call.input.action);
       if (action === 'query') return query(call);
       if (action === 'save') return save(call, allGone);
-      if (action === 'render') return render(call);
+      if (action === 'render') return render(call, allGone);
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });
     },
 
-    /** The form with what is filled in so far, for the model. */
-    async templateView(sessionId: string, templateId: string): Promise<string | ToolEndpointOutcome> {
+    /** The form for the model, with what is filled in so far if any of these files has to do with it. */
+    async templateView(
+      sessionId: string,
+      templateId: string,
+      fileIds: readonly string[],
+    ): Promise<string | ToolEndpointOutcome> {
       const loaded = await loadTemplate(templateId);
       if ('status' in loaded) return loaded;
-      return formatElementTemplateView(loaded.template, draftOf(sessionId, templateId));
+      const draft = draftOf(sessionId, templateId);
+      const isOfOthers = draft !== null && isOfOtherFiles(withReading(draft.material, fileIds));
+      return formatElementTemplateView(loaded.template, isOfOthers ? null : draft);
+    },
+
+    /** So that the next save has to say whether the files are of the same case. Null when that is kept. */
+    noteReading(
+      { sessionId, input }: MaterialCall,
+      fileIds: readonly string[],
+      allGone: () => boolean,
+    ): ToolEndpointOutcome | null {
+      // The conversation may have been deleted, and its drafts with it.
+      if (allGone()) return refuse('CANCELLED');
+      const templateId = textOrEmpty(input.templateId);
+      const draft = draftOf(sessionId, templateId);
+      const { promptId } = attachedToTurn(deps.contextStore, sessionId);
+      const material = withReading(draft?.material ?? NO_MATERIAL, fileIds, promptId || undefined);
+      const blank = { ...BLANK_DRAFT, templateId, sessionId: askingSessionOf(sessionId) };
+      const isKept = writeElementDraft({ ...(draft ?? blank), material });
+      return isKept || draft === null ? null : refuse('UNAVAILABLE', { message: NO_DRAFTS });
     },
   };
+}
+
+const BLANK_DRAFT = {
+  values: {},
+  repeatGroups: [],
+  confirmed: [],
+  ready: false,
+  updatedAt: '',
+  isWritten: false,
+} as const;
+
+function askForParties(fields: readonly ElementFieldView[]): string {
+  const names = fields.map(({ field_id: id, label }) => `${label}（${id}）`).join('、');
+  return `读取了新的材料，草稿可能属于另一案件，本次未保存。请在 values 中同时给出本案的这些内容：${names}；本案没有的写空文本`;
 }
 
 function answer(body: object): ToolEndpointOutcome {

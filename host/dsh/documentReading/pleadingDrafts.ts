@@ -4,8 +4,9 @@ import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
+import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';
-import { DSH_REDACTION_PLACEHOLDERS } from '../resourceContext/index.ts';
+import { type DraftMaterial, readDraftMaterial } from './pleadingMaterial.ts';
 
 export interface ElementDraft {
   readonly templateId: string;
@@ -17,6 +18,9 @@ export interface ElementDraft {
   readonly ready: boolean;
   readonly missingCount?: number;
   readonly updatedAt: string;
+  readonly material: DraftMaterial;
+  /** The document that was last made of it holds all of this. */
+  readonly isWritten: boolean;
 }
 
 /** An id that would lead out of the folder has no draft. */
@@ -76,7 +80,7 @@ function listNames(folder: string): string[] {
 function readDraft(file: string): ElementDraft | null {
   const draft = readJsonDocument(file);
   if (!isRecord(draft) || !isRecord(draft.values)) return null;
-  const { repeatGroups, confirmed, missingCount } = draft;
+  const { repeatGroups, confirmed, missingCount, material } = draft;
   const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
   return {
     templateId: textOrEmpty(draft.templateId),
@@ -87,12 +91,10 @@ function readDraft(file: string): ElementDraft | null {
     ready: draft.ready === true,
     ...(typeof missingCount === 'number' && { missingCount }),
     updatedAt: textOrEmpty(draft.updatedAt),
+    material: readDraftMaterial(material),
+    isWritten: draft.isWritten === true,
   };
 }
 
 /** The model never sees the parties' numbers, and writes what stands in their place. */
 export const isKnownValue = (value: unknown): value is string => hasValue(value) && !holdsPlaceholder(value);
-
-export function holdsPlaceholder(text: string): boolean {
-  return Object.values(DSH_REDACTION_PLACEHOLDERS).some((placeholder) => text.includes(placeholder));
-}

@@ -54,9 +54,13 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const around = { call, place, adapter, getWorker, clock, warn: logger.warn, allGone, isForeign };
     const read = await readMaterials(around, files);
     if ('status' in read) return read;
-    const composed = await compose(request, read);
+    const fileIds = files.map(({ fileId }) => fileId);
+    const composed = await compose(request, read, fileIds);
     if ('status' in composed) return composed;
     if (isForeign()) return refuse('UNAVAILABLE');
+    const isPleading = toolId === 'element_indictment';
+    const refusal = isPleading ? elements.noteReading(call, fileIds, allGone) : null;
+    if (refusal) return refusal;
 
     const { injection, parser, extractedChars, truncated, truncatedMaterials, displayName } = composed;
     const { via } = leave;
@@ -72,7 +76,6 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       grantedVia: via,
       registeredAt: Date.now(),
     });
-    const isPleading = toolId === 'element_indictment';
     const cut =
       isPleading || truncatedMaterials.length === 0 ? '' : ` truncatedMaterials=${truncatedMaterials.length}`;
     if (answer)
@@ -138,11 +141,12 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   async function compose(
     { call }: ReadingRequest,
     { materials, skipped }: ReadMaterials,
+    fileIds: readonly string[],
   ): Promise<(MaterialInjection & { readonly displayName: string }) | ToolEndpointOutcome> {
     const { toolId, sessionId, input } = call;
     const { length } = materials;
     if (toolId === 'element_indictment') {
-      const template = await elements.templateView(sessionId, textOrEmpty(input.templateId));
+      const template = await elements.templateView(sessionId, textOrEmpty(input.templateId), fileIds);
       if (typeof template !== 'string') return template;
       const read = formatCaseRetrospectiveInjection({ materials });
       const injection = `${read.injection}\n\n${template}`;
@@ -173,7 +177,8 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       try {
         deps.noteLocalTool(sessionId);
       } catch {}
-      if (toolId === 'file_desensitization') return joinCall(call, isAbandoned, () => desensitize(call));
+      if (toolId === 'file_desensitization')
+        return joinCall(call, isAbandoned, (allGone) => desensitize(call, allGone));
       if (toolId === 'element_indictment' && input.action !== 'prepare')
         return joinCall(call, isAbandoned, (allGone) => elements.handle(call, allGone));
       const request = readReadingRequest(call);

@@ -15,7 +15,21 @@ export function resolveTurnResource(
   sessionId: string,
   resourceId: string,
 ): WorkspaceFileRef | null {
-  const lines = contextStore.findLatestBySession(askingSessionOf(sessionId))?.markerLines ?? [];
-  const { markers } = extractDurableResourceMarkers(lines.join('\n'));
+  const { markers } = turnResources(contextStore, sessionId);
   return parseWorkspaceFileRefUri(markers.find((marker) => marker.resourceId === resourceId)?.uri);
+}
+
+/** The ids of all of them, and of the prompt. */
+export function attachedToTurn(
+  contextStore: Pick<ResourceContextStore, 'findLatestBySession'>,
+  sessionId: string,
+): { readonly promptId: string; readonly fileIds: readonly string[] } {
+  const { promptId, markers } = turnResources(contextStore, sessionId);
+  return { promptId, fileIds: markers.flatMap(({ uri }) => parseWorkspaceFileRefUri(uri)?.fileId ?? []) };
+}
+
+function turnResources(contextStore: Pick<ResourceContextStore, 'findLatestBySession'>, sessionId: string) {
+  const context = contextStore.findLatestBySession(askingSessionOf(sessionId));
+  const { markers } = extractDurableResourceMarkers((context?.markerLines ?? []).join('\n'));
+  return { promptId: context?.requestId ?? '', markers };
 }

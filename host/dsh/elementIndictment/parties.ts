@@ -1,0 +1,43 @@
+// Whose pleading a court's form is: only the parties' names tell. One conversation may well lead from one client's to the
+// next one's, on the same form.
+import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
+import type { ElementFieldView, ElementValues } from './completion.ts';
+
+const ROLE = /原告|被告|第三人|当事人|申请人|上诉人|申诉人|答辩人|执行人/;
+/** They may act for several clients, or belong to neither. */
+const SOMEBODY_ELSE = /代理|代表|负责|联系|监护|证人|工作单位/;
+
+/** "姓名" in a party's own part of the form, "被告名称", or nothing but "原告". */
+function namesParty({ label, group_label: group }: ElementFieldView): boolean {
+  if (SOMEBODY_ELSE.test(group + label)) return false;
+  if (/^(?:单位)?(?:姓名|名称)/.test(label)) return true;
+  return ROLE.test(label) && (/姓名|名称/.test(label) || label.replace(ROLE, '') === '');
+}
+
+export interface ComparedParties {
+  /** The fields with a party's name that are filled in. */
+  readonly named: readonly ElementFieldView[];
+  /** Those of them of which the new values say nothing. */
+  readonly notGiven: readonly ElementFieldView[];
+  /** All names are given, and one is another. An empty text says that there is no such party. */
+  readonly areOthers: boolean;
+}
+
+export function compareParties(
+  fields: readonly ElementFieldView[],
+  stored: ElementValues,
+  given: Readonly<Record<string, unknown>>,
+): ComparedParties {
+  const named = fields.filter((field) => namesParty(field) && Object.hasOwn(stored, field.field_id));
+  const notGiven = named.filter(({ field_id: id }) => {
+    const name = given[id];
+    return typeof name !== 'string' || holdsPlaceholder(name);
+  });
+  const isOther = ({ field_id: id }: ElementFieldView) =>
+    plainName(stored[id]!) !== plainName(textOrEmpty(given[id]));
+  return { named, notGiven, areOthers: notGiven.length === 0 && named.some(isOther) };
+}
+
+/** However its brackets and blanks are written. */
+const plainName = (name: string) => name.normalize('NFKC').replace(/\s/g, '');
