@@ -78,7 +78,7 @@ describe('material', () => {
     await lawyer.page.getByLabel('工作空间').selectOption('远山案');
     await lawyer.button('审核合同').click();
     await lawyer.turn('请脱敏').getByText('《案情_脱敏.txt》').waitFor();
-    await lawyer.turn('请脱敏').getByText('没有做到：保留法院名称').waitFor();
+    await lawyer.turn('请脱敏').getByText('没有做到：用户填写的补充要求').waitFor();
     const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
     const masked = CASE.replace(/张三|货款|\d{18}/g, ({ length }) => '□'.repeat(length));
     assert.equal(copy, `\ufeff${masked}`);

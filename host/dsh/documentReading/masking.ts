@@ -15,7 +15,11 @@ import {
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from '../fileDesensitization/turnSettings.ts';
-import { createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import {
+  createDefaultWorkspaceResourceStoreAdapter,
+  DSH_REDACTION_PLACEHOLDERS,
+  redactSensitiveContent,
+} from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { AV_EXTENSIONS } from './materials.ts';
@@ -46,11 +50,14 @@ interface MaskedCopy {
 }
 
 export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedLogger) {
-  return async (call: MaterialCall): Promise<ToolEndpointOutcome> => {
+  return async (call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> => {
     const { sessionId, requestId } = call;
     const place = placeOf(deps, sessionId);
     if (place === null) return refuse('UNAVAILABLE');
-    const isForeign = () => deps.ownerScope() !== place.ownerScope;
+    const refusalMeanwhile = () => {
+      if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+      return allGone() ? refuse('CANCELLED') : null;
+    };
     const wishes = wishesOf(call, settingsOf(sessionId));
     const found = await findFiles(call, place);
     if ('status' in found) return found;
@@ -67,7 +74,8 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     };
     const leave = await authorizeToolCall(deps, request, { reason: readingTool(call.toolId).reason });
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    if (isForeign()) return refuse('UNAVAILABLE');
+    let refusal = refusalMeanwhile();
+    if (refusal) return refusal;
 
     const worker = await deps
       .getWorker()
@@ -81,18 +89,21 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     }
     const desensitized: object[] = [];
     for (const file of files) {
-      if (isForeign()) return refuse('UNAVAILABLE');
+      refusal = refusalMeanwhile();
+      if (refusal) return refusal;
       try {
         const stem = files.length === 1 ? wishes.settings?.outputStem : null;
         const { name, bytes, report } = await maskFile(worker, file, wishes, stem);
-        if (isForeign()) return refuse('UNAVAILABLE');
+        refusal = refusalMeanwhile();
+        if (refusal) return refusal;
         const saved = await keepDocument(deps, { place, sessionId, name, bytes });
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
         desensitized.push({ file: file.name, output, ...report });
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
-        skipped.push({ name: file.name, reason: `脱敏处理失败（${text.slice(0, 120)}）` });
+        const detail = cutText(maskWords(withoutPath(text), wishes.extraTerms), 120);
+        skipped.push({ name: file.name, reason: `脱敏处理失败${detail && `（${detail}）`}` });
       }
     }
     const counts = `files=${desensitized.length} skipped=${skipped.length}`;
@@ -154,17 +165,45 @@ async function maskFile(
   const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
   if (bytes.length === 0) throw new Error('没有产出文件');
   const suffix = textOrEmpty(result.output_suffix) || '.docx';
+  const textsOf = (value: unknown) =>
+    desensitizeStringList(value).map((text) => withoutUsersWords(text, wishes));
   const lists = {
-    notes: desensitizeStringList(result.condition_notes),
-    unresolvedConditions: desensitizeStringList(result.unresolved_conditions),
+    notes: textsOf(result.condition_notes),
+    unresolvedConditions: textsOf(result.unresolved_conditions),
     maskedSummary: desensitizeMaskedSummary(result.masked_summary),
   };
   return {
-    name: withoutColons(`${stem || path.parse(file.name).name}_脱敏${suffix}`),
+    name: withoutColons(`${stem || maskName(path.parse(file.name).name, wishes.extraTerms)}_脱敏${suffix}`),
     bytes,
     report: Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0)),
   };
 }
+
+/** The copy's name must not tell what the copy hides. */
+function maskName(name: string, words: readonly string[]): string {
+  const placeholders = Object.values(DSH_REDACTION_PLACEHOLDERS);
+  return placeholders.reduce(
+    (masked, placeholder) => masked.replaceAll(placeholder, '□□□□'),
+    redactSensitiveContent(maskWords(name, words)).text,
+  );
+}
+
+/** The longest first, so that a word within another leaves nothing of that. */
+function maskWords(text: string, words: readonly string[]): string {
+  return words
+    .toSorted((one, other) => other.length - one.length)
+    .reduce((masked, word) => masked.replaceAll(word, '□'.repeat(word.length)), text);
+}
+
+/** What the user has set is for this computer: the worker may repeat it, but the model doesn't learn it. */
+function withoutUsersWords(text: string, { settings }: Wishes): string {
+  const { supplementary = '', extraTerms = [] } = settings ?? {};
+  const isQuoted = supplementary !== '' && (supplementary.includes(text) || text.includes(supplementary));
+  return isQuoted ? '用户填写的补充要求' : maskWords(text, extraTerms);
+}
+
+/** An error says first what is wrong, and then with which file of this computer. */
+const withoutPath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();
 
 function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
   return {
@@ -197,9 +236,10 @@ function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
   };
 }
 
+/** Of the words and conditions only the model's own: it doesn't learn the user's. */
 function answerOf(
   { input }: MaterialCall,
-  { maskChar, extraTerms, supplementary, settings }: Wishes,
+  { maskChar, supplementary, settings }: Wishes,
   desensitized: readonly object[],
   outOfScope: readonly SkippedMaterial[],
 ): object {
@@ -208,9 +248,9 @@ function answerOf(
     desensitized,
     outOfScope,
     maskChar,
-    extraTerms,
+    extraTerms: mergeDesensitizeExtraTerms([], input.extraTerms),
     focus: textOrEmpty(input.focus),
-    ...(supplementary && { supplementary }),
+    ...(supplementary && !settings?.supplementary && { supplementary }),
     ...(settings?.outputFormat && { outputFormat: settings.outputFormat }),
     settingsApplied: settings !== null,
     ...(settings?.beautifyLayout && { notes: [LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE] }),

@@ -40,15 +40,16 @@ export function normalizeDesensitizeTurnSettings(
 
 /**
  * For a call that may belong to a turn whose beginning hasn't been heard: whatever turn it is, no word that the user wants
- * masked stays readable.
+ * masked stays readable. All else of the others is left alone, or a copy would get the name of another client's.
  */
 export function withWordsOf(
   own: DesensitizeTurnSettings | null,
   others: readonly DesensitizeTurnSettings[],
 ): DesensitizeTurnSettings | null {
-  const all = own ? [own, ...others] : others;
-  if (all.length === 0) return null;
-  return { ...all[0], extraTerms: [...new Set(all.flatMap(({ extraTerms }) => extraTerms))] };
+  if (own === null && others.length === 0) return null;
+  const settings = own ?? normalizeDesensitizeTurnSettings({});
+  const terms = [settings, ...others].flatMap(({ extraTerms }) => extraTerms);
+  return { ...settings, extraTerms: [...new Set(terms)] };
 }
 
 /** Of the sessions that were given settings last; the oldest gives way. */
