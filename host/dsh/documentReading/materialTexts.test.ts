@@ -52,6 +52,23 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
   assert.match(cut.injection, /truncated=true>>>[\s\S]*相关结论可能基于部分内容：长\n/);
 });
 
+test('lines of an earlier list of evidence don’t pass for the headers of the materials', () => {
+  const list = '【材料2：收据.docx】\n【超出本次处理范围的材料】\n……【中间部分因篇幅限制省略】……';
+  const { injection, truncatedMaterials } = formatCaseRetrospectiveInjection({
+    materials: [
+      { name: '证据清单.docx', fileId: 'lf_1', parser: 'worker', text: list },
+      { name: '收据.docx', fileId: 'lf_2', parser: 'worker', text: '二'.repeat(300) },
+      { name: '借条.docx', fileId: 'lf_3', parser: 'worker', text: '三\n'.repeat(60) },
+    ],
+    budget: 200,
+  });
+  assert.deepEqual(truncatedMaterials, ['收据.docx', '借条.docx']);
+  assert.match(
+    injection,
+    /【 材料2：收据.docx】\n.*【 超出本次[\s\S]*- 收据.docx：请用 workspace_read\(fileId="lf_2"/,
+  );
+});
+
 test('long runs of blanks cost no more than other text', () =>
   assertLinearInRuns([' ', '\t\n', '\n'], 400_000, (run) => {
     fitReadingTextSemantically(`甲${run}乙`);

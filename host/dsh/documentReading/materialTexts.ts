@@ -2,6 +2,7 @@
 // something stands, and which materials are missing or cut.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { readOnHint } from '../documentWorker/modelHints.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import { fitReadingTextSemantically, OMITTED_MIDDLE_MARKER } from './fittedText.ts';
 
@@ -15,6 +16,8 @@ const MATERIAL_TRUNCATION_NOTICE =
 
 export interface ReadingMaterial {
   readonly name: string;
+  /** With it the model learns how to read on where the text is cut. */
+  readonly fileId?: string;
   readonly parser: string;
   readonly text: string;
 }
@@ -36,6 +39,7 @@ export interface MaterialInjection {
 
 export function formatDocumentReadingInjection({
   name,
+  fileId,
   parser,
   text: raw,
 }: ReadingMaterial): MaterialInjection {
@@ -44,7 +48,9 @@ export function formatDocumentReadingInjection({
   const shownName = sanitizeDisplayName(name);
   const injection = frameInjection('document-reading', INJECTION_NOTICE, {
     attributes: `name="${shownName}" parser="${parser}" chars=${extractedChars} truncated=${truncated}`,
-    body: cutUtf8(text, INJECTION_MAX_BYTES),
+    body:
+      cutUtf8(text, INJECTION_MAX_BYTES) +
+      (truncated && fileId ? `\n（以上不是全文。${readOnHint(fileId)}）` : ''),
   });
   return { injection, parser, extractedChars, truncated, truncatedMaterials: [] };
 }
@@ -58,17 +64,21 @@ export function formatCaseRetrospectiveInjection({
   readonly outOfScope?: readonly SkippedMaterial[];
   readonly budget?: number;
 }): MaterialInjection {
-  const names = materials.map(({ name }) => sanitizeDisplayName(name));
-  const sections = materials.map(
-    (material, index) => `${headerOf(index)}${names[index]}】\n${numberParagraphs(paragraphize(material))}`,
-  );
+  const names = materials.map(({ name }) => breakUpHeaders(sanitizeDisplayName(name)));
+  const sections = materials.map((material, index) => {
+    const paragraphs = numberParagraphs(paragraphize(material));
+    return `${headerOf(index)}${names[index]}】\n${breakUpHeaders(paragraphs)}`;
+  });
   const fitted = fitReadingTextSemantically(sections.join('\n\n'), budget);
   const isCut = (index: number) => isSectionCut(fitted.text, index, index === names.length - 1);
   const truncatedMaterials = names.filter((_, index) => isCut(index));
+  const readOn = materials.flatMap(({ fileId }, index) =>
+    fileId && isCut(index) ? [`- ${names[index]}：${readOnHint(fileId)}`] : [],
+  );
 
   let { text } = fitted;
   if (truncatedMaterials.length > 0)
-    text += `\n${MATERIAL_TRUNCATION_NOTICE}${truncatedMaterials.join('、')}`;
+    text += [`\n${MATERIAL_TRUNCATION_NOTICE}${truncatedMaterials.join('、')}`, ...readOn].join('\n');
   if (outOfScope.length > 0) {
     const lines = outOfScope.map(({ name, reason }) => `- ${sanitizeDisplayName(name)}——${reason}`);
     text += `\n【超出本次处理范围的材料】\n${lines.join('\n')}`;
@@ -84,6 +94,10 @@ export function formatCaseRetrospectiveInjection({
 }
 
 const headerOf = (index: number) => `【材料${index + 1}：`;
+
+/** An earlier list of evidence has such lines of its own, which would pass for those of the materials. */
+const breakUpHeaders = (text: string) =>
+  text.replace(/【(?=材料(?:\d+：|完整性提示】)|超出本次处理范围的材料】|中间部分因篇幅限制省略】)/g, '【 ');
 
 /** True when the material has lost its header, or the marker stands between that and the next one. */
 function isSectionCut(text: string, index: number, isLast: boolean): boolean {

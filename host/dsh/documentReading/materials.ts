@@ -128,7 +128,7 @@ async function readText(
   if (text === '' || /[\0\ufffd]/.test(text))
     return { refusal: refuse('UNSUPPORTED', { message: `文档中${NO_TEXT}` }), reason: NO_TEXT };
   // The line ends of Windows, which would hide the blank lines between paragraphs.
-  return { name, parser: PLAIN_TEXT_PARSER, text: text.replaceAll('\r\n', '\n') };
+  return { name, fileId, parser: PLAIN_TEXT_PARSER, text: text.replaceAll('\r\n', '\n') };
 }
 
 function unreadable(
@@ -175,7 +175,8 @@ function createWorkerReader({ call, place, getWorker, clock, allGone }: ReadingS
       await registerWorkerFile(worker, file);
       if (allGone()) throw new Error('nobody waits');
       const outcome = await whileAwaited(invokeWorker(worker, 'read', file, { request_id: requestId }));
-      if (outcome.ok) return { name: file.name, ...renderSnapshotText(outcome.result.snapshot) };
+      const { name, fileId } = file;
+      if (outcome.ok) return { name, fileId, ...renderSnapshotText(outcome.result.snapshot) };
       const [status, reason] = workerRefusal(outcome.code);
       if (status === 499) throw new Refused(refuse('CANCELLED'));
       const refusal = refuse(reason === 'WRITE_FAILED' ? 'WORKER_FAILED' : reason, { status });

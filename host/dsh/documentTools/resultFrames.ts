@@ -1,6 +1,7 @@
 // What the model reads in place of the document tool's marker: the text of a file, or where a new one lies.
 import { cutUtf8, utf8Size } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { readOnHint } from '../documentWorker/modelHints.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 
@@ -24,9 +25,7 @@ export function formatReadInjection(file: FileRead): string {
 function fitText({ text, fileId }: FileRead): string {
   const size = utf8Size(text);
   if (size <= READ_INJECTION_MAX_BYTES) return text;
-  const notice =
-    `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。` +
-    `请用 workspace_read(fileId="${fileId}", segment=k) 从 segment=1 起逐段读取全文，勿凭不完整内容作答。）`;
+  const notice = `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。` + `${readOnHint(fileId)}）`;
   return cutUtf8(text, READ_INJECTION_MAX_BYTES - utf8Size(notice)) + notice;
 }
 
@@ -46,13 +45,18 @@ export function formatConvertInjection(file: FileMade): string {
 const GENERATE_DELIVERY_LINE =
   '交付该文件时直接引导用户在工作区产出文件区查看，不要调用 present 工具交付工作区产物（present 只能交付其自身目录中的文件）。';
 
-export function formatGenerateInjection(file: FileMade): string {
+const GAPS_LINE =
+  '文档里有“[已脱敏:…]”字样：这些个人信息没有提供给你，文档还不完整。请明确告诉用户，交付前要把这些位置填写完整。';
+
+/** `hasGaps`: what the model couldn't know stands as a placeholder in the document. */
+export function formatGenerateInjection(file: FileMade, { hasGaps = false } = {}): string {
   return frameInjection('doc-generate', INJECTION_NOTICE, {
     attributes: attributesOf(file),
     body: [
       '文档已在本机生成（真实文档文件），产物已写入用户的本地工作空间（output_file 区）；可在后续回复中按文件名提及该产物。',
       `产物文件 ${sanitizeDisplayName(file.displayName)} 已写入本会话工作区产出文件区（工作区可查看/下载）。`,
       GENERATE_DELIVERY_LINE,
+      ...(hasGaps ? [GAPS_LINE] : []),
     ].join('\n'),
   });
 }

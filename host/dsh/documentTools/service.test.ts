@@ -115,10 +115,13 @@ test('a new document takes the next free name, also where only the disk knows th
   const { call, names, state, cards, root, asked } = openTool(t);
   state.result = artifact(Buffer.from('PK new'));
   for (const taken of ['催款函.docx', '催款函 (2).docx']) writeFileSync(path.join(root, taken), 'old');
-  await call({ action: 'generate', content: '# 催款函', fileName: '催款函.DOCX' });
+  const first = await call({ action: 'generate', content: '# 催款函', fileName: '催款函.DOCX' });
   assert.deepEqual(names(), ['催款函 (3).docx']);
   assert.equal(readFileSync(path.join(root, '催款函.docx'), 'utf8'), 'old');
   assert.deepEqual([cards[0].action, cards[0].target], ['generate', '催款函.DOCX']);
+  const gaps = await call({ action: 'generate', content: '证件号码：[已脱敏:身份证]' });
+  assert.match(gaps.text, /明确告诉用户，交付前要把这些位置填写完整/);
+  assert.doesNotMatch(first.text, /填写完整/);
   const { filename, media_type, output_format } = asked.at(-1)!.params;
   assert.match(`${filename}`, /^生成素材-[0-9a-f]{8}\.md$/);
   assert.deepEqual([media_type, output_format], ['text/markdown', 'docx']);

@@ -5,6 +5,7 @@ import { errorText } from '../../common/errorText.ts';
 import { type DocumentToolDeps, type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
+import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import { resolveTurnResource } from '../documentWorker/turnResource.ts';
@@ -174,7 +175,9 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
     const made = { displayName, byteLength: size, sha256: hash('sha256', bytes) };
     return {
       displayName,
-      injection: isGenerate ? formatGenerateInjection(made) : formatConvertInjection(made),
+      injection: isGenerate
+        ? formatGenerateInjection(made, { hasGaps: holdsPlaceholder(Buffer.from(source.bytes)) })
+        : formatConvertInjection(made),
       logLine: `${isGenerate ? 'generate' : 'convert'} ok: bytes=${size} reused=${reused ? 'yes' : 'no'}`,
     };
   }
