@@ -5,6 +5,7 @@ import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
+import { keepableName } from '../../localWorkspace/store/input.ts';
 import {
   type PublicFile,
   USER_FILE_AREAS,
@@ -31,7 +32,8 @@ export interface SavedDocument {
 
 /** Fails where the document can't be written. */
 export async function saveDocument(document: DocumentToSave): Promise<SavedDocument> {
-  const { ownerScope, workspaceId, name, bytes, mayReuse = false } = document;
+  const { ownerScope, workspaceId, bytes, mayReuse = false } = document;
+  const name = keepableName(document.name);
   const store = getLocalWorkspaceAccess()?.store;
   if (!store) throw new Error('WORKSPACE_UNAVAILABLE');
   const workspace = { ownerScope, workspaceId };
