@@ -201,10 +201,7 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
     { name: 'r8', reason: '文件不可访问' },
     { name: '说明.txt', reason: '脱敏处理失败（没有产出文件）' },
   ]);
-  assert.deepEqual(
-    [answer.maskChar, answer.extraTerms, answer.settingsApplied],
-    ['□', ['甲公司', '乙', '丙'], true],
-  );
+  assert.deepEqual([answer.maskChar, answer.extraTerms, answer.settingsApplied], ['□', ['乙', '丙'], true]);
   assert.deepEqual(
     asked.slice(0, 3).map(({ method }) => method),
     ['configure', 'register_workspace_file', 'desensitize'],
@@ -228,6 +225,60 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
     await refusal('file_desensitization', { resources: ['r3'] }),
     '415 UNSUPPORTED 没有可脱敏的材料。图.png：本地暂不支持该格式',
   );
+});
+
+test('neither the copy’s name nor the model’s answer tells what the user wants hidden', async (t) => {
+  const files = { '张三合同13800138000.docx': docx(['张三']), '借条.txt': '乙', '收据.txt': '丙' };
+  const { call, chosen, names } = openTools(t, files, (method, { filename }) => {
+    if (filename === '收据.txt')
+      throw new Error(`EACCES: permission denied, open '/home/林律师/张三案/收据.txt'`);
+    const notes = { condition_notes: ['张三已遮盖'], unresolved_conditions: ['王五写作某人'] };
+    return method === 'desensitize' ? { artifact_b64: 'eA==', output_suffix: '.txt', ...notes } : {};
+  });
+  chosen.settings = normalizeDesensitizeTurnSettings({
+    extraTerms: ['张三', '赵六'],
+    supplementary: '保留日期；王五写作某人',
+  });
+  const answer = await call('file_desensitization', { resources: ['r1', 'r2', 'r3'] });
+  assert.deepEqual(names().sort(), ['□□合同□□□□_脱敏.txt', '借条_脱敏.txt'].sort());
+  assert.deepEqual(answer.outOfScope, [
+    { name: '收据.txt', reason: '脱敏处理失败（EACCES: permission denied, open）' },
+  ]);
+  const { file: _, ...copy } = (answer.desensitized as { file: string }[])[0]!;
+  assert.doesNotMatch(JSON.stringify({ ...answer, desensitized: copy }), /张三|赵六|王五|保留日期/);
+});
+
+test('on Windows a copy is kept, whatever name the user has given it', async (t) => {
+  const { call, chosen, names } = openTools(t, { 'a.txt': '张三' }, () => ({ artifact_b64: 'eA==' }));
+  chosen.settings = normalizeDesensitizeTurnSettings({ outputStem: '张*诉李*？' });
+  t.mock.property(process, 'platform', 'win32');
+  for (const name of ['张_诉李_？_脱敏.docx', '张_诉李_？_脱敏 (2).docx']) {
+    const { desensitized } = await call('file_desensitization', { resources: ['r1'] });
+    assert.deepEqual(desensitized, [{ file: 'a.txt', output: name }]);
+    assert.ok(names().includes(name));
+  }
+});
+
+test('where nobody waits any more, no further copy and no pleading is made', async (t) => {
+  const files = { 'a.txt': '一', 'b.txt': '二', 'c.txt': '三' };
+  const { refusal, state, names, asked } = openTools(t, files);
+  const resources = ['r1', 'r2', 'r3'];
+  state.answer = (method, { filename }) => {
+    if (method === 'desensitize' && filename === 'b.txt') state.isGone = true;
+    return { artifact_b64: 'eA==', output_suffix: '.txt', fields: FIELDS };
+  };
+  assert.equal(await refusal('file_desensitization', { resources }), '499 CANCELLED');
+  assert.deepEqual(names(), ['a_脱敏.txt']);
+  assert.equal(asked.filter(({ method }) => method === 'desensitize').length, 2);
+
+  const form = { templateId: 't1', values: { name: '张三' } };
+  state.isGone = false;
+  await refusal('element_indictment', { action: 'save', ...form });
+  state.onCard = () => {
+    state.isGone = true;
+  };
+  assert.equal(await refusal('element_indictment', { action: 'render', ...form }), '499 CANCELLED');
+  assert.equal(asked.at(-1)!.method, 'element_template');
 });
 
 const FIELDS = [
@@ -315,4 +366,55 @@ test('a pleading is filled in over several saves, and written with what is there
   assert.equal(readdirSync(drafts).length, 1);
   deleteElementDrafts(drafts, MATERIAL_SESSION);
   assert.equal(readdirSync(drafts).length, 0);
+});
+
+test('one client’s pleading takes nothing over from another’s', async (t) => {
+  const files = {
+    '张三.txt': '姓名：张三',
+    '李四.txt': '姓名：李四',
+    '补充.txt': '性别：男',
+    '名单.txt': '王五、赵六',
+  };
+  const { call, asked } = openTools(t, files, (method) =>
+    method === 'element_template' ? { fields: FIELDS } : { artifact_b64: 'eA==' },
+  );
+  const act = (action: string, input: object = {}) =>
+    call('element_indictment', { action, templateId: 't1', ...input });
+  const written = async () => {
+    const { refusal } = await act('render');
+    return refusal ?? asked.at(-1)!.params.values;
+  };
+  const facts = '借款未还';
+  const first = { name: '张三', sex: '女', id: '110101199003070011', facts };
+
+  await act('prepare', { resource: 'r1' });
+  assert.match(String(await written()), /尚未保存/);
+  await act('save', { values: first, confirmed: ['id'] });
+  assert.deepEqual(await written(), first);
+
+  // More of the same client's.
+  const supplement = await act('prepare', { resource: 'r3' });
+  assert.doesNotMatch(String(supplement.text), /张三|已有本地草稿/);
+  assert.match(String(await written()), /尚未保存/);
+  assert.match(
+    String((await act('save', { values: { sex: '男' } })).refusal),
+    /^400 BAD_REQUEST .*姓名（name）/,
+  );
+  await act('save', { values: { name: ' 张 三', sex: '男' } });
+  assert.deepEqual(await written(), { ...first, name: '张 三', sex: '男' });
+  assert.match(String((await act('prepare', { resources: ['r1', 'r3'] })).text), /- id 【已确认】= /);
+  await act('save', { values: { name: '张三' } });
+  assert.deepEqual(await written(), { ...first, sex: '男' });
+
+  await act('prepare', { resource: 'r2' });
+  const next = await act('save', { values: { name: '李四', id: '[已脱敏:身份证]', facts } });
+  assert.deepEqual([next.filledCount, next.confirmedCount], [2, 0]);
+  assert.deepEqual(await written(), { name: '李四', facts });
+
+  // Two clients of whom one file tells.
+  await act('prepare', { resource: 'r4' });
+  await act('save', { values: { name: '王五', sex: '男' } });
+  await written();
+  await act('save', { values: { name: '赵六', facts } });
+  assert.deepEqual(await written(), { name: '赵六', facts });
 });

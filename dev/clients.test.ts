@@ -1,0 +1,85 @@
+// Two clients in one conversation, whose questions wait one behind the other, clicked through in the page. Needs
+// `npm run build` first.
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import mammoth from 'mammoth';
+import { ClickedPage } from './clickedPage.ts';
+
+const caseOf = (name: string, sex: string) => `原告姓名：${name}
+${sex}
+被告名称：远山公司
+被告公司类型：有限责任公司
+被告所有制：民营
+需要公安机关协助：否
+诉讼请求：${name}的货款
+事实与理由：${name}没有收到货款
+`;
+
+describe('what is made for one client holds no word of another', () => {
+  let lawyer: ClickedPage;
+  let folder: string;
+  const allow = () => lawyer.button(/^允许$/).click();
+
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    folder = await lawyer.openFolder('货款', {
+      '张三案情.txt': caseOf('张三', '原告性别：男'),
+      '李四案情.txt': caseOf('李四', ''),
+    });
+    await lawyer.page.getByLabel('可读文件').check();
+    lawyer.backend.models.options.paceMs = 200;
+  });
+  after(() => lawyer.close());
+
+  /** The second while the first is being answered. */
+  async function askForBoth(words: string, choose = async (_client: string) => {}): Promise<void> {
+    for (const client of ['张三', '李四']) {
+      await lawyer.attach(`${client}案情`);
+      await choose(client);
+      await lawyer.ask(`${client}：${words}`);
+    }
+  }
+
+  test('a review', async () => {
+    await askForBoth('审核合同');
+    await allow();
+    await allow();
+    for (const [client, other] of [
+      ['张三', '李四'],
+      ['李四', '张三'],
+    ] as const) {
+      const answer = lawyer.turn(`${client}：审核合同`);
+      await answer.getByText(`原告姓名：${client}`).waitFor();
+      assert.doesNotMatch(await answer.innerText(), new RegExp(other));
+    }
+  });
+
+  test('a pleading', async () => {
+    await askForBoth('起诉状，原告证件号码：110101199003070011');
+    // To read, to write, and to read for the other.
+    for (let cards = 0; cards < 3; cards += 1) await allow();
+    await lawyer.turn('张三：起诉状').getByText('起诉状已写好').waitFor();
+    await lawyer.turn('李四：起诉状').getByText('还缺这些内容，请告诉我：原告性别。').waitFor();
+    const written = readdirSync(folder).filter((name) => name.endsWith('.docx'));
+    const { value } = await mammoth.extractRawText({ path: path.join(folder, written[0]!) });
+    assert.match(value, /张三没有收到/);
+    assert.equal(written.length, 1);
+  });
+
+  test('a masked copy', async () => {
+    await askForBoth('请脱敏', async (client) => {
+      await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
+      await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
+      await lawyer.page.getByLabel('另外遮盖的词').fill(client);
+      if (client === '李四') await lawyer.page.getByLabel('副本名称').fill('李四借款合同');
+      await lawyer.page.keyboard.press('Escape');
+    });
+    await lawyer.turn('张三：请脱敏').getByText('《□□案情_脱敏.txt》').waitFor();
+    await lawyer.turn('李四：请脱敏').getByText('《李四借款合同_脱敏.txt》').waitFor();
+    const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
+    assert.match(textOf('□□案情_脱敏.txt'), /原告性别：男/);
+    assert.doesNotMatch(textOf('李四借款合同_脱敏.txt'), /原告性别|李四/);
+  });
+});
