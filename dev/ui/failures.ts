@@ -67,7 +67,8 @@ type UnsavedFile = keyof typeof UNSAVED_FILES;
 /** Where the user can do something about a file that failed its checks, or its writing. */
 const UNSAVED_REASONS = {
   CONTENT_MUTATED: '助手后来又改过这份文件，请让它重新给出',
-  UNKNOWN: '没能写进工作空间的文件夹，请看看磁盘是否已满，再试一次',
+  UNKNOWN:
+    '没能写进工作空间的文件夹。原文件可能正在其他程序中打开，请先关闭它；也请看看磁盘是否已满，再试一次',
 };
 
 export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =>
