@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
+import { concernsLevel } from './treeWatch.ts';
 
 /** A watched folder, and a way to wait until the system has told of a change in it. */
 async function startWatching(t: TestContext) {
@@ -30,8 +31,11 @@ async function startWatching(t: TestContext) {
     watchAs: (relativePath: string) => running.ask('treeWatch', { workspaceId, relativePath }),
     async change(name: string) {
       noticed = Promise.withResolvers();
+      // Below a watched folder, Wine tells only of folders that somebody has open.
+      const descriptor = openSync(folder, 'r');
       writeFileSync(path.join(folder, name), name);
       await noticed.promise;
+      closeSync(descriptor);
     },
   };
 }
@@ -54,6 +58,24 @@ test('a burst of changes is told once, when the folder has become quiet', async 
   await change('e');
   page.emit('destroyed');
   assert.deepEqual(clock.pending(), []);
+});
+
+test('of what happens in a whole case, a level takes only its own', () => {
+  const inCase = (...names: string[]) => path.join(...names);
+  for (const [level, kind, changed, expected] of [
+    ['', 'rename', 'a.docx', true],
+    ['', 'change', inCase('证据', 'a.docx'), false],
+    ['证据/一', 'change', inCase('证据', '一', 'a.docx'), true],
+    ['证据/一', 'rename', inCase('证据', '一', '二', 'a.docx'), false],
+    ['证据/一', 'rename', inCase('证据', 'a.docx'), false],
+    ['证据/一', 'rename', inCase('证据', '一'), true],
+    ['证据/一', 'rename', '证据', true],
+    ['证据/一', 'change', '证据', false],
+    ['证据/一', 'rename', '证据材料', false],
+    ['证据/一', 'change', null, true],
+  ] as const) {
+    assert.equal(concernsLevel(level, kind, changed), expected, `${level}: ${kind} ${changed}`);
+  }
 });
 
 test('a watch serves only the user who asked for it', async (t) => {

@@ -6,6 +6,7 @@ import type { WebContents } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import type { TimerHandle } from '../../common/clock.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { isBelow } from '../store/paths.ts';
 import { assertWorkspaceId, type Channels } from './channel.ts';
 
 /** One change often makes many events. */
@@ -16,6 +17,14 @@ interface TreeWatch {
   readonly ownerScope: string;
   /** Waits for the folder to become quiet. */
   timer: TimerHandle | null;
+}
+
+/** Whether an event below the root is about an entry of the level, or about the level's own folder and those above it. */
+export function concernsLevel(level: string, kind: string, changed: string | null): boolean {
+  // Where too much happens at once, the system gives no name.
+  if (!changed) return true;
+  if (path.relative(level, path.dirname(changed)) === '') return true;
+  return kind === 'rename' && (path.relative(changed, level) === '' || isBelow(changed, level));
 }
 
 export function createTreeWatchChannels(service: LocalWorkspaceService) {
@@ -63,9 +72,13 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
       desktop.push('onLocalWorkspaceTreeChanged', change);
     };
 
-    const watcher = watch(path.join(root, level.relative_path), { persistent: false });
+    // Windows locks the folders above a watched one, and the user could neither rename nor move the case.
+    const recursive = process.platform === 'win32';
+    const watched = recursive ? root : path.join(root, level.relative_path);
+    const watcher = watch(watched, { persistent: false, recursive });
     const entry: TreeWatch = { watcher, ownerScope, timer: null };
-    watcher.on('change', () => {
+    watcher.on('change', (kind, name) => {
+      if (recursive && !concernsLevel(level.relative_path, kind, name as string | null)) return;
       if (entry.timer !== null) clock.clearTimeout(entry.timer);
       entry.timer = clock.setTimeout(notify, QUIET_MS);
     });
