@@ -80,7 +80,7 @@ function openHiddenWindow({ shell, state, process, scriptDir }: DesktopHost): Br
   return window;
 }
 
-function handleWindowEnd({ shell, state }: DesktopHost, window: BrowserWindow): void {
+function handleWindowEnd({ shell, state, subsystems }: DesktopHost, window: BrowserWindow): void {
   window.on('close', (event) => {
     if (mainPage(state) === null) return;
     writeWindowStateFromFile(window, windowStateFilePath(shell.app));
@@ -89,6 +89,8 @@ function handleWindowEnd({ shell, state }: DesktopHost, window: BrowserWindow): 
   window.on('session-end', () => {
     state.markQuitting();
     shell.app.quit();
+    // When the computer shuts down, Windows ends the process with this handler: nothing is waited for.
+    subsystems.endDshSidecarAtOnce();
   });
   window.on('closed', () => state.setMainWindow(null));
 }

@@ -125,6 +125,11 @@ test('every session works in the sandbox, which only a controlled restart keeps'
   assert.ok(existsSync(draft));
   await manager.shutdown();
   assert.ok(!existsSync(draft));
+
+  await manager.start();
+  writeFileSync(draft, '草稿');
+  manager.closeAtOnce();
+  assert.ok(!existsSync(draft), 'without waiting');
 });
 
 test('the engine is brought back after one crash, and given up after the second', async (t) => {

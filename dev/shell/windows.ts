@@ -102,6 +102,11 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     app.windowClosed();
   }
   isDestroyed = () => this.#destroyed;
+  /** The user shuts Windows down. The process ends with the listeners, whatever they have begun. */
+  endUserSession() {
+    this.emit('session-end', { reasons: ['shutdown'] });
+    process.exit();
+  }
 
   show() {
     this.#visible = true;

@@ -233,6 +233,9 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       await revocation;
     },
 
+    /** What of the final stop is done when this returns. */
+    endDshSidecarAtOnce: (): void => manager?.closeAtOnce(),
+
     /**
      * Ends the session of a user who has gone: credential, backend token, engine and drafts. With the token of
      * whoever is signed in now, only a session of somebody else ends.

@@ -374,6 +374,14 @@ export class SidecarManager {
     return this.shutdown(timeoutMs);
   }
 
+  /** For a process that ends as soon as this returns: the engine is killed, and its drafts are gone. */
+  closeAtOnce(): void {
+    const { proc } = this;
+    void this.close();
+    proc?.kill();
+    this.emptySandbox();
+  }
+
   private async stopEverything(shutdown: Shutdown, stopTimeoutMs: number): Promise<void> {
     const { proc } = this;
     this.proc = null;
