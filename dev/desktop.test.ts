@@ -1,13 +1,14 @@
 // The application on the desktop: its window, tray, downloads and menus. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { createSidecarSandboxController } from '../host/dsh/sidecarSandbox.ts';
 import { launchApplication } from './application.ts';
 
 function createFolder(t: test.TestContext): string {
@@ -63,6 +64,33 @@ test('on Windows the closed window waits in the tray, which also ends the applic
   assert.deepEqual(isVisible, [false, true]);
   await application.run(({ desk }) => [...desk.trays][0]!.menu!.choose('退出 Hollarvine'));
   assert.equal(await application.exited, 0);
+});
+
+test('when Windows shuts down, the drafts of the agent go with the process', async (t) => {
+  const folder = createFolder(t);
+  const sandbox = createSidecarSandboxController({ tempDir: () => folder, isDev: true }).ensureRoot();
+  await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32', TMPDIR: folder } });
+  writeFileSync(path.join(sandbox, '起诉状.docx'), '草稿');
+  application.run(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.endUserSession()).catch(() => {});
+  assert.equal(await application.exited, 0);
+  assert.deepEqual(readdirSync(sandbox), []);
+  assert.ok(existsSync(path.join(application.userDataDir, 'window-state.json')));
+});
+
+test('the workspace opens again after the settings of the shell were damaged', async (t) => {
+  const userDataDir = createFolder(t);
+  const settings = path.join(userDataDir, 'Local State');
+  const isAvailable = async () => {
+    await using application = await launchApplication({ userDataDir });
+    return await application.page.evaluate('hollarvineDesktop.localWorkspace.isAvailable()');
+  };
+  await isAvailable();
+  await isAvailable();
+  for (const damage of ['', '{"os_crypt":{"encrypted_key":"AAAA"},"a":1}']) {
+    writeFileSync(settings, damage);
+    assert.equal(await isAvailable(), true, damage);
+  }
+  assert.equal(JSON.parse(readFileSync(settings, 'utf8')).a, 1, 'what else stands there stays');
 });
 
 test('a download asks where to save, and the page hears of it', async (t) => {

@@ -1,4 +1,6 @@
-// Secret storage. The key lies in a file beside the data that it seals: right for trying things out, and for no more.
+// Secret storage. The key lies beside the data that it seals: right for trying things out, and for no more. As with
+// Electron on Windows it stands in the shell's settings, which are read once, when the application gets ready; where they
+// are damaged, there is a new key.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -9,16 +11,21 @@ const CIPHER = 'aes-256-gcm';
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
+let key = Buffer.alloc(0);
+app.once('ready', () => {
+  key = readKey();
+});
+
 export const safeStorage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'> = {
   isEncryptionAvailable: () => app.isReady(),
   encryptString(plainText) {
     const iv = randomBytes(IV_BYTES);
-    const cipher = createCipheriv(CIPHER, key(), iv);
+    const cipher = createCipheriv(CIPHER, key, iv);
     const sealed = Buffer.concat([cipher.update(plainText, 'utf8'), cipher.final()]);
     return Buffer.concat([iv, cipher.getAuthTag(), sealed]);
   },
   decryptString(encrypted) {
-    const decipher = createDecipheriv(CIPHER, key(), encrypted.subarray(0, IV_BYTES));
+    const decipher = createDecipheriv(CIPHER, key, encrypted.subarray(0, IV_BYTES));
     decipher.setAuthTag(encrypted.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));
     return (
       decipher.update(encrypted.subarray(IV_BYTES + TAG_BYTES), undefined, 'utf8') + decipher.final('utf8')
@@ -26,13 +33,14 @@ export const safeStorage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptSt
   },
 };
 
-function key(): Buffer {
-  const file = path.join(app.getPath('userData'), 'shell-secret.key');
+function readKey(): Buffer<ArrayBuffer> {
+  const file = path.join(app.getPath('userData'), 'Local State');
   try {
-    return readFileSync(file);
+    return Buffer.from(JSON.parse(readFileSync(file, 'utf8')).os_crypt.encrypted_key, 'base64');
   } catch {
     const made = randomBytes(32);
-    writeFileSync(file, made, { mode: 0o600, flag: 'wx' });
+    const settings = { os_crypt: { encrypted_key: made.toString('base64') } };
+    writeFileSync(file, JSON.stringify(settings), { mode: 0o600 });
     return made;
   }
 }

@@ -9,6 +9,8 @@ import { registerIpc } from '../desktopChannels.ts';
 import type { DesktopHost } from '../desktopHost.ts';
 import { createExitCoordinator } from '../dsh/exitCoordinator.ts';
 import { installMainProcessConsoleSanitizer } from '../dsh/mainConsoleSanitizer.ts';
+import { localAgentDir } from '../localWorkspace/service/stores.ts';
+import { restoreSystemKey } from '../localWorkspace/systemKeyCopy.ts';
 import { type PackagedResourcePaths, resolvePackagedResourcePaths } from '../packagedResources.ts';
 import { createShellState } from '../shellState.ts';
 import { createSubsystems, type Subsystems } from '../subsystems.ts';
@@ -55,6 +57,9 @@ export function startApplication(
     app.quit();
     return;
   }
+
+  const userDataDir = app.getPath('userData');
+  restoreSystemKey(userDataDir, localAgentDir(userDataDir));
 
   const windowStarter = createWindowStarter(host);
   app.on('second-instance', (_event, _args, _folder, start) =>

@@ -1,12 +1,13 @@
 // Opens the workspace store and the resource cache at start-up. Where one fails, the application goes on without it.
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, existsSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, toOneLine } from '../../../src/services/dsh/text.ts';
 import { errorText, failureText } from '../../common/errorText.ts';
 import { sanitizeLogText } from '../../dsh/logSanitizer.ts';
 import { ResourceCacheStore } from '../../resourceCacheStore.ts';
 import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
-import type { KeyProtector } from '../local-agent-crypto.ts';
+import { dataKeyPath, type KeyProtector } from '../local-agent-crypto.ts';
+import { keepSystemKey } from '../systemKeyCopy.ts';
 
 export interface StoreSurroundings {
   readonly userDataDir: string;
@@ -30,9 +31,12 @@ export function openWorkspaceStore({
   keyProtector,
   now,
 }: StoreSurroundings): OpenedWorkspaceStore {
-  const store = new LinkedWorkspaceStore({ baseDir: localAgentDir(userDataDir), keyProtector, now });
+  const baseDir = localAgentDir(userDataDir);
+  const store = new LinkedWorkspaceStore({ baseDir, keyProtector, now });
+  const hadKey = existsSync(dataKeyPath(baseDir));
   try {
     store.initialize();
+    if (hadKey) keepSystemKey(userDataDir, baseDir);
     return { store, failure: '' };
   } catch (error) {
     const detail = failureText(error);

@@ -1,0 +1,57 @@
+// On Windows the key behind the system's secret storage lies only in a settings file of the shell, sealed for the user's
+// account. Where that file is damaged, the shell makes a new key, and the workspace could never be opened again. So the
+// sealed key has a copy beside the data key that it protects. Other systems keep it themselves, and there is nothing to copy.
+import path from 'node:path';
+import { isRecord } from '../../src/services/dsh/text.ts';
+import { errorText } from '../common/errorText.ts';
+import { readJsonDocument, writeFileWhole } from '../common/smallDocument.ts';
+import { readIfPresent } from './local-agent-crypto.ts';
+
+/** Lies in the folder of the data key. */
+const COPY_NAME = 'system-key';
+
+const settingsPath = (userDataDir: string) => path.join(userDataDir, 'Local State');
+
+/**
+ * For the moment when a data key of an earlier run has been opened: that proves that the settings hold the right key. One
+ * that has just been made may be sealed with a key that isn't written yet.
+ */
+export function keepSystemKey(userDataDir: string, storeDir: string): void {
+  attempt('kept', () => {
+    const { key } = readSettings(userDataDir);
+    if (key !== null && key !== readCopy(storeDir)) writeFileWhole(path.join(storeDir, COPY_NAME), key);
+  });
+}
+
+/** Has to come before the shell is ready, for only then it reads its settings. */
+export function restoreSystemKey(userDataDir: string, storeDir: string): void {
+  attempt('put back', () => {
+    const copy = readCopy(storeDir);
+    const { settings, secrets, key } = readSettings(userDataDir);
+    if (copy === null || copy === key) return;
+    const restored = { ...settings, os_crypt: { ...secrets, encrypted_key: copy } };
+    writeFileWhole(settingsPath(userDataDir), JSON.stringify(restored));
+    console.warn('[local-workspace] the shell had lost the system key; its copy was put back');
+  });
+}
+
+function readCopy(storeDir: string): string | null {
+  return readIfPresent(path.join(storeDir, COPY_NAME))?.toString() || null;
+}
+
+function readSettings(userDataDir: string) {
+  const document = readJsonDocument(settingsPath(userDataDir));
+  const settings = isRecord(document) ? document : {};
+  const secrets = isRecord(settings['os_crypt']) ? settings['os_crypt'] : {};
+  const key = secrets['encrypted_key'];
+  return { settings, secrets, key: typeof key === 'string' && key !== '' ? key : null };
+}
+
+/** Without the copy everything works as long as the shell's settings are sound. */
+function attempt(what: string, work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.warn(`[local-workspace] the system key could not be ${what}: ${errorText(error)}`);
+  }
+}
