@@ -48,6 +48,15 @@ test('a file that is no database fails the opening and stays as it is', (t) => {
   assert.equal(readFileSync(databasePath, 'utf8'), content);
 });
 
+test('a store opens where the file that connections share has no room', (t) => {
+  const { store, folder, databasePath } = openTestStore(t);
+  store.close();
+  // A full disk refuses the file just so.
+  mkdirSync(`${databasePath}-shm`);
+  store.initialize();
+  assert.ok(store.createWorkspace({ ownerScope: owner, name: '案卷', rootPath: folder }));
+});
+
 test('a database of an earlier version is brought up to date', (t) => {
   const { store, databasePath } = openTestStore(t);
   const folders = ['a', 'b', 'c'].map((name) => path.join(path.dirname(databasePath), name));

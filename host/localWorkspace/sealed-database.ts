@@ -125,19 +125,37 @@ export function openSealedDatabase(options: SealedDatabaseOptions): SealedDataba
   // The engine gives its log files the mode that the database has when it opens.
   closeSync(openSync(options.databasePath, 'a', 0o600));
   for (const file of [dataKeyPath(baseDir), options.databasePath]) chmodSync(file, 0o600);
-  const database = new SealedDatabase(new DatabaseSync(options.databasePath), key);
+  try {
+    return connect(options, key);
+  } catch (error) {
+    try {
+      // On a full disk there is no room for the file that connections share. One that stays alone does without.
+      return connect(options, key, 'PRAGMA locking_mode = EXCLUSIVE;');
+    } catch {
+      throw error;
+    }
+  }
+}
+
+function connect(
+  { databasePath, createSchema }: SealedDatabaseOptions,
+  key: Buffer,
+  first = '',
+): SealedDatabase {
+  const database = new SealedDatabase(new DatabaseSync(databasePath), key);
   try {
     // Only a new database takes the page size, and only before it gets its log. With the usual 4 KB, and with the
     // usual cache of 2 MB, a large workspace takes longer to index and to forget.
     // On macOS an ordinary flush leaves data in the disk's own memory, and a power cut could damage the database.
     database.exec(`
+      ${first}
       PRAGMA page_size = 16384;
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = FULL;
       PRAGMA checkpoint_fullfsync = ON;
       PRAGMA cache_size = -32000;
     `);
-    options.createSchema(database);
+    createSchema(database);
     return database;
   } catch (error) {
     database.close();
