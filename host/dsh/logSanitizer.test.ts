@@ -106,6 +106,11 @@ test('documents, home directories and paths keep only what names no user', () =>
     ['失败:/home/user1 D:/data/x.log|C:/Users/user1 `/var/log/app.log`', '失败:~ x.log|~ `app.log`'],
     ['《合同.docx》已保存，(见)：证据.pdf”', '<file>.docx》已保存，(见)：<file>.pdf”'],
     ['C:\\Program Files\\app\\x.log', 'Program Files\\app\\x.log'],
+    ["open '\\\\nas\\案件\\张三\\notes.txt' \\\\nas\\案件", "open 'notes.txt' 案件"],
+    [
+      '{"path":"\\\\\\\\nas\\\\案件\\\\notes.txt","pattern":"\\\\d+"}',
+      '{"path":"notes.txt","pattern":"\\\\d+"}',
+    ],
   ]);
 });
 

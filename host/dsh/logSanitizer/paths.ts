@@ -46,7 +46,11 @@ const UNIX_PATH = new RegExp(
   `${PATH_BOUNDARY}((?:~|/(?:${PATH_ROOTS.join('|')})(?![\\w-]))(?:/[^${PATH_SEGMENT}]*)?)`,
   'g',
 );
-const WINDOWS_PATH = new RegExp(`${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\)[^${PATH_SEGMENT}]*)`, 'gi');
+/** On a drive, in the home directory, or in a shared folder of another computer. */
+const WINDOWS_PATH = new RegExp(
+  `${PATH_BOUNDARY}((?:[a-z]:[\\\\/]|~\\\\|\\\\{2,}(?=[^\\\\${PATH_SEGMENT}]+\\\\))[^${PATH_SEGMENT}]*)`,
+  'gi',
+);
 
 /** Leaves of each path only its last name. */
 export function collapseFilePaths(text: string): string {
