@@ -111,11 +111,11 @@ export function extensionOf(name: string): string {
 }
 
 /**
- * Whether a file of that name is one of the user's. Office keeps "~$…" beside each document that is open, and macOS
- * "._…" beside each file on a foreign disk, with the extension of what they accompany.
+ * Whether a file of that name is one of the user's. Office keeps "~$…" beside each document that is open, WPS ".~…", and
+ * macOS "._…" beside each file on a foreign disk, with the extension of what they accompany.
  */
 export function isDocumentName(name: string): boolean {
-  return SUPPORTED_EXTENSIONS.has(extensionOf(name)) && !/^(~\$|\._)/.test(name);
+  return SUPPORTED_EXTENSIONS.has(extensionOf(name)) && !/^(~\$|\.[_~])/.test(name);
 }
 
 export function mimeForExtension(extension: string): string {
