@@ -1,8 +1,9 @@
 // The encrypted disk cache of what the page has fetched from the cloud. Each owner has a folder with an index and a
 // budget of its own. A lost entry is fetched again, so nothing here is flushed to the disk or repaired.
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
+import { removeTree } from './common/removal.ts';
 import { readJsonDocument, renameFile } from './common/smallDocument.ts';
 import {
   decryptBuffer,
@@ -146,7 +147,7 @@ export class ResourceCacheStore {
   clearScope({ ownerScope }: OwnerRequest): void {
     const folder = this.#ownerFolder(ownerScope);
     this.#owners.delete(folder);
-    rmSync(folder, { recursive: true, force: true });
+    removeTree(folder);
   }
 
   stats({ ownerScope }: OwnerRequest): { readonly entryCount: number; readonly totalBytes: number } {
@@ -199,7 +200,7 @@ function readEntry(dataKey: Buffer, filePath: string): Buffer | null {
 function dropEntry(owner: OwnerCache, key: string): void {
   owner.entries.delete(key);
   try {
-    rmSync(entryPath(owner, key));
+    unlinkSync(entryPath(owner, key));
   } catch {}
 }
 

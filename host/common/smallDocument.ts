@@ -8,10 +8,10 @@ import {
   openSync,
   readFileSync,
   renameSync,
-  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { LONGEST_HOLD_MS, removeFile } from './removal.ts';
 
 /** The parsed document, or null where it is missing, unreadable or no JSON. */
 export function readJsonDocument(filePath: string): unknown {
@@ -47,13 +47,12 @@ export function writeFileWhole(
     lastCheck?.();
     renameFile(temporaryPath, filePath);
   } catch (error) {
-    rmSync(temporaryPath, { force: true });
+    removeFile(temporaryPath);
     throw error;
   }
 }
 
 const HELD_CODES = ['EACCES', 'EBUSY', 'EPERM'];
-const LONGEST_HOLD_MS = 300;
 
 /**
  * Replaces what has the new name. Windows refuses while another program holds one of the files, and virus checkers and

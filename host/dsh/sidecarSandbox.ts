@@ -2,10 +2,11 @@
 // its own, where what the engine writes at relative paths lands. Nobody else may read it, fill it or make it a link to
 // somewhere else.
 import { hash } from 'node:crypto';
-import { chmodSync, lstatSync, mkdirSync, readdirSync, rmSync, type Stats } from 'node:fs';
+import { chmodSync, lstatSync, mkdirSync, readdirSync, type Stats } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { resolveRunMode } from '../common/application.ts';
+import { removeTree } from '../common/removal.ts';
 import { createSlot } from '../common/sharedSlot.ts';
 
 export const SIDECAR_SANDBOX_DIR_NAME = 'hollarvine-dsh-sandbox';
@@ -31,8 +32,7 @@ export const realSandboxFs: SandboxFs = {
   makeDirectory: (directory, mode) => void mkdirSync(directory, { recursive: true, mode }),
   setMode: chmodSync,
   list: (directory) => readdirSync(directory),
-  // On Windows the engine's files are held for a moment after its end.
-  remove: (file) => rmSync(file, { recursive: true, force: true, maxRetries: 3 }),
+  remove: (file) => removeTree(file),
 };
 
 export interface SidecarSandboxDeps {

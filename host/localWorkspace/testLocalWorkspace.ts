@@ -81,6 +81,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     getMainWindow: () => mainWindow as Electron.BrowserWindow,
     getTrustedRendererOrigin: () => ORIGIN,
   });
+  t.after(() => workspace.getDshLocalWorkspaceAccess()?.store.close());
 
   /** Sends a request as the page does, or as somebody else. */
   const invoke = async (channel: string, payload?: unknown, from: object = caller) => {

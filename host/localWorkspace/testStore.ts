@@ -66,7 +66,7 @@ export function ignoreLetterCase(t: TestContext, folder: string): void {
     'existsSync',
     'lstatSync',
     'realpathSync',
-    'rmSync',
+    'unlinkSync',
     'readFileSync',
     'statSync',
   ] as const) {

@@ -1,8 +1,9 @@
 // Writes into the engine's sandbox and removes from it. The agent works there too, and may have made one of its folders
 // a link to the user's other files: there nothing is changed.
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { removeFile } from '../../common/removal.ts';
 import { renameFile } from '../../common/smallDocument.ts';
 import { isBelow, isConfined } from '../../localWorkspace/store/paths.ts';
 
@@ -67,6 +68,6 @@ export function removeSandboxFile(folder: string, sandboxPath: string): boolean 
   const file = path.resolve(sandboxPath);
   if (!isBelow(root, file) || !lstatSync(file, { throwIfNoEntry: false })?.isFile()) return false;
   if (!liesInFolder(root, file)) return false;
-  rmSync(file, { force: true });
+  removeFile(file);
   return true;
 }

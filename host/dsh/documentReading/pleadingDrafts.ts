@@ -1,8 +1,9 @@
 // What is filled in of a court's form so far: one file for each session and form. It holds the parties' data, so it goes
 // with its conversation.
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { removeFile } from '../../common/removal.ts';
 import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
 import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';
@@ -65,7 +66,7 @@ export function deleteElementDrafts(folder: string, sessionId: string): void {
     const file = path.join(folder, name);
     if (!name.startsWith(`${sessionId}-`)) continue;
     // A write that a kill cut short has left its temporary file.
-    if (name.endsWith('.tmp') || readDraft(file)?.sessionId === sessionId) rmSync(file, { force: true });
+    if (name.endsWith('.tmp') || readDraft(file)?.sessionId === sessionId) removeFile(file);
   }
 }
 

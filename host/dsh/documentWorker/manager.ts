@@ -1,9 +1,9 @@
 // Keeps the one process of the document worker: started at the first use, started anew after a crash a few times, ended
 // with the application.
 import { spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
+import { makePrivateFolder } from '../../common/privateFolder.ts';
 import { type DocumentWorkerLaunch, WORKER_MODULE, workerEnvironment } from './launch.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import {
@@ -64,7 +64,7 @@ export function createDocumentWorkerManager(
 
   function spawnProcess(): WorkerProcess {
     try {
-      mkdirSync(launch.rootDir, { recursive: true });
+      makePrivateFolder(launch.rootDir);
     } catch {
       // The worker says better what it can't do without it.
     }

@@ -1,5 +1,5 @@
 // The engine's files that the host writes or removes, through an adapter that tests can replace.
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { writeFileWhole } from '../../common/smallDocument.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -23,7 +23,7 @@ export const realFs: EngineFileAdapter = {
     const mode = statSync(file, { throwIfNoEntry: false })?.mode;
     writeFileWhole(file, content, mode === undefined ? 0o600 : mode & 0o777);
   },
-  rmSync: (file) => rmSync(file),
+  rmSync: unlinkSync,
   statSync: (file) => statSync(file),
 };
 

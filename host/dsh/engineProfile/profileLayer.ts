@@ -2,9 +2,10 @@
 // fingerprint of its files, and named in the engine's profile patch by a row of its own. The fingerprint file is
 // deleted first and written last, so a copy that was cut short never counts as current.
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { isRecord } from '../../../src/services/dsh/text.ts';
+import { removeTree } from '../../common/removal.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import { type ToolFace, type ToolFaceKey, toolFace } from '../tools/toolFaces.ts';
@@ -39,7 +40,7 @@ export const realProfileAssemblyFs: ProfileAssemblyFs = {
   read: (file) => readFileSync(file),
   write: (file, content) => writeFileSync(file, content),
   makeDirectory: (directory) => void mkdirSync(directory, { recursive: true }),
-  remove: (file) => rmSync(file, { recursive: true, force: true, maxRetries: 3 }),
+  remove: (file) => removeTree(file),
 };
 
 export type ProfileLayerOutcome = 'installed' | 'up-to-date' | 'source-missing';

@@ -1,7 +1,7 @@
 // Channels for what lies outside every workspace: a page of HTML that the system's browser shall show, and a file that
 // the user picked or dropped. They need no workspace store.
 import { randomUUID } from 'node:crypto';
-import { lstat, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { cutText, cutUtf8, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
@@ -56,7 +56,7 @@ export async function removeEarlierPreviews(tempDir: string, startedAt: number):
     const target = path.join(tempDir, name);
     try {
       const status = await lstat(target);
-      if (status.isFile() && status.mtimeMs < startedAt) await rm(target);
+      if (status.isFile() && status.mtimeMs < startedAt) await unlink(target);
     } catch {}
   }
 }

@@ -1,9 +1,10 @@
 // Brings the content of an approved candidate into a workspace. The steps run in this order: what is about to be
 // written goes into the ledger, the content beside the target and then in its place, the file into the index, the
 // outcome into the ledger. So after a crash artifact-recovery.ts can tell how far the commit came.
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import {
   type ArtifactCandidateRecord,
@@ -167,7 +168,7 @@ function placeArtifact(
 ): IndexedFile {
   const { workspace, target } = location;
   const staging = stagingPath(target, candidateId);
-  rmSync(staging, { force: true });
+  removeFile(staging);
   changeWithBackup(context, (backUp) =>
     writeFileAtomically(target, bytes, {
       temporaryName: path.basename(staging),

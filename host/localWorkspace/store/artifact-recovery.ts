@@ -1,8 +1,9 @@
 // What is done about artifact candidates when the application starts: commits that were cut off are finished or
 // given up, and the presented originals of decided candidates are removed.
 import { hash } from 'node:crypto';
-import { existsSync, lstatSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
+import { removeFile } from '../../common/removal.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import { stagingPath } from './artifact-commit.ts';
 import { type ArtifactRow, updateProposed } from './artifact-ledger.ts';
@@ -57,7 +58,7 @@ function reconcile(context: StoreContext, ownerScope: string, row: BegunCommit):
   const { target } = resolve(workspace, relativePath);
   const staging = stagingPath(target, row.candidate_id);
   const wasStaged = existsSync(staging);
-  rmSync(staging, { force: true });
+  removeFile(staging);
   if (!existsSync(target)) return wasStaged ? 'rolled-back-staging' : 'untouched';
   if (!holdsContent(context, target, row)) {
     fail('CONTENT_MISMATCH');
@@ -129,7 +130,7 @@ function isOriginalGone(
     if (sandbox_path_enc) original = database.unseal(sandbox_path_enc);
     const target = path.resolve(original);
     if (sandboxRoot && isConfined(path.resolve(sandboxRoot), target) && lstatSync(target).isFile())
-      rmSync(target);
+      unlinkSync(target);
   } catch {}
   return !existsSync(original);
 }

@@ -1,6 +1,6 @@
 // The folder in which a workspace keeps the files attached to chats, one folder for each session. Removing is
 // done by recorded paths and as far as possible: it never fails the operation that asked for it.
-import { existsSync, rmdirSync, rmSync } from 'node:fs';
+import { existsSync, rmdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
 import { fsyncDirectory } from '../atomic-write.ts';
@@ -13,7 +13,7 @@ export function removeAttachmentFile(root: string, relativePath: string): void {
   const target = path.join(root, relativePath);
   try {
     if (!existsSync(target) || !isConfined(root, target)) return;
-    rmSync(target);
+    unlinkSync(target);
     fsyncDirectory(path.dirname(target));
   } catch (error) {
     console.warn(`[local-workspace] session attachment file remove failed: ${errorText(error)}`);

@@ -1,8 +1,9 @@
 // Sealed copies of documents, made before the store replaces or deletes them. They lie in the application's own
 // folder. One budget holds for all of them together, whoever owns them; the oldest go first.
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
+import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { createLocalId, encryptBuffer } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';
@@ -157,7 +158,7 @@ export function removeBackups(context: StoreContext, condition: string, ...value
 export function removeBackupFiles(context: StoreContext, backups: readonly Pick<BackupRow, 'id'>[]): void {
   for (const { id } of backups) {
     try {
-      rmSync(context.backupPath(id), { force: true });
+      removeFile(context.backupPath(id));
     } catch (error) {
       console.warn(`[local-workspace] backup file remove failed: ${errorText(error)}`);
     }
@@ -175,7 +176,7 @@ export function removeStrayBackupFiles(context: StoreContext): void {
   try {
     for (const name of readdirSync(context.backupDir)) {
       const filePath = path.join(context.backupDir, name);
-      if (!known.has(filePath) && statSync(filePath).mtimeMs < oldest) rmSync(filePath);
+      if (!known.has(filePath) && statSync(filePath).mtimeMs < oldest) unlinkSync(filePath);
     }
   } catch (error) {
     console.warn(`[local-workspace] stray backup remove failed: ${errorText(error)}`);

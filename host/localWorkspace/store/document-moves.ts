@@ -1,6 +1,6 @@
 // Renames documents, deletes them, and hands them to the world outside the workspace: as a copy elsewhere, or as a
 // path for the system's own programs.
-import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import { renameFile } from '../../common/smallDocument.ts';
@@ -84,7 +84,7 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
           if (request.expectedVersion) assertVersion(location.target, request.expectedVersion);
           changeWithBackup(context, (backUp) => {
             backUp(location, row);
-            rmSync(location.target);
+            unlinkSync(location.target);
           });
           fsyncDirectory(path.dirname(location.target));
           removeIndexedFile(context, row.id);

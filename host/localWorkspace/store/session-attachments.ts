@@ -1,6 +1,6 @@
 // Files that the user gave to one chat session. They lie in a folder of their own inside the workspace, are seen by
 // their session only, and go with it, unless the user makes them files of the workspace.
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import { renameFile } from '../../common/smallDocument.ts';
@@ -137,7 +137,7 @@ export function removeSessionAttachment(context: StoreContext, request: Attachme
         () => findAttachment(context, request),
         ({ workspace, row, relativePath, target }) => {
           if (existsSync(target)) {
-            rmSync(resolve(workspace, relativePath).target);
+            unlinkSync(resolve(workspace, relativePath).target);
             fsyncDirectory(path.dirname(target));
           }
           removeIndexedFile(context, row.id);

@@ -1,6 +1,6 @@
 // Forgets a workspace, its index, its backups and its chat attachments. The user's files in the folder stay.
-import { rmSync } from 'node:fs';
 import path from 'node:path';
+import { removeTree } from '../../common/removal.ts';
 import {
   pruneEmptyAttachmentDirs,
   removeAttachmentFile,
@@ -62,7 +62,7 @@ function removeAttachments(
     lastingPart(root_identity),
   );
   if (!sameNumber.some((row) => isOfSameBirth({ birth }, row))) {
-    rmSync(path.join(root, SESSION_ATTACHMENT_DIR_NAME), { recursive: true, force: true });
+    removeTree(path.join(root, SESSION_ATTACHMENT_DIR_NAME));
     return;
   }
   for (const { relative_path_enc } of attachments) {

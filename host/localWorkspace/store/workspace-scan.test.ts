@@ -7,7 +7,7 @@ import { openTestWorkspace } from '../testStore.ts';
 test('a scan follows what other programs did, and keeps the ids of what stayed', (t) => {
   const { store, scope, root, folder, addFile } = openTestWorkspace(t);
   const documents = ['a.txt', '案卷/b.docx', '.hidden/c.md'];
-  for (const name of [...documents, 'd.exe', '案卷/~$b.docx', '._a.txt']) addFile(name);
+  for (const name of [...documents, 'd.exe', '案卷/~$b.docx', '.~b.docx', '._a.txt']) addFile(name);
   symlinkSync(folder, path.join(root, 'link'));
   const paths = () => new Map(store.listFiles(scope).map((file) => [file.relative_path, file.id]));
 

@@ -1,5 +1,5 @@
 // Brings the index up to date with a workspace's folder, whatever other programs did there.
-import { lstatSync, readdirSync, rmSync } from 'node:fs';
+import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { isTemporaryName } from '../atomic-write.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
@@ -128,7 +128,7 @@ function removeLeftovers(context: StoreContext, root: string, folders: ReadonlyS
         const target = path.join(root, folder, name);
         const stat = lstatSync(target);
         const isOld = stat.mtimeMs <= context.now() - LEFTOVER_AGE_MS;
-        if (stat.isFile() && isOld && isConfined(root, target)) rmSync(target);
+        if (stat.isFile() && isOld && isConfined(root, target)) unlinkSync(target);
       }
     } catch {}
   }

@@ -1,7 +1,8 @@
 // What the engine has on disk of deleted sessions. Their drafts lie in their folders of the sandbox. Their logs lie in the
 // engine's home: there "sessions" holds folders, and each of these may hold one for the session.
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
+import { removeTree } from '../../../common/removal.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
@@ -58,7 +59,7 @@ function purgeSessionDurableLog(bridge: Bridge, sessionId: string): DurableLogOu
   }
 }
 
-const realDurableLogFs: DurableLogFs = { existsSync, readdirSync, rmSync };
+const realDurableLogFs: DurableLogFs = { existsSync, readdirSync, rmSync: (file) => removeTree(file) };
 
 function engineHomeOf({ deps }: Bridge): string | null {
   try {
