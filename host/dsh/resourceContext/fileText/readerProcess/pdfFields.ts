@@ -1,27 +1,36 @@
-// What was typed, ticked or chosen in the fields of a PDF form, which is no part of the text on its pages.
+// What was typed, ticked or chosen in the fields of a PDF form, or typed onto one that has no fields. It is no part of the
+// text on its pages.
 import { decodeText } from '../extractedText.ts';
 import type { PdfDocument } from './pdfPages.ts';
 
 /** What the engine tells of a field. Its types leave that open. */
 interface FormField {
-  /** Absent for what else lies on a page, such as links and notes. */
+  readonly id: string;
+  /** "FreeText" is one that was typed onto the page. */
+  readonly subtype: string;
+  readonly annotationFlags: number;
+  readonly contentsObj: { readonly str: string };
+  /** This and the name are absent for what else lies on a page, such as links and notes. */
   readonly fieldType?: 'Tx' | 'Btn' | 'Ch' | 'Sig' | null;
-  readonly fieldName: string;
+  readonly fieldName?: string;
   /** The name that the form shows to people; often empty. */
   readonly alternativeText: string;
-  readonly fieldValue: string | readonly string[] | null;
+  readonly fieldValue?: string | readonly string[] | null;
   /** Of a radio button: the value that its group has when this one is chosen. */
   readonly buttonValue?: string | null;
   readonly options?: readonly { readonly exportValue: string; readonly displayValue: string }[];
-  readonly hidden: boolean;
-  readonly password: boolean;
+  /** Told of fields only. */
+  readonly hidden?: boolean;
+  readonly password?: boolean;
   /** Whether the file holds a picture of the field, or asks its readers to draw one. */
   readonly hasAppearance: boolean;
-  /** What the picture in the file says; only of text fields. */
+  /** What the picture in the file says; only of texts. */
   readonly textContent?: readonly string[];
 }
 
-/** A line with name and value for each. */
+const HIDDEN_FLAG = 2;
+
+/** A line for each, with its name where it has one. */
 export interface PageFields {
   readonly filled: string;
   /** Those among them that a drawn page doesn't show. */
@@ -40,10 +49,11 @@ export async function readFilledFields(
     // By name, because a field can stand on a page twice, while two fields may be shown under one name.
     const filled = new Map<string, { readonly line: string; readonly isDrawn: boolean }>();
     for (const field of (await page.getAnnotations()) as FormField[]) {
-      const value = field.fieldType && !field.hidden && !field.password ? filledValue(field) : '';
+      const { id, fieldName = '', alternativeText } = field;
+      const value = isShown(field) ? filledValue(field) : '';
       if (value === '') continue;
-      const line = `${field.alternativeText || field.fieldName}：${value}`;
-      filled.set(`${field.fieldName}：${value}`, { line, isDrawn: isDrawn(field) });
+      const line = isTyped(field) ? value : `${alternativeText || fieldName}：${value}`;
+      filled.set(isTyped(field) ? id : `${fieldName}：${value}`, { line, isDrawn: isDrawn(field) });
       size += Buffer.byteLength(line);
       if (size >= byteBudget) break;
     }
@@ -57,15 +67,25 @@ export async function readFilledFields(
 
 const linesOf = (fields: readonly { readonly line: string }[]) => fields.map(({ line }) => line).join('\n');
 
-function filledValue({ fieldType, fieldValue, buttonValue, options = [] }: FormField): string {
+const isTyped = ({ subtype }: FormField): boolean => subtype === 'FreeText';
+
+const isShown = ({ annotationFlags, hidden, password }: FormField): boolean =>
+  (annotationFlags & HIDDEN_FLAG) === 0 && !hidden && !password;
+
+function filledValue(field: FormField): string {
+  if (isTyped(field)) return plainLines(field.contentsObj.str || (field.textContent ?? []).join('\n'));
+  const { fieldType, fieldValue, buttonValue, options = [] } = field;
+  if (!fieldType) return '';
   if (typeof fieldValue === 'string') {
-    if (fieldType !== 'Btn') return fieldValue.replace(/\r\n?/g, '\n').trim();
+    if (fieldType !== 'Btn') return plainLines(fieldValue);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
     return isChosen ? stateText(fieldValue) : '';
   }
   const shown = new Map(options.map(({ exportValue, displayValue }) => [exportValue, displayValue]));
   return (fieldValue ?? []).map((value) => shown.get(value) ?? value).join('、');
 }
+
+const plainLines = (text: string) => text.replace(/\r\n?/g, '\n').trim();
 
 /** What the engine itself has to draw lacks the Chinese characters, so a text counts only where the file holds its picture. */
 const isDrawn = ({ fieldType, hasAppearance, textContent }: FormField): boolean =>
