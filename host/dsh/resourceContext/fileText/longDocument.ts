@@ -82,8 +82,17 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
 function beforeNumber(text: string, start: number, end: number): number {
   if (!/^[\w.%+@ -]/.test(text.slice(end, end + 1))) return end;
   const from = Math.max(start, end - LONGEST_NUMBER);
-  const run = /(?:[\d -]+|[\w.%+@-]+)$/.exec(text.slice(from, end));
-  return run && run.index > 0 ? from + run.index : end;
+  const before = text.slice(from, end);
+  const run = /(?:[\d -]+|[\w.%+@-]+)$/.exec(before);
+  if (!run) return end;
+  const cut = run.index || lastGap(before);
+  return cut > 0 ? from + cut : end;
+}
+
+/** Where a line of nothing but numbers can be cut: not after four digits, where the next group of a card number may follow. */
+function lastGap(numbers: string): number {
+  const gap = [...numbers.matchAll(/(?<!\b\d{4}) /g)].at(-1)?.index ?? numbers.lastIndexOf(' ');
+  return gap + 1;
 }
 
 /** Null where the text has no such segment. */
