@@ -55,7 +55,9 @@ test('documents of every kind give their text, their breaks and tables included'
       ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
     },
   );
-  assert.deepEqual(await extract('pptx', pptx([[], ['争议焦点', '一\n二']])), {
+  // Some servers add a line break to the files that they send.
+  const sent = Buffer.concat([pptx([[], ['争议焦点', '一\n二']]), Buffer.from('\r\n')]);
+  assert.deepEqual(await extract('pptx', sent), {
     ok: true,
     text: '## Slide 2\n争议焦点\n一\n二',
     ...{ stoppedEarly: false, pagesProcessed: 2, pageCount: 2 },
@@ -105,17 +107,57 @@ test('rows are read under any prefix for their own names, and elements of other 
   }
 });
 
-test('words with their pronunciation, fields and ticked boxes are read, and lines stay apart', async (t) => {
+test('words with their pronunciation, fields, ticks and formulas are read, and lines stay apart', async (t) => {
   const { extract } = createTestExtraction(t);
-  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
-  const ruby = `<w:ruby><w:rubyPr/><w:rt>${run('zhāng')}</w:rt><w:rubyBase>${run('张')}</w:rubyBase></w:ruby>`;
-  const field = `<w:fldSimple w:instr=" MERGEFIELD 名 ">${run('三')}</w:fldSimple>`;
-  const box =
+  const run = (content: string) => `<w:r><w:rPr><w:b/></w:rPr>${content}</w:r>`;
+  const text = (text: string) => run(`<w:t>${text}</w:t>`);
+  const ruby = `<w:ruby><w:rubyPr/><w:rt>${text('zhāng')}</w:rt><w:rubyBase>${text('张')}</w:rubyBase></w:ruby>`;
+  const merged = `<w:fldSimple w:instr=" MERGEFIELD 名 ">${text('三')}</w:fldSimple>`;
+  const control =
     '<w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml">' +
-    `<w14:checked w14:val="1"/></w14:checkbox></w:sdtPr><w:sdtContent>${run('☒')}</w:sdtContent></w:sdt>`;
-  const paragraph = `<w:p>${run('原告')}<w:r>${ruby}</w:r>${field}${box}${run('男')}</w:p>`;
-  const document = await extract('docx', docx([{ xml: paragraph }]));
-  assert.equal(document.ok && document.text, '原告张三☒男');
+    `<w14:checked w14:val="1"/></w14:checkbox></w:sdtPr><w:sdtContent>${text('☒')}</w:sdtContent></w:sdt>`;
+  const field = (instructions: string[], form = '', result = '') =>
+    run(`<w:fldChar w:fldCharType="begin"><w:ffData>${form}</w:ffData></w:fldChar>`) +
+    instructions.map((piece) => run(`<w:instrText>${piece}</w:instrText>`)).join('') +
+    run('<w:fldChar w:fldCharType="separate"/>') +
+    result +
+    run('<w:fldChar w:fldCharType="end"/>');
+  const box = (settings: string) => field([' FORMCHECKBOX '], `<w:checkBox>${settings}</w:checkBox>`);
+  const entries =
+    '<w:ddList><w:result w:val="1"/><w:listEntry w:val="男"/><w:listEntry w:val="A&amp;B"/></w:ddList>';
+  const math = (content: string) => `<m:oMathPara><m:oMath>${content}</m:oMath></m:oMathPara>`;
+  const piece = (text: string) => `<m:r><m:rPr/><m:t>${text}</m:t></m:r>`;
+  const cases: [xml: string, read: string][] = [
+    [`${text('原告')}${run(ruby)}${merged}${control}${text('男')}`, '原告张三☒男'],
+    [
+      `<w:dir w:val="ltr">${text('138')}<w:bdo w:val="ltr">${text('0013')}</w:bdo></w:dir>${text('8000')}`,
+      '13800138000',
+    ],
+    [field(['eq \\o\\ac(□,', '√', ')']) + text('是'), '☑是'],
+    [field(['eq \\o\\ac(○,12)']), '⑫'],
+    [field(['EQ \\* jc2 \\o\\ad(\\s\\up 9(zhāng),张)']) + text('三'), '张三'],
+    [field(['eq \\f(1,2)']), '［公式］'],
+    [field(['eq \\o\\ac(□,√)'], '', text('☑')), '☑'],
+    [`<w:del>${field(['eq \\o\\ac(□,√)'])}</w:del>${text('无')}`, '无'],
+    [
+      box('<w:default w:val="0"/><w:checked/>') +
+        box('<w:default/><w:checked w:val="0"/>') +
+        box('<w:default/>'),
+      '☑☐☑',
+    ],
+    [field([' FORMDROPDOWN '], entries), 'A&B'],
+    [math(piece('违约金=') + piece('a×b')), '违约金=a×b'],
+    [math(`<m:f><m:num>${piece('a')}</m:num><m:den>${piece('b')}</m:den></m:f>`), '［公式］'],
+    [run('<w:object><o:OLEObject ProgID="Equation.3"/></w:object>'), '［公式］'],
+  ];
+  const namespaces = 'xmlns:m="urn:m" xmlns:o="urn:o"';
+  const paragraphs = cases.map(([xml]) => `<w:p ${namespaces}>${xml}</w:p>`);
+  const read = await extract('docx', docx([{ xml: paragraphs.join('') }]));
+  assert.ok(read.ok);
+  assert.deepEqual(
+    read.text.split('\n\n'),
+    cases.map(([, text]) => text),
+  );
 
   const lines = '<a:r><a:t>本金 100</a:t></a:r><a:br><a:rPr/></a:br><a:r><a:t>200 元利息</a:t></a:r>';
   const slide = `<p:sld><a:p><a:br/></a:p><a:p>${lines}</a:p></p:sld>`;
@@ -136,8 +178,13 @@ test('a page is followed by the filled fields of its form, except for hidden one
     '/FT/Btn/T(refused)/V/Off/AS/Off',
     `/FT/Tx/T(row1)/TU${pdfText('数量')}/V(1)`,
     `/FT/Tx/T(row2)/TU${pdfText('数量')}/V(1)`,
+    // Typed onto the page. The engine names these first.
+    `/Subtype/FreeText/Contents${pdfText('王五\r男')}`,
+    '/Subtype/FreeText/Contents(1)',
+    '/Subtype/FreeText/Contents(1)',
+    '/Subtype/FreeText/Contents(hidden)/F 2',
   ];
-  const filled = '原告：张三\n李四\n法院：上海\nagreed：是\n数量：1\n数量：1';
+  const filled = '王五\n男\n1\n1\n原告：张三\n李四\n法院：上海\nagreed：是\n数量：1\n数量：1';
   const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
 });
@@ -205,7 +252,10 @@ test('a document that takes all memory or endless time ends its own process, not
   const cell = `<sst><si><t>${'&#x4E2D;'.repeat(2_000_000)}</t></si></sst>`;
   const greedy = xlsx([], { 'xl/sharedStrings.xml': cell });
   assert.deepEqual(await withLittleMemory.extract('xlsx', greedy), corrupt);
-  const next = await withLittleMemory.extract('docx', docx(['正文']));
+  // How its texts look costs a long document neither memory nor time.
+  const looks = `<w:rPr>${'<w:lang w:val="zh-CN" w:eastAsia="zh-CN"/>'.repeat(50)}</w:rPr>`;
+  const formatted = `<w:p><w:pPr>${looks}</w:pPr><w:r>${looks}<w:t>正文</w:t></w:r></w:p>`.repeat(2000);
+  const next = await withLittleMemory.extract('docx', docx([{ xml: formatted }]));
   assert.ok(next.ok);
   // Buffers don't count for the limit above.
   const withSmallBuffers = createTestExtraction(t, { readerTotalMb: 400 });

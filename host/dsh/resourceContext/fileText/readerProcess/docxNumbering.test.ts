@@ -63,6 +63,9 @@ const NUMBERING = `<w:numbering ${WORD}>${[
     ['decimal', '(%2)'],
   ]).replace('<w:lvl ', '<w:styleLink w:val="Firm"/><w:lvl '),
   "<w:abstractNum w:abstractNumId='7'><w:numStyleLink w:val='Firm'/></w:abstractNum>",
+  ...[8, 9].map((id) =>
+    definition(id, [['decimal', '%1)']]).replace('<w:lvl ', '<w:nsid w:val="5A1F"/><w:lvl '),
+  ),
   list(1, 1),
   list(2, 2),
   list(3, 2),
@@ -75,6 +78,9 @@ const NUMBERING = `<w:numbering ${WORD}>${[
   list(10, 5, startAt(0, 9)),
   list(11, 6),
   list(12, 7),
+  list(13, 8),
+  list(14, 9),
+  list(15, 9, startAt(0, 1)),
 ].join('')}</w:numbering>`;
 
 const STYLES = `<w:styles ${WORD}>${[
@@ -135,6 +141,10 @@ test('paragraphs have the numbers that Word shows, and none where that is not ce
     [`<w:tbl>${row('', '<w:vMerge/>', paragraph('并', numbered(12, 0)))}</w:tbl>`, '并'],
     [paragraph('其后', numbered(12, 1)), '其后'],
     [paragraph('自身', numbered(11, 0)), '自身'],
+    // Copies of one definition, as merged documents have them, may count on from each other.
+    [paragraph('原件', numbered(14, 0)), '1) 原件'],
+    [paragraph('副本', numbered(13, 0)), '副本'],
+    [paragraph('重新', numbered(15, 0)), '1) 重新'],
     // After a level that was left out, in a cell that another covers, and with a start or format that nobody knows.
     [paragraph('越级', numbered(2, 2)), '越级'],
     [paragraph('不明', numbered(2, 1)), '不明'],

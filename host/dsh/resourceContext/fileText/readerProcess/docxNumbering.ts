@@ -1,9 +1,9 @@
 // The automatic numbers of a Word file: "第三条" and "8.2" stand nowhere in its text, Word counts them whenever it shows the
 // document. Here they are counted in the same way and written into the document's XML. A wrong number would have somebody
 // cite the wrong clause, so where it isn't certain what Word shows, there is none.
+import { elementValue, textElement, wholeNumber } from './docxElements.ts';
 import { countParagraph, currentLabel, type List, readLists } from './docxNumbering/lists.ts';
 import { paragraphsWithProperties } from './docxNumbering/paragraphs.ts';
-import { elementValue, wholeNumber } from './docxNumbering/properties.ts';
 import { xmlAttrValue, xmlElements } from './officePackage.ts';
 
 interface DocxParts {
@@ -24,9 +24,9 @@ export function withNumbers({ document, numbering, styles }: DocxParts): string 
     const { list, depth = 0 } = placeOf(readStyle('', elementValue(properties, 'w:pStyle'), properties));
     if (!list?.levels[depth]) continue;
     countParagraph(list, depth, mayBeHidden);
-    const label = currentLabel(list, depth).replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+    const label = currentLabel(list, depth);
     if (label === '') continue;
-    pieces.push(document.slice(copied, textStart), `<w:t xml:space="preserve">${label}</w:t>`);
+    pieces.push(document.slice(copied, textStart), textElement(label));
     copied = textStart;
   }
   return pieces.join('') + document.slice(copied);

@@ -2,19 +2,13 @@
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { textOrNoText } from '../extractedText.ts';
+import { withFieldTexts } from './docxFields.ts';
+import { withPlainMarkup } from './docxMarkup.ts';
 import { withNumbers } from './docxNumbering.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
-/** The converter takes a third of a second and some hundred megabytes for each of these. */
+/** The converter takes up to a third of a second and some hundred megabytes for each of these. */
 const MAX_DOCX_BYTES = 32 * 1024 * 1024;
-
-/** The converter leaves line breaks out, which would join the last word of a line with the first of the next. */
-const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^>]*\/>/g;
-/**
- * The converter drops what stands in these: a text that has its pronunciation above it, what a simple field such as a merged
- * name shows, and the sign of a box to tick. It reads them as plain groups, and still drops the pronunciation.
- */
-const DROPPED_GROUPS = /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox)(?=[\s/>])/g;
 
 /** The name of a part's outermost element. Where the parts lie is for the converter to find out. */
 const PART_KIND = /<w:(numbering|styles|document)[\s>]/;
@@ -31,9 +25,7 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
       // The numbers are counted here, and the converter fails at a list whose style is missing.
       if (kind === 'numbering') return '<numbering/>';
       // It asks for styles and lists first.
-      return (kind === 'document' ? withNumbers(parts) : xml)
-        ?.replace(LINE_BREAK, '<w:t xml:space="preserve">\n</w:t>')
-        .replace(DROPPED_GROUPS, '$1w:smartTag');
+      return kind === 'document' ? withPlainMarkup(withFieldTexts(withNumbers(parts))) : xml;
     },
   };
   // The converter also takes an opened archive, which its types don't tell.

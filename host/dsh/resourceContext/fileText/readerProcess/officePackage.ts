@@ -27,9 +27,7 @@ export async function loadOoxmlZip(
   bytes: Uint8Array,
   maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<OfficePackage> {
-  const zip = await fromBufferPromise(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength), {
-    autoClose: false,
-  });
+  const zip = await fromBufferPromise(upToArchiveEnd(bytes), { autoClose: false });
   const entries = new Map<string, Entry>();
   for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
   let bytesLeft = maxBytes;
@@ -47,6 +45,18 @@ export async function loadOoxmlZip(
   };
 }
 
+const END_RECORD = 'PK\x05\x06';
+const END_RECORD_LENGTH = 22;
+
+/** Some servers add a line break to what they send. The reader takes no byte after the end, other programs do. */
+function upToArchiveEnd(bytes: Uint8Array): Buffer {
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const record = file.lastIndexOf(END_RECORD, undefined, 'latin1');
+  if (record === -1 || record + END_RECORD_LENGTH > file.length) return file;
+  const commentLength = file.readUInt16LE(record + END_RECORD_LENGTH - 2);
+  return file.subarray(0, record + END_RECORD_LENGTH + commentLength);
+}
+
 export async function ooxmlContentTypeMatches(zip: OfficePackage, marker: string): Promise<boolean> {
   return (await zip.readZipEntryText('[Content_Types].xml'))?.includes(marker) ?? false;
 }
@@ -56,6 +66,9 @@ export interface XmlElement {
   readonly tag: string;
   /** Up to the next end tag of that name; empty for an element that closes itself. */
   readonly content: string;
+  /** Where the element begins and ends. */
+  readonly start: number;
+  readonly end: number;
 }
 
 /** Every element of exactly this name, one after the other. Goes through the text once, even where end tags are missing. */
@@ -72,12 +85,13 @@ export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
       const tag = xml.slice(tagStart, tagEnd);
       end = tagEnd + 1;
       if (tag.endsWith('/')) {
-        yield { tag, content: '' };
+        yield { tag, content: '', start: at, end };
       } else {
         const contentEnd = xml.indexOf(endTag, end);
         if (contentEnd === -1) return;
-        yield { tag, content: xml.slice(end, contentEnd) };
+        const content = xml.slice(end, contentEnd);
         end = contentEnd + endTag.length;
+        yield { tag, content, start: at, end };
       }
     }
     at = xml.indexOf(startTag, end);

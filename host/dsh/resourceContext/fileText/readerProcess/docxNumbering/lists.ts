@@ -1,13 +1,16 @@
 // The numbered lists that a Word file defines, and the counting in them.
+import { elementValue, isSwitchedOn, wholeNumber } from '../docxElements.ts';
 import { xmlAttrValue, xmlElements } from '../officePackage.ts';
 import { writeListNumber } from './numberFormats.ts';
-import { elementValue, isSwitchedOn, wholeNumber } from './properties.ts';
 
 export interface List {
   /** By depth, the outermost first; a broken file may lack some. */
   readonly levels: readonly (ListLevel | undefined)[];
   readonly definitionId: string;
-  /** Lists of one definition share this: they count on from each other. */
+  /**
+   * Lists of one definition share this: they count on from each other. Those of its copies, which merged documents have, may
+   * do so.
+   */
   readonly progress: Progress;
   /** By depth. With these numbers the first paragraph of this list starts anew. */
   readonly newStarts: Map<number, number>;
@@ -19,9 +22,9 @@ interface Definition extends Pick<List, 'levels' | 'progress'> {
 }
 
 interface Progress {
-  /** By depth. */
+  /** By depth; empty before the first paragraph. */
   counts: readonly Count[];
-  /** Of the list that counted last; none before the first paragraph. */
+  /** Of the list that counted last. */
   definitionId?: string;
 }
 
@@ -54,10 +57,14 @@ const UNCERTAIN: Count = { shown: Number.NaN, next: Number.NaN };
 export function readLists(numbering: string): ReadonlyMap<string, List> {
   const definitions = new Map<string, Definition>();
   const listStyles = new Map<string | undefined, Definition>();
+  const progressOfCopies = new Map<string, Progress>();
   for (const { tag, content } of xmlElements(numbering, 'w:abstractNum')) {
     const levels = readLevels(content);
     const listStyle = elementValue(content, 'w:numStyleLink');
-    const definition = { levels, listStyle, progress: { counts: levels.map(notBegun) } };
+    const origin = elementValue(content, 'w:nsid');
+    const progress: Progress = progressOfCopies.get(origin ?? '') ?? { counts: [] };
+    if (origin !== undefined) progressOfCopies.set(origin, progress);
+    const definition = { levels, listStyle, progress };
     definitions.set(xmlAttrValue(tag, 'w:abstractNumId') ?? '', definition);
     const ownStyle = elementValue(content, 'w:styleLink');
     if (ownStyle !== undefined) listStyles.set(ownStyle, definition);
@@ -115,11 +122,12 @@ function notBegun(level: ListLevel | undefined): Count {
 export function countParagraph(list: List, depth: number, mayBeHidden: boolean): void {
   const { definitionId, levels, progress, newStarts } = list;
   const isFirst = progress.definitionId === undefined;
-  // Whether Word counts on from another definition with the same list style isn't certain.
+  // Whether Word counts on from another definition with the same list style or origin isn't certain.
   const isOther = !isFirst && progress.definitionId !== definitionId;
+  let counts = isFirst ? levels.map(notBegun) : progress.counts;
+  if (isOther) counts = levels.map(() => UNCERTAIN);
 
-  progress.counts = progress.counts.map((last, level) => {
-    const count = isOther ? UNCERTAIN : last;
+  progress.counts = counts.map((count, level) => {
     const newStart = newStarts.get(level);
     if (level < depth) {
       // After an "8." typed by hand, the list begins with 8.1 on its second level, and starts at 8 on its first.

@@ -1,7 +1,6 @@
 // The paragraphs of a Word file that may have an automatic number, found in its XML.
-
+import { contentEnd, isSwitchedOn } from '../docxElements.ts';
 import { xmlAttrValue, xmlElements } from '../officePackage.ts';
-import { isSwitchedOn } from './properties.ts';
 
 interface DocxParagraph {
   readonly properties: string;
@@ -67,17 +66,4 @@ function isCovered(cellProperties: string): boolean {
 /** Not one that only lets the next paragraph go on in the same line. */
 function hasHiddenEnd(properties: string): boolean {
   return isSwitchedOn(properties, 'w:vanish') && !isSwitchedOn(properties, 'w:specVanish');
-}
-
-/** Where the element ends whose content begins here. Others of its name may stand within it. */
-function contentEnd(xml: string, name: string, start: number): number {
-  const tags = new RegExp(`<(/?)${name}(?=[\\s/>])[^<>]*>`, 'g');
-  tags.lastIndex = start;
-  let open = 1;
-  for (let tag = tags.exec(xml); tag; tag = tags.exec(xml)) {
-    if (tag[0].endsWith('/>')) continue;
-    open += tag[1] === '' ? 1 : -1;
-    if (open === 0) return tag.index;
-  }
-  return xml.length;
 }

@@ -1,0 +1,37 @@
+// Reads single values out of a Word file's XML, and writes texts into it.
+import { xmlAttrValue, xmlElements } from './officePackage.ts';
+
+/** The value of the first element of this name. */
+export function elementValue(xml: string, name: string): string | undefined {
+  const [element] = xmlElements(xml, name);
+  return element && xmlAttrValue(element.tag, 'w:val');
+}
+
+/** An element without a value counts as switched on. */
+export function isSwitchedOn(xml: string, name: string): boolean {
+  const [element] = xmlElements(xml, name);
+  return element !== undefined && !['0', 'false', 'off'].includes(xmlAttrValue(element.tag, 'w:val') ?? '');
+}
+
+/** NaN for anything else, and for more than Word can count. */
+export function wholeNumber(value: string | undefined): number {
+  return value !== undefined && /^\d{1,5}$/.test(value) ? Number(value) : Number.NaN;
+}
+
+/** Where the element ends whose content begins here. Others of its name may stand within it. */
+export function contentEnd(xml: string, name: string, start: number): number {
+  const tags = new RegExp(`<(/?)${name}(?=[\\s/>])[^<>]*>`, 'g');
+  tags.lastIndex = start;
+  let open = 1;
+  for (let tag = tags.exec(xml); tag; tag = tags.exec(xml)) {
+    if (tag[0].endsWith('/>')) continue;
+    open += tag[1] === '' ? 1 : -1;
+    if (open === 0) return tag.index;
+  }
+  return xml.length;
+}
+
+/** A piece of text, as it stands in a run. */
+export function textElement(text: string): string {
+  return `<w:t xml:space="preserve">${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</w:t>`;
+}
