@@ -50,7 +50,9 @@ function refuse(reason: keyof typeof STATUS_BY_REFUSAL): ToolEndpointOutcome {
 
 export interface SpawnNormalizedCitations {
   readonly parentSessionId: string;
+  /** Several sub-agents of a turn may have one in common. */
   readonly callId: string;
+  readonly taskId: string;
   readonly citations: readonly SubAgentCitation[];
 }
 
@@ -196,7 +198,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     const { text, added: citations } = windows.conclude(parentSessionId, subSessionId, finalText);
     if (citations.length > 0 && !task.isTurnOver) {
       windows.notePanelCitations(parentSessionId, citations);
-      deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
+      deps.onNormalizedCitations?.({ parentSessionId, callId, taskId, citations });
     }
     unregisterRuntimeSession(subSessionId);
     deps.onSubSessionSettled?.(subSessionId, end.state === 'completed');

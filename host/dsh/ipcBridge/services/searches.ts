@@ -1,4 +1,6 @@
 // The tools that look something up in the cloud: statutes, judgments, web pages, the user's knowledge bases and skills.
+import { randomUUID } from 'node:crypto';
+import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
 import { createCaseSearchService } from '../../caseSearch/service.ts';
 import { createKbSearchService } from '../../kbSearch/service.ts';
 import { createLegalRetrievalService } from '../../legalRetrieval/service.ts';
@@ -52,7 +54,7 @@ export const makeKbSearchService: MakeToolService = (assembly) =>
       ...commonDeps(assembly),
       onCitations({ sessionId, callId, citations }) {
         getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
-        assembly.showCitations(sessionId, callId, citations);
+        assembly.showCitations(sessionId, sourcesId(callId), citations);
       },
     }),
   );
@@ -73,5 +75,13 @@ function commonDeps({ broker, channel, backend, bridge: { logger, clock } }: Too
 
 function citationsToGate({ bridge }: ToolAssembly) {
   return ({ sessionId, callId, citations }: RetrievalCitationsNotice) =>
-    noteGateCitationsWithSpawnBridge(bridge, sessionId, callId, citations);
+    noteGateCitationsWithSpawnBridge(bridge, sessionId, sourcesId(callId), citations);
+}
+
+/**
+ * A page takes the sources of one id only once, and calls of one turn may have theirs in common. That of a repair names
+ * the turn to which its sources belong.
+ */
+function sourcesId(callId: string): string {
+  return repairedTurnOf(callId) === null ? randomUUID() : callId;
 }

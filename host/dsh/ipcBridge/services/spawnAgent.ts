@@ -11,9 +11,9 @@ export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTi
   const service = createSpawnAgentToolService({
     sidecarClientProvider: () => bridge.deps.getManager()?.getClient() ?? null,
     ensureSessionTier,
-    onNormalizedCitations({ parentSessionId, callId, citations }) {
+    onNormalizedCitations({ parentSessionId, taskId, citations }) {
       bridge.gateInputs.noteCitations(parentSessionId, citations);
-      showCitations(parentSessionId, `normalized:${callId}`, citations);
+      showCitations(parentSessionId, `normalized:${taskId}`, citations);
     },
     // Nobody follows such a session, so no end of its turn is heard elsewhere.
     onSubSessionSettled(subSessionId, hasConcluded) {

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { registerMountedKnowledgeBases } from '../../kbSearch/mountedRegistry.ts';
+import type { SidecarFollowHandlers } from '../../sidecarClient/sidecarStreams.ts';
+import { registerRuntimeSession } from '../../tools/runtimeSessionRegistry.ts';
+import {
+  getSharedKbSearchService,
+  getSharedLegalRetrievalService,
+  getSharedSpawnAgentToolService,
+  resetSharedToolServices,
+} from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
+import { makeKbSearchService, makeLegalRetrievalService } from './searches.ts';
+import { makeSpawnAgentService } from './spawnAgent.ts';
+import type { ToolAssembly } from './toolAssembly.ts';
+import { createToolAssembly } from './toolHooks.ts';
+
+test('all sources of a turn are shown, though its calls have one id', async (t) => {
+  t.after(resetSharedToolServices);
+  let bridge: Bridge | undefined;
+  const subSessions = ['sub1', 'sub2', 'sub3'];
+  const { session, prompt, subscribe, sent, clock } = createTestBridge({
+    deps: {
+      cloudAgentConfig: {
+        baseUrl: 'https://backend.example',
+        datacenterBaseUrl: '',
+        voktTokenProvider: () => 'token',
+      },
+    },
+    client: {
+      sessionCreate: async () => ({ sessionId: subSessions.shift() }),
+      async followSession(sessionId: string, handlers: SidecarFollowHandlers) {
+        if (sessionId === SESSION) return session.follow(handlers) as never;
+        // It finds something, and is done.
+        getSharedSpawnAgentToolService()?.recordSubCitations(sessionId, 'c', [{ document_title: sessionId }]);
+        const events = [
+          { type: 'assistant/message', data: { content: [{ type: 'text', text: '结论' }] } },
+          { type: 'turn/end', data: { reason: { kind: 'stop' } } },
+        ];
+        const records = events.map((event, seq) => ({ event: { ...event, seq, time: 0 } }));
+        handlers.onSnapshot?.({ type: 'snapshot', cursor: 2, records });
+        return { close() {} } as never;
+      },
+    } as object,
+    parts(made) {
+      bridge = made;
+      return {};
+    },
+  });
+  const decisions = {
+    broker: { decide: () => ({ kind: 'allow', via: 'workspace-grant' }) },
+    ensureSessionTier: async () => {},
+  } as unknown as Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>;
+  const assembly = createToolAssembly(bridge as Bridge, null, decisions);
+  for (const make of [makeKbSearchService, makeLegalRetrievalService, makeSpawnAgentService]) make(assembly);
+  t.mock.method(globalThis, 'fetch', async (url: string) =>
+    Response.json({ context_text: '', citations: [{ document_title: url.split('/').at(-1) }] }),
+  );
+  registerMountedKnowledgeBases(SESSION, ['kb1']);
+  registerRuntimeSession(SESSION, 'dsh_agent');
+
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  const call = (given: object) => ({
+    authOk: true,
+    body: JSON.stringify({ sessionId: SESSION, requestId: 'call_0', ...given }),
+  });
+  for (const task of ['甲', '乙', '丙'])
+    await getSharedSpawnAgentToolService()?.handleSpawnAgent(call({ task }));
+  const search = { query: '违约金', knowledgeBaseId: 'kb1' };
+  await getSharedKbSearchService()?.handleKbSearch(call({ toolId: 'kb_search', ...search }));
+  await getSharedLegalRetrievalService()?.handleLegalRetrieval(
+    call({ toolId: 'legal_retrieval', ...search }),
+  );
+  await clock.advance(1000);
+  const titles = sent
+    .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
+    .flatMap(({ citations }) => (citations as { document_title: string }[] | undefined) ?? [])
+    .map((citation) => citation.document_title);
+  assert.deepEqual(titles, ['sub1', 'sub2', 'sub3', 'kb-search', 'legal-retrieval']);
+});
