@@ -45,7 +45,8 @@ test('of a long conversation every question and source is kept, and the newest a
   assert.deepEqual(turnsToKeep(short), short);
 });
 
-test('a conversation that is too long for one document is exported in several, with every word', () => {
+test('a conversation that is too long for one document is exported in several, with every word and source', () => {
+  const sources = Array.from({ length: 10 }, (_, index) => `\n\n[${index + 1}] 来源${index}`).join('');
   for (const [count, answerLength, documentCount] of [
     [2, 10, 1],
     [1500, 10, 2],
@@ -61,6 +62,7 @@ test('a conversation that is too long for one document is exported in several, w
       assert.equal(messages[0]!.role, 'user');
     }
     const exported = documents.flat().map(({ content }) => content);
-    assert.equal(exported.join(''), turns.map(({ text, view }) => text + view.answerText).join(''));
+    const expected = turns.map(({ text, view }) => `${text}${view.answerText}\n\n来源：${sources}`);
+    assert.equal(exported.join(''), expected.join(''));
   }
 });

@@ -6,7 +6,7 @@ import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
 
 interface AnsweredQuestion {
   readonly text: string;
-  readonly view: Pick<DshTurnView, 'answerText'> | null;
+  readonly view: Pick<DshTurnView, 'answerText' | 'citations'> | null;
 }
 
 type Message = ConversationToExport['messages'][number];
@@ -20,7 +20,7 @@ export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Messag
   const documents: Message[][] = [];
   let left = 0;
   for (const { text, view } of turns) {
-    const messages = [...messagesOf('user', text), ...messagesOf('assistant', view?.answerText ?? '')];
+    const messages = [...messagesOf('user', text), ...messagesOf('assistant', answerOf(view))];
     if (messages.length === 0) continue;
     const size = new TextEncoder().encode(JSON.stringify(messages)).length;
     if (size > left || documents.at(-1)!.length + messages.length > maxExportMessages) {
@@ -31,6 +31,13 @@ export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Messag
     left -= size;
   }
   return documents;
+}
+
+/** With the sources to which its numbers lead. */
+function answerOf(view: AnsweredQuestion['view']): string {
+  if (!view || isBlank(view.answerText) || view.citations.length === 0) return view?.answerText ?? '';
+  const sources = view.citations.map(({ document_title: title }, index) => `[${index + 1}] ${title}`);
+  return [view.answerText, '来源：', ...sources].join('\n\n');
 }
 
 function messagesOf(role: Message['role'], text: string): readonly Message[] {
