@@ -2,6 +2,7 @@
 // that fails is logged and stops no other.
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import { errorText } from '../../../common/errorText.ts';
+import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import {
   getSharedCloudAgentToolService,
@@ -52,6 +53,12 @@ const KEEPERS: readonly Keeper[] = [
     sessionEnd: ({ parts }, sessionId) => parts.toolSettings?.setDesensitization?.(sessionId, null),
   },
   ...toolTexts(),
+  {
+    // Counted for the answer. Where a turn's end is heard, it was read before.
+    name: 'withheld-content',
+    turnEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
+    sessionEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
+  },
   {
     name: 'cloud-agent-session',
     turnEnd: (_, sessionId, endedAt) =>

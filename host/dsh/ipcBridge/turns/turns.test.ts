@@ -34,6 +34,21 @@ test('an answer that went without withheld content is shown as failed, to later 
   assert.deepEqual(ends(await subscribe()), expected);
 });
 
+test('what was withheld from the turn of a lost engine is not held against the next answer', async () => {
+  const { session, prompt, subscribe, engine, ends, clock } = createTestBridge();
+  await prompt('r1');
+  session.start();
+  noteInjectionTerminal(SESSION, 'denied');
+  engine('starting');
+  session.end('interrupted');
+  engine('ready');
+  await clock.advance(1);
+  await prompt('r2');
+  session.start();
+  session.end();
+  assert.deepEqual(ends(await subscribe()), ['1 cancelled', '2 completed']);
+});
+
 const tokens = getSharedWorkspaceReadTokenStore();
 
 /** As a tool does that has read something for the model. */
