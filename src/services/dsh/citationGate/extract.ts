@@ -1,6 +1,7 @@
 // Finds the articles of laws that an answer cites, each with the passage that it quotes from there.
 import { hasWhiteSpace } from '../text.ts';
 import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
+import { CASE_PAPER, isCasePaper, isLawTitle } from './sourceTitles.ts';
 
 export interface CitedArticleRef {
   /** As written between the book-title marks, but with 〈〉 around a name inside. */
@@ -25,28 +26,43 @@ const NAMED_SOURCE_PATTERN = /《((?:[^《》]|《[^《》]*》)+)》/g;
 const MIN_LAW_NAME_LENGTH = 2;
 /** Without a name inside: explanations of laws have the whole name of the law in theirs. */
 const MAX_LAW_NAME_LENGTH = 40;
-const CASE_PAPERS = ['合同', '协议', '协议书', '章程', '判决书', '裁定书', '调解书'];
-const OPENING_BRACKETS = '（(【［[〔';
-const CLOSING_BRACKETS = '）)】］]〕';
+const BARE_NAME_LENGTH = 20;
 
 /** Counted from the reference itself. */
 const QUOTE_WINDOW_LENGTH = 120;
-const QUOTE_PATTERN = /[“"]([^“”"]{1,200})[”"]/;
+/** Introduces what a contract or a party says. */
+const OTHER_SPEAKER = `(?:${CASE_PAPER}\\s*第|(?:约定|主张|称|说).{0,2}[“"])`;
+/** In the article's own sentence, which may go on below its colon, and before another source is named. */
+const QUOTE_PATTERN = new RegExp(
+  `^(?:(?!${OTHER_SPEAKER})(?:[^。！？!?；;《\\n]|(?<=[：:]\\s*)\\n))*?[“"]([^“”"]{1,200})[”"]`,
+);
 
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
   const sources = namedSources(answerText);
   const refs = new Map<string, CitedArticleRef>();
   let passed = 0;
+  let owner: NamedSource | null = null;
+  let lastLaw: NamedSource | null = null;
   for (const match of answerText.matchAll(ARTICLE_NO_PATTERN)) {
-    while (passed < sources.length && sources[passed].position < match.index) passed += 1;
-    const source = sources[passed - 1];
-    if (!source?.isLaw) continue;
-    const ref = citedArticle(source.name, match);
+    for (; passed < sources.length && sources[passed].position < match.index; passed += 1) {
+      owner = sources[passed];
+      if (owner.isLaw) lastLaw = owner;
+    }
+    const bareName = bareNameBefore(match);
+    if (isCasePaper(bareName)) owner = null;
+    else if (isLawTitle(bareName)) owner = lastLaw;
+    if (!owner?.isLaw) continue;
+    const ref = citedArticle(owner.name, match);
     const key = [ref.law_name, ref.article_no_raw, ref.quote ?? ''].join('|');
     if (!refs.has(key)) refs.set(key, ref);
   }
   return [...refs.values()];
+}
+
+/** Ends with the source that is named without marks: 合同第八条, 民法典的第五条. */
+function bareNameBefore({ input, index }: RegExpExecArray): string {
+  return input.slice(Math.max(0, index - BARE_NAME_LENGTH), index).replace(/[\s*的中]+$/, '');
 }
 
 /** What stands between book-title marks and may own the articles named after it, in order. */
@@ -63,25 +79,6 @@ function namedSources(answerText: string): NamedSource[] {
       sources.push({ position, name, isLaw: normalizeLawName(name) !== '' });
   }
   return sources;
-}
-
-function isCasePaper(name: string): boolean {
-  const bareName = withoutBracketed(name)
-    .trimEnd()
-    .replace(/\.[0-9A-Za-z]{1,5}$/, '')
-    .trimEnd();
-  return CASE_PAPERS.some((paper) => bareName.endsWith(paper));
-}
-
-function withoutBracketed(name: string): string {
-  let kept = '';
-  let depth = 0;
-  for (const character of name) {
-    if (OPENING_BRACKETS.includes(character)) depth += 1;
-    else if (CLOSING_BRACKETS.includes(character)) depth = Math.max(0, depth - 1);
-    else if (depth === 0) kept += character;
-  }
-  return kept;
 }
 
 function citedArticle(lawName: string, match: RegExpExecArray): CitedArticleRef {

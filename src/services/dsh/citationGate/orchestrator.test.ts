@@ -94,6 +94,14 @@ test('one query a law, for at most four laws', () => {
   ]);
 });
 
+test('nothing is looked up by the title of a paper of the case', async () => {
+  const title = '最高人民法院关于适用《民法典》的解释（二）（2020修正）';
+  const { asked } = await runGate(
+    `《张三借款确认函》第三条“李四欠款”，《张三还款计划》第二条“分期”，《${title}》第一条`,
+  );
+  assert.deepEqual(asked, ['《最高人民法院关于适用〈民法典〉的解释（二）（2020修正）》 第1条', 'rewrite']);
+});
+
 test('the addresses of an answer have to come from the sources of its turn', () => {
   const source = { citation_id: 'wc-1', source_url: 'https://example.com/A?b=1' };
   const cases: [string, object[], string[], boolean][] = [

@@ -1,7 +1,8 @@
 // Judges the citations of a finished answer. Where they don't hold, the missing texts are looked up once, or the
 // answer is written anew once, and judged a second time.
-import { cutText, isBlank } from '../text.ts';
+import { cutText } from '../text.ts';
 import { type GateCitation, passageKey } from './gateCitation.ts';
+import { isLawTitle } from './sourceTitles.ts';
 import {
   type CitationGateReport,
   type CitationVerificationItem,
@@ -80,10 +81,10 @@ export function countUnverified({ citations, web_source_check: webCheck }: Citat
   return citations.filter((item) => !item.source_matched).length + (webCheck && !webCheck.ok ? 1 : 0);
 }
 
-/** One query for each law whose articles did not hold. */
+/** One query for each law whose articles did not hold. Other titles may be those of the user's files. */
 export function buildCitationRepairQueries({ citations }: CitationGateReport): string[] {
   const missing = citations.filter(
-    (item) => !item.source_matched && !isBlank(item.law_name) && item.article_no >= 1,
+    (item) => !item.source_matched && isLawTitle(item.law_name) && item.article_no >= 1,
   );
   const itemsByLaw = Map.groupBy(missing, (item) => normalizedRefLawKey(item.law_name));
   itemsByLaw.delete('');

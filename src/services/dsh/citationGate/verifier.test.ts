@@ -70,6 +70,8 @@ test('articles belong to the nearest name before them, and clauses of case paper
     ],
     ['《民法典 第五条，《公司法》第三条', ['公司法第三条']],
     ['《民法典》和《带 空格的书名》第三条', ['民法典第三条']],
+    ['《民法典》第五条，合同第八条、第九条，民法典第六条', ['民法典第五条', '民法典第六条']],
+    ['《民法典》第五条，《租赁合同》中**第八条**，双方的协议中第九条', ['民法典第五条']],
   ];
   for (const [answer, expected] of cases) {
     const found = extractCitedArticles(answer).map((ref) => ref.law_name + ref.article_no_raw);
@@ -110,6 +112,21 @@ test('an article holds when its text was retrieved and contains the quoted passa
       name,
     );
   }
+});
+
+test('only what stands as a quotation in the sentence of an article is held against its text', () => {
+  const cases: [string, string | null][] = [
+    ['规定：“甲。乙”', '甲。乙'],
+    ['规定：\n\n> “甲”', '甲'],
+    ['和第六条“甲”', '甲'],
+    ['对此有规定。张三说“甲”', null],
+    ['\n张三：“甲”', null],
+    ['，合同第八条“甲”过高', null],
+    ['，《租赁合同》的“甲”过高', null],
+    ['，双方约定的“甲”过高', null],
+  ];
+  for (const [rest, quote] of cases)
+    assert.equal(extractCitedArticles(`《民法典》第五条${rest}`)[0]?.quote, quote, rest);
 });
 
 test('an inserted article is one of its own', () => {
