@@ -186,6 +186,27 @@ test('an upstream that fails answers 502, or breaks the answer off once it has b
   assert.equal(misconfigured.status, 500);
 });
 
+test('no redirect takes the token of a signed-in user to another server', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  let location = '';
+  using upstream = await startUpstream((_request, response) => {
+    response.writeHead(307, { location }).end();
+  });
+  const statusFor = async (headers: Record<string, string>) =>
+    (await ask('/up', { headers }, [upstream.rule])).status;
+  const signedIn = { 'Vokt-Auth': 'bearer secret' };
+  for (const [to, status] of [
+    ['https://elsewhere.example/up', 502],
+    ['//elsewhere.example/up', 502],
+    ['/base/up/', 307],
+    [new URL('/base/up/', upstream.rule.target).href, 307],
+  ] as const) {
+    location = to;
+    assert.equal(await statusFor(signedIn), status, to);
+    assert.equal(await statusFor({}), 307, to);
+  }
+});
+
 test('answers that have no body pass without one', async () => {
   using upstream = await startUpstream((_request, response) => {
     response.writeHead(304, { etag: '"7"' }).end();

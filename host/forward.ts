@@ -27,6 +27,7 @@ const HOP_BY_HOP = new Set([
   'upgrade',
 ]);
 
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const STATUSES_WITHOUT_BODY = new Set([204, 205, 304]);
 
 export async function forwardFetchRequest(request: Request, rule: ProxyRule, url: URL): Promise<Response> {
@@ -46,7 +47,10 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
     upstream.destroy(new Error(`proxy timeout ${server.origin}${path}`));
   });
   destroyOnAbort(upstream, request.signal);
-  const answer = receiveAnswer(upstream);
+  const isSignedIn = request.headers.has('vokt-auth');
+  const answer = receiveAnswer(upstream, (given) => {
+    if (isSignedIn && leadsAway(given, server)) throw new Error('redirect of a signed-in call refused');
+  });
   upstream.end(body);
   return answer;
 }
@@ -66,8 +70,17 @@ function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
   upstream.on('close', () => signal.removeEventListener('abort', abort));
 }
 
-/** Resolves when the upstream answers or fails; a failure after that breaks off the answer's body. */
-function receiveAnswer(upstream: ClientRequest): Promise<Response> {
+/** The page follows a redirect with all its headers, and so would take the user's token to another server. */
+function leadsAway({ statusCode = 0, headers: { location } }: IncomingMessage, server: URL): boolean {
+  if (!REDIRECTS.has(statusCode) || location === undefined) return false;
+  return URL.parse(location, server.href)?.origin !== server.origin;
+}
+
+/**
+ * Resolves when the upstream answers or fails; a failure after that breaks off the answer's body. An answer at which
+ * `check` throws counts as a failure.
+ */
+function receiveAnswer(upstream: ClientRequest, check: (answer: IncomingMessage) => void): Promise<Response> {
   return new Promise((resolve) => {
     let failure: unknown = null;
     let breakOffBody: ((error: unknown) => void) | null = null;
@@ -88,6 +101,7 @@ function receiveAnswer(upstream: ClientRequest): Promise<Response> {
     upstream.on('response', (answer) => {
       answer.on('error', fail);
       try {
+        check(answer);
         const passedOn = passOn(answer, () => upstream.destroy(new Error('aborted')));
         breakOffBody = passedOn.breakOffBody;
         resolve(passedOn.response);
