@@ -191,7 +191,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       redactor,
       gatewayTokenProvider: () => session.currentCredentialToken(),
       gatewayModelAliasesProvider: () => session.currentModelAliases(),
-      onGatewayCredentialRefused: () => session.noteCredentialRefused(),
+      onGatewayCredentialRefused: (authorization) => session.noteCredentialRefused(authorization),
       preExecuteGuard,
     });
     manager = built;

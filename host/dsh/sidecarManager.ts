@@ -51,7 +51,7 @@ export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, G
   readonly redactor?: Redactor;
   readonly gatewayTokenProvider?: () => string | null;
   readonly gatewayModelAliasesProvider?: () => readonly string[];
-  readonly onGatewayCredentialRefused?: () => void;
+  readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
   readonly sandbox?: SidecarSandboxController;
   readonly firstStartReadinessTimeoutMs?: number;
   readonly onSandboxCleanup?: () => void;

@@ -1,6 +1,7 @@
 // The one owner of the model credential: the user's backend token comes in, a credential is obtained for it, kept
 // alive, brought to the engine, and given back when the user or the engine has gone.
 import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
+import { bearerMatches } from '../../common/loopbackServer.ts';
 import { createGatewayBootstrap, type GatewayBootstrap } from './bootstrap.ts';
 import {
   DEFAULT_DELIVERY_IDLE_WAIT_MS,
@@ -135,12 +136,11 @@ export class GatewaySessionManager {
 
   /**
    * The model gateway has answered the engine that it isn't authorized. The credential may have been revoked; but a model
-   * behind the gateway may have refused the gateway itself, and then a new one wouldn't help.
+   * behind the gateway may have refused the gateway itself, and then a new one wouldn't help. A call that carried another
+   * credential, or none, says nothing of this one.
    */
-  noteCredentialRefused(): void {
-    const engine = this.deps.sidecarDeliveryProbe?.();
-    // An engine that still has an earlier one says nothing of this one.
-    if (engine?.deliveredToken === this.currentCredentialToken()) this.keeper.renewRefused();
+  noteCredentialRefused(authorization: string | undefined): void {
+    if (bearerMatches(authorization, this.currentCredentialToken() ?? '')) this.keeper.renewRefused();
   }
 
   revokeForSidecarStop(): Promise<void> {

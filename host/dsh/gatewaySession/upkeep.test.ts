@@ -127,22 +127,21 @@ test('a credential that ran out while the machine slept is replaced within a min
 });
 
 test('a credential that the model gateway refuses is replaced between turns, unless it can be renewed', async () => {
-  const { session, gateway, engine, clock, takeEvents } = await signedIn();
+  const { session, gateway, clock, takeEvents } = await signedIn();
   await clock.advance(MINUTE);
-  engine.token = 'an older one';
-  session.noteCredentialRefused();
+  const current = `Bearer ${session.currentCredentialToken()}`;
+  for (const other of [undefined, 'Bearer an older one', `${current}1`]) session.noteCredentialRefused(other);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), []);
 
-  engine.token = session.currentCredentialToken();
   session.noteObservedActiveTurns(1);
-  session.noteCredentialRefused();
+  session.noteCredentialRefused(current);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   assert.deepEqual(session.health(), { status: 'active' });
 
   gateway.statuses.renew.push(422);
-  for (let call = 0; call < 3; call += 1) session.noteCredentialRefused();
+  for (let call = 0; call < 3; call += 1) session.noteCredentialRefused(current);
   await clock.advance(0);
   assert.deepEqual(takeEvents(), ['renew c1 for anna']);
   session.noteObservedActiveTurns(0);

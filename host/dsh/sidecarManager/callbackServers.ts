@@ -34,7 +34,7 @@ export function createCallbackServers(
   given: GivenCallbackServers & {
     readonly config: RuntimeConfig;
     readonly preExecuteGuard?: Readonly<PreExecuteGuardState>;
-    readonly onGatewayCredentialRefused?: () => void;
+    readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
   },
   logger: BoundedLogger,
 ): CallbackServers {

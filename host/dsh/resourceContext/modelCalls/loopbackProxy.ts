@@ -71,8 +71,11 @@ export interface DshLoopbackProxyOptions {
   readonly transport?: UpstreamTransport;
   readonly allowedPaths?: readonly string[];
   readonly createServerFn?: CreateServer;
-  /** Told when the model gateway answers 401: it may take the engine's credential no longer. */
-  readonly onCredentialRefused?: () => void;
+  /**
+   * Told when the model gateway answers 401: it may take the engine's credential no longer. Any program on this
+   * computer can call, so what the call carried as "authorization" goes along.
+   */
+  readonly onCredentialRefused?: (authorization: string | undefined) => void;
 }
 
 export interface DshLoopbackProxy extends LoopbackServer {
@@ -130,7 +133,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     const body = rewritten ?? received;
     const headers = { ...forwardedHeaders(request.rawHeaders), 'content-length': String(body.length) };
     const answer = await transport(`${target}${url}`, { method, headers, body });
-    if (answer.status === 401) onCredentialRefused?.();
+    if (answer.status === 401) onCredentialRefused?.(request.headers.authorization);
     const bytes = await passOn(answer, response);
     const injected = rewritten ? 'yes' : 'no';
     logger.info(`proxy ${method} ${path} -> ${answer.status} bytes=${bytes} injected=${injected}`);
