@@ -6,14 +6,19 @@ import type { EngineClient } from '../deps.ts';
 import { noteEvents, type TurnWitness } from '../turns/turnEvents.ts';
 import { createSessionPipeline, takeSnapshotRecords } from './sessionPipeline.ts';
 
-/** Until no prompt waits any more. Does nothing where that is so, or somebody listens. A lost stream is opened once more. */
+const REOPEN_PAUSE_MS = 1_000;
+
+/**
+ * Until no prompt waits any more. Does nothing where that is so, or somebody listens. A lost stream is opened again, the
+ * first time at once, then after a pause.
+ */
 export function listenForQueue(
   bridge: Bridge,
   sessionId: string,
   client: EngineClient,
-  isSecondTry = false,
+  wasLost = false,
 ): void {
-  const { queueListeners } = bridge;
+  const { queueListeners, clock } = bridge;
   const hasQueue = () => turnsOf(bridge, sessionId).promptsAtEngine > 1;
   if (!hasQueue() || queueListeners.has(sessionId) || subscriptionsOf(bridge, sessionId).length > 0) return;
   const witness: TurnWitness = {
@@ -41,7 +46,21 @@ export function listenForQueue(
   function noteLoss(): void {
     if (stream.isClosed) return;
     close();
-    if (!isSecondTry) listenForQueue(bridge, sessionId, client, true);
+    const openAgain = () => listenForQueue(bridge, sessionId, client, true);
+    if (!wasLost) {
+      openAgain();
+      return;
+    }
+    const timer = clock.setTimeout(() => {
+      queueListeners.delete(sessionId);
+      openAgain();
+    }, REOPEN_PAUSE_MS);
+    queueListeners.set(sessionId, {
+      close() {
+        clock.clearTimeout(timer);
+        queueListeners.delete(sessionId);
+      },
+    });
   }
   queueListeners.set(sessionId, { close });
   const opening = client.followSession(sessionId, {
