@@ -69,7 +69,8 @@ describe('material', () => {
       requestAnimationFrame(() => setTimeout(drawn));
     })`);
     await lawyer.page.keyboard.press('Escape');
-    const { options } = lawyer.backend.models;
+    const { options, received } = lawyer.backend.models;
+    const earlier = received.length;
     options.paceMs = 300;
     await lawyer.ask('请脱敏');
     await lawyer.turn('请脱敏').getByText('文件脱敏').waitFor({ state: 'attached' });
@@ -79,6 +80,11 @@ describe('material', () => {
     await lawyer.button('审核合同').click();
     await lawyer.turn('请脱敏').getByText('《案情_脱敏.txt》').waitFor();
     await lawyer.turn('请脱敏').getByText('没有做到：用户填写的补充要求').waitFor();
+    const sent = JSON.stringify(received.slice(earlier));
+    assert.deepEqual(
+      ['案情.txt', '收货后没有付款'].map((words) => sent.includes(words)),
+      [true, false],
+    );
     const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
     const masked = CASE.replace(/张三|货款|\d{18}/g, ({ length }) => '□'.repeat(length));
     assert.equal(copy, `\ufeff${masked}`);

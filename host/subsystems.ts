@@ -73,6 +73,7 @@ export function createSubsystems(platform: HostPlatform) {
     initLocalWorkspace: localWorkspace.initLocalWorkspace,
     getDshLocalWorkspaceAccess: (): { ownerScope(): string } | null =>
       localWorkspace.getDshLocalWorkspaceAccess(),
+    currentSignIn: localWorkspace.currentSignIn,
     shutdownLocalWorkspace: localWorkspace.shutdownLocalWorkspace,
 
     // Agent runtime host

@@ -86,6 +86,8 @@ export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   };
   return {
     ...entryPoints,
+    /** Null while nobody is signed in. */
+    currentSignIn: (): number | null => service?.currentSignIn() ?? null,
     /** The channels come last, so that no request reaches a half-built service. */
     initLocalWorkspace(mainWindow: MainWindowSource): void {
       service = createLocalWorkspaceService(deps, mainWindow);

@@ -87,6 +87,7 @@ function agentBridgeDeps(
     getTrustedRendererOrigin: () => state.currentRendererOrigin,
     getManager: subsystems.getDshSidecarManager,
     getGatewaySession: subsystems.getDshGatewaySession,
+    currentSignIn: subsystems.currentSignIn,
     promptReadinessWaitMs: ENGINE_START_WAIT_MS,
     promptReadinessPollMs: ENGINE_START_POLL_MS,
     createSessionReadinessWaitMs: ENGINE_START_WAIT_MS,

@@ -20,7 +20,7 @@ import {
   DSH_REDACTION_PLACEHOLDERS,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
-import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
+import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
@@ -72,7 +72,9 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
       arguments: { resources: files.map(({ name }) => name) },
       capabilityVersion: 'morvelin-file-desensitization-tools/v1',
     };
-    const leave = await authorizeToolCall(deps, request, { reason: readingTool(call.toolId).reason });
+    const fileIds = files.map(({ fileId }) => fileId);
+    const card = { reason: readingTool(call.toolId).reason };
+    const leave = await authorizeFileCall(deps, request, card, { fileIds, isForModel: false });
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
     let refusal = refusalMeanwhile();
     if (refusal) return refusal;

@@ -11,6 +11,7 @@ import {
   registerWorkerFile,
   workerFileOf,
   workerRefusal,
+  workerWhileSignedIn,
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import type {
@@ -145,14 +146,16 @@ function unreadable(
 type WorkerReader = (file: ReturnType<typeof workerFileOf>) => Promise<ReadingMaterial | Unread>;
 
 /** Reads with the document worker, which is told only before the first file for whom it works. */
-function createWorkerReader({ call, place, getWorker, clock, allGone }: ReadingSurroundings): WorkerReader {
+function createWorkerReader(around: ReadingSurroundings): WorkerReader {
+  const { call, place, getWorker, clock, allGone, isForeign } = around;
   const { requestId } = call;
   let ready: { readonly worker: DocumentWorkerCall; cancel(): void } | null = null;
 
   async function prepare() {
     const manager = getWorker();
-    const worker = await manager?.ensure().catch(() => null);
-    if (!manager || !worker) throw new Refused(refuse('UNAVAILABLE'));
+    const running = await manager?.ensure().catch(() => null);
+    if (!manager || !running) throw new Refused(refuse('UNAVAILABLE'));
+    const worker = workerWhileSignedIn(running, isForeign);
     ready = { worker, cancel: () => void manager.cancel(requestId) };
     await configureWorker(worker, place);
     return ready;

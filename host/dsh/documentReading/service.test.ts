@@ -140,10 +140,14 @@ test('a call that nobody waits for, and a user who has gone, end the reading', a
     state.ownerScope = scope.ownerScope;
     assert.equal(await refusal(toolId, input), '503 UNAVAILABLE');
   }
+  state.ownerScope = scope.ownerScope;
+  state.onWorkerStart = state.onCard;
+  state.onCard = () => {};
+  assert.equal(await refusal('document_reading', { resource: 'r1' }), '500 WORKER_FAILED');
   assert.equal(asked.length, 0);
 
   state.ownerScope = scope.ownerScope;
-  state.onCard = () => {};
+  state.onWorkerStart = () => {};
   state.answer = (method) => {
     if (method === 'desensitize') state.ownerScope = null;
     return { artifact_b64: 'eA==' };

@@ -9,7 +9,7 @@ import {
   createDefaultWorkspaceResourceStoreAdapter,
   type WorkspaceFileEntry,
 } from '../resourceContext/index.ts';
-import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
+import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { joinCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
@@ -46,7 +46,8 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const found = await findFiles(request, place);
     if ('status' in found) return found;
     const { adapter, files } = found;
-    const leave = await authorize(request);
+    const fileIds = files.map(({ fileId }) => fileId);
+    const leave = await authorize(request, fileIds);
     if ('status' in leave) return leave;
 
     const isForeign = () => deps.ownerScope() !== place.ownerScope;
@@ -121,17 +122,18 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     return { adapter, files };
   }
 
-  async function authorize({
-    call,
-    details,
-  }: ReadingRequest): Promise<{ readonly via: string } | ToolEndpointOutcome> {
+  async function authorize(
+    { call, details }: ReadingRequest,
+    fileIds: readonly string[],
+  ): Promise<{ readonly via: string } | ToolEndpointOutcome> {
     const request = {
       ...call,
       arguments: details,
       capabilityVersion: 'morvelin-document-reading-tools/v1',
       dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
     };
-    const leave = await authorizeToolCall(deps, request, { reason: readingTool(call.toolId).reason });
+    const card = { reason: readingTool(call.toolId).reason };
+    const leave = await authorizeFileCall(deps, request, card, { fileIds });
     if (leave.ok) return leave;
     if (leave.refusal === 'rejected') return refuse('REJECTED');
     logger.warn(`document reading denied by broker (${leave.reason})`);

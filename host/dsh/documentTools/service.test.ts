@@ -191,9 +191,13 @@ test('without leave, or for another user, nothing is done', async (t) => {
   };
   state.onCard = signInOther;
   assert.equal(await refusal(convert), '503 UNAVAILABLE');
-  assert.deepEqual(asked, []);
   state.ownerScope = 'vokt-customer:7';
   state.onCard = () => {};
+  state.onWorkerStart = signInOther;
+  assert.equal(await refusal(convert), '503 WORKER_FAILED');
+  assert.deepEqual(asked, []);
+  state.ownerScope = 'vokt-customer:7';
+  state.onWorkerStart = () => {};
   state.onWork = signInOther;
   assert.equal(await refusal(convert), '503 UNAVAILABLE');
   state.ownerScope = null;

@@ -17,11 +17,12 @@ import {
   type WorkerFile,
   workerFileOf,
   workerRefusal,
+  workerWhileSignedIn,
 } from '../documentWorker/workerFiles.ts';
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
 import { createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
-import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
+import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { joinCall, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
@@ -52,7 +53,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
     if (resourceId !== '' && ref === null) return refuse('NOT_FOUND');
     if (ref && ref.workspaceId !== workspaceId) return refuse('FORBIDDEN');
 
-    const leave = await authorize(request);
+    const leave = await authorize(request, ref ? [ref.fileId] : []);
     if ('status' in leave) return leave;
     if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
 
@@ -77,13 +78,10 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
     return answer ?? refuse('UNAVAILABLE');
   }
 
-  async function authorize({
-    call,
-    action,
-    resourceId,
-    format,
-    fileName,
-  }: DocumentRequest): Promise<{ readonly via: string } | ToolEndpointOutcome> {
+  async function authorize(
+    { call, action, resourceId, format, fileName }: DocumentRequest,
+    fileIds: readonly string[],
+  ): Promise<{ readonly via: string } | ToolEndpointOutcome> {
     const isGenerate = action === 'generate';
     const request = {
       ...call,
@@ -101,7 +99,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
           ...(fileName && { target: fileName }),
         }
       : { reason: '助手请求在本机处理一个本地工作空间文档' };
-    const leave = await authorizeToolCall(deps, request, card);
+    const leave = await authorizeFileCall(deps, request, card, { fileIds });
     if (leave.ok) return leave;
     if (leave.refusal === 'rejected') return refuse('REJECTED');
     logger.warn(`document tool denied by broker (${leave.reason})`);
@@ -116,8 +114,9 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
   ): Promise<Result | ToolEndpointOutcome> {
     const { requestId } = request.call;
     const manager = deps.getWorker();
-    const worker = await manager?.ensure().catch(() => null);
-    if (!manager || !worker) return refuse('UNAVAILABLE');
+    const call = await manager?.ensure().catch(() => null);
+    if (!manager || !call) return refuse('UNAVAILABLE');
+    const worker = workerWhileSignedIn(call, () => deps.ownerScope() !== place.ownerScope);
     try {
       await configureWorker(worker, place);
       await registerWorkerFile(worker, file);

@@ -9,14 +9,19 @@ function openReader() {
   const state = {
     answer: {} as object | Error,
     ownerScope: 'someone' as string | null,
+    onWorkerStart: () => {},
     asked: [] as { method: string; params: Readonly<Record<string, unknown>> }[],
   };
   const manager = {
-    ensure: async () => async (method: string, params: Readonly<Record<string, unknown>>) => {
-      state.asked.push({ method, params });
-      if (state.answer instanceof Error) throw state.answer;
-      return state.answer;
+    ensure: async () => {
+      state.onWorkerStart();
+      return answer;
     },
+  };
+  const answer = async (method: string, params: Readonly<Record<string, unknown>>) => {
+    state.asked.push({ method, params });
+    if (state.answer instanceof Error) throw state.answer;
+    return state.answer;
   };
   const read = createWorkspaceImageOcrReader({
     getWorker: () => manager as unknown as DocumentWorkerManager,
@@ -75,6 +80,10 @@ test('each reason for which an image gives no text has its own kind', async () =
   state.asked.length = 0;
   assert.equal(await kindOf(image({ extension: 'heic' })), 'unsupported-format');
   assert.equal(await kindOf(image({ sizeBytes: 20 * 1024 * 1024 + 1 })), 'too-large');
+  state.onWorkerStart = () => {
+    state.ownerScope = 'somebody else';
+  };
+  assert.equal(await kindOf(), 'unavailable');
   state.ownerScope = null;
   assert.equal(await kindOf(), 'unavailable');
   assert.deepEqual(state.asked, []);

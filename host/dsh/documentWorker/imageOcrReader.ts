@@ -6,7 +6,13 @@ import { documentFormatForExtension, READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } 
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';
 import { renderSnapshotText } from './snapshotText.ts';
-import { configureWorker, invokeWorker, registerWorkerFile, workerFileOf } from './workerFiles.ts';
+import {
+  configureWorker,
+  invokeWorker,
+  registerWorkerFile,
+  workerFileOf,
+  workerWhileSignedIn,
+} from './workerFiles.ts';
 import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
 
 export interface ImageOcrDeps {
@@ -45,7 +51,7 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
       return fail('unavailable', 'unavailable: worker manager=null (loadWorkerManager threw/returned null)');
     let call: DocumentWorkerCall;
     try {
-      call = await manager.ensure();
+      call = workerWhileSignedIn(await manager.ensure(), () => deps.ownerScope() !== ownerScope);
     } catch (error) {
       return fail('unavailable', `unavailable: manager.ensure() threw: ${detailOf(error)}`);
     }

@@ -26,6 +26,7 @@ export function openTestMaterials(
     decision: 'allowed-once' as 'allowed-once' | 'rejected',
     ownerScope: scope.ownerScope as string | null,
     onCard: () => {},
+    onWorkerStart: () => {},
     isGone: false,
   };
   const access = { store, activeWorkspaceId: () => null, ownerScope: () => state.ownerScope ?? '' };
@@ -60,7 +61,11 @@ export function openTestMaterials(
     asked.push({ method, params: params as Record<string, unknown> });
     return state.answer(method, params as Record<string, unknown>) as Record<string, unknown>;
   };
-  const manager = { ensure: async () => worker, cancel: (id: string) => void cancelled.push(id) };
+  const ensure = async () => {
+    state.onWorkerStart();
+    return worker;
+  };
+  const manager = { ensure, cancel: (id: string) => void cancelled.push(id) };
   const cards: LocalApprovalAsk[] = [];
   const written: { readonly fileName: string }[] = [];
   const deps = {

@@ -3,7 +3,7 @@ import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';
-import type { DocumentWorkerCall } from './workerProcess.ts';
+import { type DocumentWorkerCall, workerUnavailable } from './workerProcess.ts';
 
 export interface WorkerFile
   extends Pick<
@@ -37,6 +37,14 @@ export async function readWorkspaceFileBytes(
   } catch {
     return { ok: false, reason: 'file-not-found' };
   }
+}
+
+/** Fails as if there were no worker once the user has signed out: the next one's name must not stand for his files. */
+export function workerWhileSignedIn(call: DocumentWorkerCall, isForeign: () => boolean): DocumentWorkerCall {
+  return async (method, params) => {
+    if (isForeign()) throw workerUnavailable('the user has signed out');
+    return call(method, params);
+  };
 }
 
 const OWNER_PREFIX = 'vokt-customer:';

@@ -51,6 +51,11 @@ export interface Bridge {
   readonly hangWatch: HangWatch;
 }
 
+/** To be compared after each wait of what is done for the user. */
+export function signInOf({ deps }: Bridge): number | null {
+  return deps.currentSignIn ? deps.currentSignIn() : 0;
+}
+
 export function turnsOf(bridge: Bridge, sessionId: string): SessionTurns {
   const turns = bridge.turnsBySession.get(sessionId) ?? new SessionTurns(bridge.clock.now);
   bridge.turnsBySession.set(sessionId, turns);
@@ -66,10 +71,11 @@ export function sessionRunningTurns(bridge: Bridge, sessionId: string): number {
   return subscriptionsOf(bridge, sessionId).reduce((sum, { pipeline }) => sum + pipeline.runningTurns, 0);
 }
 
-/** The consent under which the running turn was accepted; the user may have changed it since. */
+/** Whoever takes the consent back does so at once; one that he gives counts from the next prompt. */
 export function aiReadOf(bridge: Bridge, sessionId: string): boolean {
+  const { accessMode } = bridge;
   const asking = askingSessionOf(sessionId);
-  return bridge.accessMode.aiReadFor(asking, turnsOf(bridge, asking).runningRequestId);
+  return accessMode.aiRead() && accessMode.aiReadFor(asking, turnsOf(bridge, asking).runningRequestId);
 }
 
 /** The access tier under which the running turn was accepted. A sub-agent has that of the turn it works for. */

@@ -64,6 +64,8 @@ export interface ShellBridgeDeps {
   getTrustedRendererOrigin(): string;
   getManager(): EngineManager | null;
   getGatewaySession(): BridgeGatewaySession | null;
+  /** Another number for each sign-in, also of the same user; null while nobody is signed in. */
+  currentSignIn(): number | null;
   /** How long a request waits for the engine to become usable, and how often it looks. */
   readonly promptReadinessWaitMs: number;
   readonly promptReadinessPollMs: number;

@@ -29,7 +29,11 @@ export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
 
 /** Reads the workspace files that are attached to a prompt. */
 export interface PromptFiles {
-  resolve(refs: readonly ResourceRef[]): Promise<PromptFileResolution>;
+  /** With `namesOnly` none is opened, and the model learns only which there are. */
+  resolve(
+    refs: readonly ResourceRef[],
+    options: { readonly namesOnly: boolean },
+  ): Promise<PromptFileResolution>;
 }
 
 /** What the engine may do only after the user was asked, and the tool services that ask the same way. */

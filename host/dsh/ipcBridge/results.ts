@@ -5,6 +5,7 @@ import {
   type DshBridgeErrorCode,
   type DshBridgeResult,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { dshRuntimeFailureCopy } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 
 export type BridgeFailure = Extract<DshBridgeResult, { readonly ok: false }>;
 
@@ -18,6 +19,11 @@ export function err(code: DshBridgeErrorCode, message: string, retryable: boolea
 
 export function notImplemented(): BridgeFailure {
   return err(DSH_BRIDGE_ERROR_CODES.NOT_IMPLEMENTED, 'channel is a reserved interface slot (S1-02)', false);
+}
+
+export function notSignedIn(): BridgeFailure {
+  const { bridgeCode, userCopy } = dshRuntimeFailureCopy('auth-expired');
+  return err(bridgeCode, userCopy, false);
 }
 
 export function runtimeUnavailable(): BridgeFailure {

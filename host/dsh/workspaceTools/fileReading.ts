@@ -18,6 +18,7 @@ import {
   type WorkspaceResourceResolution,
   type WorkspaceResourceStoreAdapter,
 } from '../resourceContext/index.ts';
+import { isOnlyToBeMasked } from '../tools/guardedFiles.ts';
 import { formatWorkspaceReadInjection, type LocalFileText } from '../tools/injectionFrame.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { refuseCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
@@ -108,9 +109,9 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     : readText(entry, adapter, call, deps);
 }
 
-/** Without consent the text will be withheld from the model, so the file needn't go to the cloud for it. */
 async function loadOcr(
-  { hasConsent }: WorkspaceCall,
+  call: WorkspaceCall,
+  fileId: string,
   { getOcrContext, logger }: WorkspaceToolDeps,
 ): Promise<PromptOcrContext | null> {
   let ocr: PromptOcrContext | null = null;
@@ -124,7 +125,11 @@ async function loadOcr(
     logger?.warn(
       `workspace_read ocr fallback unavailable: loadOcrContextDep=${getOcrContext ? 'wired' : 'missing'}`,
     );
-  return ocr && !hasConsent ? { ...ocr, cloudOcrFallback: undefined } : ocr;
+  const { cloudOcrFallback } = ocr ?? {};
+  if (!ocr || !cloudOcrFallback) return ocr;
+  // Without consent the text will be withheld from the model, so the file needn't go to the cloud for it.
+  const mayUpload = () => call.hasConsent && !isOnlyToBeMasked(call.sessionId, [fileId]);
+  return { ...ocr, cloudOcrFallback: async (file) => (mayUpload() ? cloudOcrFallback(file) : null) };
 }
 
 /** By file, the read that was asked for last. */
@@ -164,7 +169,7 @@ async function readWholeOrSegment(
 
   const uri = `local://${entry.workspaceId}/${entry.fileId}`;
   const ref = { kind: 'workspace-file', origin: 'local', uri, version } as const;
-  const ocr = await loadOcr(call, deps);
+  const ocr = await loadOcr(call, entry.fileId, deps);
   const resolution = await resolveWorkspaceResourceRefs([ref], adapter, ocr, { segment });
   if (!resolution.ok) return REFUSALS[resolution.code] ?? UNSUPPORTED;
   const [file] = resolution.files;

@@ -162,6 +162,11 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_REJECTED');
   assert.equal(await refusal('workspace_list'), '403 WORKSPACE_LIST_DENIED');
   assert.equal(await refusal('workspace_search', { query: '合同' }), '403 WORKSPACE_SEARCH_DENIED');
+  // What he has refused once, he is asked about again, whatever he allows meanwhile.
+  Object.assign(state, { aiRead: true, answer: 'allowed-once' });
+  asked.length = 0;
+  assert.equal(await read('合同.pdf'), '云端文字');
+  assert.equal(asked.length, 1);
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
 });

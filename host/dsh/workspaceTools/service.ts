@@ -1,9 +1,10 @@
 // Lets the agent list, search and read the files of the case in which it was asked. Names and sizes it gets at once; of a
 // text only a marker, until the next model call takes it in after consent and redaction.
-import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isFilled, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { getSharedWorkspaceAiReadSource } from '../resourceContext/index.ts';
-import { type ApprovalCardText, authorizeToolCall, type ToolAuthority } from '../tools/authorizeToolCall.ts';
+import type { ApprovalCardText, ToolAuthority } from '../tools/authorizeToolCall.ts';
+import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { answerList, answerSearch, type FileListDeps } from './fileLists.ts';
@@ -16,7 +17,7 @@ export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps
 
 /** What the three tools do alike, as each of them gets it. */
 export interface WorkspaceCall extends ToolCall {
-  /** Whether the user lets the assistant read the files. Without it he is asked about each call. */
+  /** Whether the user lets the assistant read the files at this moment. Without it he is asked about each call. */
   readonly hasConsent: boolean;
   authorize(
     args: Readonly<Record<string, unknown>>,
@@ -58,13 +59,16 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
   function openCall(call: ToolCall, toolId: ToolId): WorkspaceCall {
     const { sessionId } = call;
     const startedAt = Date.now();
-    const hasConsent = aiReadAllowed(toolId, sessionId);
+    const hasConsent = () => aiReadAllowed(toolId, sessionId);
     return {
       ...call,
-      hasConsent,
+      get hasConsent() {
+        return hasConsent();
+      },
       async authorize(args, card) {
         const request = { ...call, arguments: args, capabilityVersion: 'morvelin-workspace-tools/v1' };
-        const leave = await authorizeToolCall(deps, request, card, { mustAsk: !hasConsent });
+        const fileIds = isFilled(args.fileId) ? [args.fileId] : [];
+        const leave = await authorizeFileCall(deps, request, card, { fileIds, mustAsk: !hasConsent() });
         if (!leave.ok && leave.refusal === 'denied')
           logger?.warn(`workspace tool denied by broker (${leave.reason}): tool=${toolId}`);
         return leave;

@@ -44,6 +44,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   const desktop = createDesktop(shell, mainWindow);
   /** Empty while nobody is signed in. */
   let currentOwnerScope = '';
+  let signIns = 0;
 
   const { store, failure: storeInitFailure } = openWorkspaceStore({
     userDataDir,
@@ -119,7 +120,10 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   function signIn(token: string): void {
     const customerId = requireCustomerId(token);
     const ownerScope = `vokt-customer:${customerId}`;
-    if (ownerScope !== currentOwnerScope) endRuntimeIdentity({ token, customerId });
+    if (ownerScope !== currentOwnerScope) {
+      signIns += 1;
+      endRuntimeIdentity({ token, customerId });
+    }
     currentOwnerScope = ownerScope;
     for (const component of [sync.deviceAgent, sync.outboxSender, sync.inboxPuller]) {
       component?.setIdentity({ token, ownerScope });
@@ -151,6 +155,8 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     tempDir: () => shell.app.getPath('temp'),
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
+    /** Another number for each sign-in, also of the same user; null while nobody is signed in. */
+    currentSignIn: () => (currentOwnerScope === '' ? null : signIns),
     requireOwnerScope,
     requireStore,
     requireResourceCache,

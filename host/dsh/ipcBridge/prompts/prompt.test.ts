@@ -3,6 +3,7 @@ import { afterEach, test } from 'node:test';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
+import { isOnlyToBeMasked } from '../../tools/guardedFiles.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
@@ -296,6 +297,87 @@ test('the user stops a prompt before the engine has it', async () => {
   });
   assert.deepEqual(await prompt('r2'), ACCEPTED);
   assert.deepEqual(calls, ['prompt r2']);
+});
+
+test('a prompt goes to the engine only while whoever asked is signed in', async () => {
+  let signIn: number | null = 1;
+  const reading = Promise.withResolvers<PromptFileResolution>();
+  const wait = { promptReadinessWaitMs: 1000, createSessionReadinessWaitMs: 1000 };
+  const { engine, prompt, request, calls, clock, contextStore } = createTestBridge({
+    deps: { ...wait, currentSignIn: () => signIn },
+    parts: () => ({ promptFiles: { resolve: () => reading.promise } }),
+    client: {
+      async sessionCreate() {
+        calls.push('create');
+        return { sessionId: SESSION };
+      },
+    },
+  });
+  const signedOut = refusal('auth-required', '登录状态已失效，请重新登录后再试', false);
+  const create = () => request('dsh.createSession');
+  const withFiles = prompt('r1', { resourceRefs });
+  await clock.advance(0);
+  engine('starting');
+  const early = [prompt('r2', { sessionId: 'dshs_2' }), create()];
+  await clock.advance(0);
+  signIn = null;
+  const late = [prompt('r3', { sessionId: 'dshs_3' }), create()];
+  assert.deepEqual(await Promise.all(late), [signedOut, signedOut]);
+  // The same user may be back at once, and finds his question in its box.
+  signIn = 2;
+  engine('ready');
+  reading.resolve(await readFirst());
+  await clock.advance(400);
+  assert.deepEqual(await Promise.all([withFiles, ...early]), [STOPPED, STOPPED, signedOut]);
+  assert.deepEqual([calls, contextStore.size()], [[], 0]);
+  assert.deepEqual(await prompt('r4'), ACCEPTED);
+});
+
+test('a consent that is taken back holds at once, one that is given from the next prompt', async () => {
+  const { session, prompt, subscribe, request } = createTestBridge();
+  const set = (aiRead: boolean) => request('dsh.accessMode', { op: 'set', aiRead });
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  assert.equal(isAiReadAuthorizedForSession(SESSION), true);
+  await set(false);
+  assert.equal(isAiReadAuthorizedForSession(SESSION), false);
+  await prompt('r2');
+  await set(true);
+  assert.equal(isAiReadAuthorizedForSession(SESSION), true);
+  session.end();
+  session.start();
+  assert.equal(isAiReadAuthorizedForSession(SESSION), false);
+  await set(false);
+});
+
+test('files that are only to be masked are named to the model, and no tool reads them unasked', async () => {
+  const asked: object[] = [];
+  const { session, prompt, subscribe, clock } = createTestBridge({
+    parts: () => ({
+      promptFiles: {
+        resolve(_refs, options) {
+          asked.push(options);
+          return readFirst();
+        },
+      },
+    }),
+  });
+  const fileId = fileUri(0).split('/').at(-1)!;
+  const isGuarded = () => isOnlyToBeMasked(SESSION, [fileId]);
+  const masking = { resourceRefs, localToolIntent: { toolId: 'file_desensitization' } };
+  await subscribe();
+  await prompt('r1', { resourceRefs });
+  session.start();
+  assert.equal(isGuarded(), false);
+  await prompt('r2', masking);
+  session.end();
+  session.start();
+  assert.equal(isGuarded(), true);
+  await clock.advance(1000);
+  session.end();
+  assert.equal(isGuarded(), false);
+  assert.deepEqual(asked, [{ namesOnly: false }, { namesOnly: true }]);
 });
 
 test('a prompt that fails on its way leaves nothing behind', async () => {

@@ -19,10 +19,10 @@ import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../b
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { listenForQueue } from '../following/queueListener.ts';
 import { failRunningTurns } from '../following/subscription.ts';
-import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
+import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { isHandingOver, PromptHandover } from './promptHandover.ts';
-import { openPromptOf } from './promptRecords.ts';
+import { isForMasking, openPromptOf } from './promptRecords.ts';
 
 type PromptInput = AgentRequest<'dsh.prompt'>;
 type PromptResult = AgentResult<'dsh.prompt'>;
@@ -34,7 +34,8 @@ const STOPPED = err('runtime-unavailable', '已取消发送', true);
 export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<PromptResult> {
   const { sessionId } = input;
   const { promptReadinessWaitMs, promptReadinessPollMs, getGatewaySession } = bridge.deps;
-  const handover = new PromptHandover(sessionId);
+  const handover = new PromptHandover(bridge, sessionId);
+  if (handover.signIn === null) return notSignedIn();
   bridge.handovers.add(handover);
   const askedIn = openWorkspaceId(bridge);
   retryFailedEngine(bridge);
@@ -81,8 +82,8 @@ export function gateTimeoutError({ deps }: Bridge): BridgeFailure {
     canStartNewTurn: gateway?.canStartNewTurn() ?? false,
     gatewayDetail: health?.detail ?? null,
   });
-  const { bridgeCode, userCopy } = dshRuntimeFailureCopy(scenario);
-  return bridgeCode === 'auth-required' ? err(bridgeCode, userCopy, false) : runtimeUnavailable();
+  const { bridgeCode } = dshRuntimeFailureCopy(scenario);
+  return bridgeCode === 'auth-required' ? notSignedIn() : runtimeUnavailable();
 }
 
 /** A model is never switched under a running turn, nor under a prompt that waits for its own. */
@@ -135,11 +136,13 @@ interface Message {
 
 async function attachFiles(
   bridge: Bridge,
-  { sessionId, requestId, text, resourceRefs = [] }: PromptInput,
+  { sessionId, requestId, text, resourceRefs = [], localToolIntent }: PromptInput,
   handover: PromptHandover,
 ): Promise<Message | BridgeFailure> {
   if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
-  const resolution = await handover.unlessStopped(resolveFiles(bridge, resourceRefs));
+  const resolution = await handover.unlessStopped(
+    resolveFiles(bridge, resourceRefs, { namesOnly: isForMasking({ localToolIntent }) }),
+  );
   if (resolution === null) return STOPPED;
   const { logger, contextStore } = bridge;
   if (!resolution.ok) {
@@ -165,8 +168,12 @@ async function attachFiles(
   return { ok: true, text: [durableUserText, ...markerLines].join('\n'), droppedFiles };
 }
 
-async function resolveFiles({ parts }: Bridge, refs: readonly ResourceRef[]): Promise<PromptFileResolution> {
-  return parts.promptFiles?.resolve(refs) ?? resolveWorkspaceResourceRefs(refs, null);
+async function resolveFiles(
+  { parts }: Bridge,
+  refs: readonly ResourceRef[],
+  options: { readonly namesOnly: boolean },
+): Promise<PromptFileResolution> {
+  return parts.promptFiles?.resolve(refs, options) ?? resolveWorkspaceResourceRefs(refs, null);
 }
 
 async function applyPermissions(

@@ -24,9 +24,9 @@ export function createPromptFiles({ deps, logger, clock }: Bridge): PromptFiles 
     return ocrContext;
   });
   return {
-    async resolve(refs) {
+    async resolve(refs, options) {
       const adapter = await createDefaultWorkspaceResourceStoreAdapter();
-      return resolveWorkspaceResourceRefs(refs, adapter, await loadPromptOcrContext());
+      return resolveWorkspaceResourceRefs(refs, adapter, await loadPromptOcrContext(), options);
     },
   };
 }

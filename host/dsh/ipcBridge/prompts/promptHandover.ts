@@ -1,25 +1,36 @@
-// One prompt while the page waits for its answer: until the engine has taken it, the user can still stop it.
-import type { Bridge } from '../bridge.ts';
+// One prompt while the page waits for its answer: until the engine has taken it, the user can still stop it. It also
+// stops when he signs out: whoever signs in next has nothing to do with it, and he himself finds it in his box again.
+import { type Bridge, signInOf } from '../bridge.ts';
 
 export class PromptHandover {
   readonly sessionId: string;
+  /** That of whoever asks; null for a prompt of nobody. */
+  readonly signIn: number | null;
   /** From then on no other prompt of the session is handed over. */
   isAdmitted = false;
-  isStopped = false;
+  readonly #bridge: Bridge;
+  #wasStopped = false;
   readonly #stopped = Promise.withResolvers<null>();
 
-  constructor(sessionId: string) {
+  constructor(bridge: Bridge, sessionId: string) {
+    this.#bridge = bridge;
     this.sessionId = sessionId;
+    this.signIn = signInOf(bridge);
+  }
+
+  get isStopped(): boolean {
+    return this.#wasStopped || signInOf(this.#bridge) !== this.signIn;
   }
 
   stop(): void {
-    this.isStopped = true;
+    this.#wasStopped = true;
     this.#stopped.resolve(null);
   }
 
   /** What the work gives, or null as soon as the user stops the prompt. */
-  unlessStopped<T>(work: Promise<T>): Promise<T | null> {
-    return Promise.race([work, this.#stopped.promise]);
+  async unlessStopped<T>(work: Promise<T>): Promise<T | null> {
+    const result = await Promise.race([work, this.#stopped.promise]);
+    return this.isStopped ? null : result;
   }
 }
 

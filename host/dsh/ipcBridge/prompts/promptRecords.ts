@@ -6,6 +6,8 @@ import type {
   DshPromptLocalToolIntent,
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
+import { parseWorkspaceFileRefUri } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { noteFilesToMask } from '../../tools/guardedFiles.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import type { Bridge } from '../bridge.ts';
@@ -26,8 +28,13 @@ export function openPromptOf(
   return {
     requestId,
     masking: maskingOf(localToolIntent),
-    accepted: () => freezeSettings(bridge, choices, workspaceId),
+    accepted() {
+      freezeSettings(bridge, choices, workspaceId);
+      // The turn may begin before the news of the last one's end, which drops what was noted until then.
+      guardFilesToMask(choices);
+    },
     begins() {
+      guardFilesToMask(choices);
       bridge.contextStore.begin(sessionId, requestId);
       tellTools(bridge, choices);
     },
@@ -52,6 +59,21 @@ function freezeSettings(
     aiRead: accessMode.aiReadFor(sessionId, requestId),
     workspaceId,
   });
+}
+
+/** Whether the files are given to be masked on this computer, and for nothing else. */
+export function isForMasking({ localToolIntent }: Pick<PromptChoices, 'localToolIntent'>): boolean {
+  return localToolIntent?.toolId === FILE_DESENSITIZATION_TOOL_ID;
+}
+
+function guardFilesToMask(choices: PromptChoices): void {
+  if (!isForMasking(choices)) return;
+  const { sessionId, resourceRefs = [] } = choices;
+  const files = resourceRefs.map(({ uri }) => parseWorkspaceFileRefUri(uri)).filter((file) => file !== null);
+  noteFilesToMask(
+    sessionId,
+    files.map(({ fileId }) => fileId),
+  );
 }
 
 function maskingOf(intent?: DshPromptLocalToolIntent): DshPromptDesensitizationSettings | null {

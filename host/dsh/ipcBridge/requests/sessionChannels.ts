@@ -12,10 +12,10 @@ import {
   getSharedLegalRetrievalService,
   getSharedSpawnAgentToolService,
 } from '../../tools/toolServices.ts';
-import type { Bridge } from '../bridge.ts';
+import { type Bridge, signInOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { stopHandovers } from '../prompts/promptHandover.ts';
-import { type BridgeFailure, err, ok, runtimeUnavailable } from '../results.ts';
+import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 
 /** Leaves room for the names of the session's turns, which begin with its own. */
 const MAX_NEW_SESSION_ID_LENGTH = 240;
@@ -26,15 +26,17 @@ export async function handleCreateSession(
 ): Promise<AgentResult<'dsh.createSession'>> {
   if (sessionId && (sessionId.length > MAX_NEW_SESSION_ID_LENGTH || sessionId.includes(TURN_ID_PREFIX)))
     return err('invalid-request', 'sessionId must be a non-empty id', false);
+  const signIn = signInOf(bridge);
+  const hasLeft = () => signIn === null || signInOf(bridge) !== signIn;
   retryFailedEngine(bridge);
   const { createSessionReadinessWaitMs, createSessionReadinessPollMs } = bridge.deps;
-  const lookForClient = () => requireClient(bridge);
   const client = await waitFor(
     bridge,
-    lookForClient,
+    () => (hasLeft() ? 'nobody' : requireClient(bridge)),
     createSessionReadinessWaitMs,
     createSessionReadinessPollMs,
   );
+  if (client === 'nobody') return notSignedIn();
   if (client === null) return runtimeUnavailable();
   const created = await callSidecar(bridge, 'createSession', () =>
     client.sessionCreate(sessionId ? { sessionId } : {}),

@@ -6,10 +6,16 @@ import type { ArtifactCandidateView } from '../../../../src/services/dsh/protoco
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
-import type { EngineClient } from '../deps.ts';
+import { resetSharedToolServices } from '../../tools/toolServices.ts';
+import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
+import { putInCloudAgent } from './testServices.ts';
 
-function openBridge(t: TestContext, client: Partial<EngineClient> = {}) {
+function openBridge(
+  t: TestContext,
+  client: Partial<EngineClient> = {},
+  deps: Partial<DshIpcBridgeDeps> = {},
+) {
   const { store, scope, root, folder } = openTestWorkspace(t);
   const { ownerScope, workspaceId } = scope;
   const sandbox = path.join(folder, 'sandbox');
@@ -32,6 +38,7 @@ function openBridge(t: TestContext, client: Partial<EngineClient> = {}) {
       getArtifactLedger: async () => store,
       getArtifactContext: context,
       getApprovalWorkspaceContext: context,
+      ...deps,
     },
   });
   const { session, clock, request, sent } = bridge;
@@ -184,6 +191,59 @@ test('an answer that was given up here while the engine goes on still brings its
   assert.equal((await prompt('r2')).ok, false);
   await present('函.md');
   assert.deepEqual(filesIn()[0], ['函.md']);
+});
+
+test('a file from the cloud comes to nobody but the user who asked for it', async (t) => {
+  const staged = 'cloud.pdf';
+  let meanwhile = () => {};
+  const { artifacts, filesIn, open, sandbox, clock } = openBridge(
+    t,
+    {},
+    {
+      cloudAgentConfig: {
+        baseUrl: 'https://web.example',
+        datacenterBaseUrl: '',
+        voktTokenProvider: () => 'token',
+      },
+      async cloudArtifactBinaryDownload() {
+        downloads += 1;
+        meanwhile();
+        writeFileSync(path.join(sandbox, staged), '%PDF-1.7');
+        const file = { extension: '.pdf', mimeType: 'application/pdf', sha256: '', sizeBytes: 8 };
+        return { ok: true, staged: { relativePath: staged, fileName: staged, ...file } } as never;
+      },
+    },
+  );
+  let downloads = 0;
+  let isAtWork = true;
+  const artifact = { artifactId: 'a1', title: '函', artifactType: 'pdf' };
+  t.after(resetSharedToolServices);
+  putInCloudAgent({
+    findTaskOutcome: () => (isAtWork ? null : { answerText: '', artifacts: [artifact] }),
+    activeTaskCount: () => Number(isAtWork),
+  });
+  const stage = () =>
+    artifacts({ op: 'stage-cloud-artifact', sessionId: SESSION, taskId: 't1', artifactId: 'a1' });
+  const { ownerScope } = open;
+  const signInOther = () => {
+    open.ownerScope = 'vokt-customer:8';
+  };
+  const waiting = stage();
+  await clock.advance(0);
+  signInOther();
+  isAtWork = false;
+  await clock.advance(500);
+  assert.partialDeepStrictEqual(await waiting, { result: { outcome: 'failed' } });
+  assert.equal(downloads, 0);
+
+  open.ownerScope = ownerScope;
+  meanwhile = signInOther;
+  assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'failed' } });
+  assert.deepEqual([downloads, existsSync(path.join(sandbox, staged)), filesIn()], [1, false, [[], []]]);
+
+  open.ownerScope = ownerScope;
+  meanwhile = () => {};
+  assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'created' } });
 });
 
 test('without a user or a store nothing is touched', async (t) => {

@@ -19,7 +19,7 @@ import {
 } from '../../artifactCommit/index.ts';
 import type { DelegatedTaskOutcome } from '../../tools/toolServices.ts';
 import { type Bridge, workspaceOf } from '../bridge.ts';
-import { type ArtifactService, sandboxRootOf } from './artifactService.ts';
+import { type ArtifactService, currentArtifactOwnerScope, sandboxRootOf } from './artifactService.ts';
 import { autoCommitOneCandidate, type SaveTarget } from './automaticSave.ts';
 import { cloudAgentOf } from './cloudAgent.ts';
 
@@ -38,8 +38,10 @@ export async function stageCloudArtifact(
   const { logger } = bridge;
   const target = { ownerScope, workspaceId: workspaceOf(bridge, sessionId, service.context) };
   if (cloudAgentOf(bridge) === null || !sandboxRootOf(bridge)) return { outcome: 'unavailable' };
+  // Whoever has signed in since gets neither the file nor the question for it.
+  const hasLeft = () => currentArtifactOwnerScope(service.context) !== ownerScope;
   const task = await findTaskOutcome(bridge, request);
-  if (task === null) return { outcome: 'failed' };
+  if (task === null || hasLeft()) return { outcome: 'failed' };
   const shownTask = `task=${taskId.slice(0, 12)}…`;
   if (task === 'not-found') {
     logger.warn(`cloud artifact stage miss: task-not-found session=${sessionId.slice(0, 8)}… ${shownTask}`);
@@ -59,8 +61,10 @@ export async function stageCloudArtifact(
       : await stageDownload(bridge, request, task.artifacts[artifactIndex].title);
     if ('outcome' in staged) return staged;
     const files = [{ ...staged, presentedFileIndex: event.presentedFileIndex }];
-    service.registry.notePresented({ ...event, presentedEventSeq, files });
-    ({ row } = findStaging(service, event));
+    if (!hasLeft()) {
+      service.registry.notePresented({ ...event, presentedEventSeq, files });
+      ({ row } = findStaging(service, event));
+    }
     const sandboxRoot = sandboxRootOf(bridge);
     if (!row) removeSandboxFile(sandboxRoot, path.join(sandboxRoot, staged.path));
   }

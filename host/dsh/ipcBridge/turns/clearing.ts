@@ -3,6 +3,7 @@
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
+import { forgetGuardedFiles } from '../../tools/guardedFiles.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import {
   getSharedCloudAgentToolService,
@@ -58,6 +59,11 @@ const KEEPERS: readonly Keeper[] = [
     name: 'withheld-content',
     turnEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
     sessionEnd: (_, sessionId) => consumeInjectionTerminals(sessionId),
+  },
+  {
+    name: 'guarded-files',
+    turnEnd: (_, sessionId, endedAt) => forgetGuardedFiles(sessionId, endedAt),
+    sessionEnd: (_, sessionId) => forgetGuardedFiles(sessionId),
   },
   {
     name: 'cloud-agent-session',

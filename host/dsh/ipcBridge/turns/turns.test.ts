@@ -87,7 +87,7 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
   tokens.disposeAll();
 });
 
-/** The page leaves, and the host loses both of its own tries to listen: the next page brings the news. */
+/** The page leaves, and the host loses its own stream twice: until it tries again, the next page brings the news. */
 async function loseSight({ unsubscribe, session }: ReturnType<typeof createTestBridge>, view: string) {
   await unsubscribe(view);
   session.dropStreams();
@@ -111,6 +111,32 @@ test('what a turn has read survives the late news that the one before it ended',
   assert.deepEqual([tokens.find(SESSION, 't1'), tokens.find(SESSION, 't2')?.requestId], [null, 't2']);
   session.end();
   assert.equal(tokens.find(SESSION, 't2'), null);
+});
+
+test('the host goes on trying to hear of a turn behind which a question waits', async () => {
+  const made = createTestBridge();
+  const { session, prompt, subscribe, clock, bridge } = made;
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  leaveText('t1', clock.now());
+  await prompt('r2');
+  await loseSight(made, view);
+  for (let loss = 0; loss < 2; loss += 1) {
+    await clock.advance(1000);
+    session.dropStreams();
+  }
+  session.end();
+  assert.notEqual(tokens.find(SESSION, 't1'), null);
+  await clock.advance(1000);
+  assert.equal(tokens.find(SESSION, 't1'), null);
+  assert.deepEqual(clock.pending(), []);
+
+  await prompt('r3');
+  session.dropStreams();
+  session.dropStreams();
+  bridge.dispose();
+  assert.deepEqual(clock.pending(), []);
 });
 
 test('words to mask hold for their turn, however late the news that the one before it ended', async () => {

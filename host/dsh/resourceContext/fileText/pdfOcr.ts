@@ -31,6 +31,9 @@ export interface OcrOfCall {
 export const ocrCacheKey = ({ fileId }: WorkspaceFileEntry, bytes: Uint8Array) =>
   `${fileId}:${createHash('sha256').update(bytes).digest('hex')}`;
 
+/** What is left of the file is nobody's business any more, least of all of whoever has signed in since. */
+const hasReaderLeft = ({ context, ownerScope }: OcrOfCall): boolean => context.ownerScope?.() !== ownerScope;
+
 export const hasNoTimeLeft = ({ elapsedMs, context }: OcrOfCall): boolean =>
   elapsedMs >= context.budgetMsPerTurn;
 
@@ -46,7 +49,7 @@ export function wrapPageRecognizerWithTurnBudget(
     isExhausted: () => isExhausted === true,
     async recognizePage(page) {
       isExhausted ??= hasNoTimeLeft(ocr);
-      if (isExhausted) return { ok: false, kind: 'unavailable' };
+      if (isExhausted || hasReaderLeft(ocr)) return { ok: false, kind: 'unavailable' };
       const startedAt = ocr.now();
       try {
         return await recognize(page);
@@ -60,13 +63,14 @@ export function wrapPageRecognizerWithTurnBudget(
 /** Null where the local text stays. */
 export async function tryCloudOcrReplacement(
   local: ExtractedText,
-  { context: { cache, cloudOcrFallback, ownerScope }, ownerScope: reader }: OcrOfCall,
+  ocr: OcrOfCall,
   {
     entry,
     bytes,
     cacheKey,
   }: { readonly entry: WorkspaceFileEntry; readonly bytes: Uint8Array; readonly cacheKey: string },
 ): Promise<ExtractedText | null> {
+  const { cache, cloudOcrFallback } = ocr.context;
   const reason = cloudOcrFallback ? needsCloudOcrFallback(local) : null;
   if (!cloudOcrFallback || reason === null) return null;
   const key = `${cacheKey}:cloud`;
@@ -75,8 +79,7 @@ export async function tryCloudOcrReplacement(
 
   const cached = cache?.get(key) ?? null;
   if (cached && isAdoptable(cached.text, minLength)) return adopt(cached, 'cache');
-  const mayUpload = ownerScope?.() === reader;
-  const answer = mayUpload ? await cloudOcrFallback({ bytes, filename: entry.name }) : null;
+  const answer = hasReaderLeft(ocr) ? null : await cloudOcrFallback({ bytes, filename: entry.name });
   const text = answer?.trim() ?? '';
   if (!isAdoptable(text, minLength)) {
     console.warn(`[pdf-ocr] cloud fallback degraded to local: ${subject}`);

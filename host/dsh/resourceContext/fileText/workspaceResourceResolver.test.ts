@@ -97,6 +97,24 @@ test('readable files go along in their order, each other one is left out with it
   });
 });
 
+test('of a file that is only to be masked the model learns no more than its name', async (t) => {
+  const { refTo, adapter } = openFiles(t, {
+    '借条.txt': '张三 138',
+    '扫描.pdf': pdf(['']),
+    '页.html': '<p>',
+  });
+  const closed = () => assert.fail('a file was opened');
+  const names = { ...adapter, readTextPage: closed, readBinaryFile: closed };
+  const refs = ['借条.txt', '扫描.pdf', '页.html'].map((name) => refTo(name));
+  const resolution = await resolveWorkspaceResourceRefs(refs, names, null, { namesOnly: true });
+  assert.ok(resolution.ok);
+  assert.deepEqual(
+    resolution.files.map(({ displayName }) => displayName),
+    ['借条.txt', '扫描.pdf', '页.html'],
+  );
+  assert.equal(new Set(resolution.files.map(({ content }) => content)).size, 1);
+});
+
 test('a store that goes away, too many files and too much text refuse the whole question', async (t) => {
   const { adapter, access, refTo } = openFiles(t, { '甲.txt': '甲方', '长.txt': '长'.repeat(110_000) });
   const short = refTo('甲.txt');
@@ -252,4 +270,18 @@ test('scanned documents share the time for reading them, and a weak text gives w
   };
   const resolution = await resolveWorkspaceResourceRefs([refTo('一.pdf')], adapter, leaving);
   assert.equal(resolution.ok && resolution.files[0]?.content, '甲');
+
+  // Nor are the other pages recognised under the next user's name.
+  const recognized: number[] = [];
+  const leavingMeanwhile: PromptOcrContext = {
+    ...ocr,
+    cache: null,
+    createPageRecognizer: () => async (page) => {
+      recognized.push(page.pageNumber);
+      signedIn = '丙';
+      return { ok: true, text: clause };
+    },
+  };
+  await resolveWorkspaceResourceRefs([refTo('二.pdf')], adapter, leavingMeanwhile);
+  assert.deepEqual(recognized, [1]);
 });

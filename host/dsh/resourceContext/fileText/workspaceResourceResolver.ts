@@ -2,7 +2,7 @@
 // read is left out with a reason for the user; the call fails when none is left, when the store is away, and when the
 // files are too much together.
 import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import { cutText, textOrEmpty, toOneLine } from '../../../../src/services/dsh/text.ts';
+import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
   parseWorkspaceFileRefUri,
   truncateToUtf8ByteBudget,
@@ -48,15 +48,20 @@ export type WorkspaceResourceResolution = ResolvedFiles | RefusedCall;
 export interface ResolveOptions {
   /** Which segment of a long document is wanted, counted from 1. */
   readonly segment?: number;
+  /** Opens no file: in place of each text stands a note that it is only to be masked. */
+  readonly namesOnly?: boolean;
   readonly now?: () => number;
 }
+
+const ONLY_TO_BE_MASKED =
+  '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
 /** One file after the other, because they share the time for recognising scanned pages. */
 export async function resolveWorkspaceResourceRefs(
   refs: readonly WorkspaceResourceRef[],
   adapter: WorkspaceResourceStoreAdapter | null,
   ocrContext: PromptOcrContext | null = null,
-  { segment, now = Date.now }: ResolveOptions = {},
+  { segment, namesOnly = false, now = Date.now }: ResolveOptions = {},
 ): Promise<WorkspaceResourceResolution> {
   if (refs.length === 0) return { ok: true, files: [], droppedFiles: [] };
   if (refs.length > WORKSPACE_TURN_MAX_FILES)
@@ -74,7 +79,12 @@ export async function resolveWorkspaceResourceRefs(
   let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
-    const { displayName, outcome } = await resolveOne(ref, fileIndex + 1, { adapter, ocr, segment });
+    const { displayName, outcome } = await resolveOne(ref, fileIndex + 1, {
+      adapter,
+      ocr,
+      segment,
+      namesOnly,
+    });
     if (outcome.ok) {
       files.push(outcome.file);
       totalBytes += outcome.file.byteLength;
@@ -99,6 +109,7 @@ interface Call {
   readonly adapter: WorkspaceResourceStoreAdapter;
   readonly ocr: OcrOfCall | null;
   readonly segment?: number;
+  readonly namesOnly: boolean;
 }
 
 interface FileOutcome {
@@ -130,11 +141,24 @@ async function readFile(
   { uri, version, truncationLimit }: WorkspaceResourceRef,
   resourceIndex: number,
   entry: WorkspaceFileEntry,
-  { adapter, ocr, segment }: Call,
+  { adapter, ocr, segment, namesOnly }: Call,
 ): Promise<FileOutcome['outcome']> {
   const contentHash = entry.contentHash.toLowerCase();
   if (textOrEmpty(version).toLowerCase() !== contentHash)
     return refuse('resource-version-mismatch', '文件内容已发生变化，请移除后重新添加后再发送');
+
+  const file = {
+    resourceIndex,
+    uri,
+    displayName: entry.name,
+    mediaType: entry.mediaType,
+    contentVersion: `sha256:${contentHash}`,
+    originalSizeBytes: entry.sizeBytes,
+  };
+  if (namesOnly) {
+    const byteLength = utf8Size(ONLY_TO_BE_MASKED);
+    return { ok: true, file: { ...file, content: ONLY_TO_BE_MASKED, byteLength, truncated: false } };
+  }
 
   const { extension, canReadText } = entry;
   const isExtracted = WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension);
@@ -150,14 +174,6 @@ async function readFile(
   if (!read.ok) return read;
 
   const { text, isIncomplete, hasUnreadRest } = read;
-  const file = {
-    resourceIndex,
-    uri,
-    displayName: entry.name,
-    mediaType: entry.mediaType,
-    contentVersion: `sha256:${contentHash}`,
-    originalSizeBytes: entry.sizeBytes,
-  };
   if (isIncomplete && !mayBeCut) {
     const long = presentLongDocument(text, entry, { isExtracted, hasUnreadRest, segment });
     return { ok: true, file: { ...file, ...long, truncated: false } };
