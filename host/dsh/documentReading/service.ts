@@ -55,7 +55,6 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const around = { call, place, adapter, getWorker, clock, warn: logger.warn, allGone, isForeign };
     const read = await readMaterials(around, files);
     if ('status' in read) return read;
-    const fileIds = files.map(({ fileId }) => fileId);
     const composed = await compose(request, read, fileIds);
     if ('status' in composed) return composed;
     if (isForeign()) return refuse('UNAVAILABLE');
