@@ -8,7 +8,11 @@ import {
   RETRIEVAL_TOOL_IDS,
   truncateTraceText,
 } from '../../../src/services/dsh/safeTraceProjection.ts';
-import { MOBILE_NUMBER, pathOrUriStart, TOKEN_LIKE_RUN } from '../../../src/services/dsh/sensitiveShapes.ts';
+import {
+  maskMobileNumbers,
+  pathOrUriStart,
+  TOKEN_LIKE_RUN,
+} from '../../../src/services/dsh/sensitiveShapes.ts';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { firstNonEmptyString, parseMaybeJson } from './wireRecords.ts';
 
@@ -22,7 +26,7 @@ export const TOOL_RESULT_FAILURE_COPY_CODES: readonly string[] = Object.freeze(
 /** What a summary may not show, each masked in what the ones before have left. */
 const TOOL_SUMMARY_SENSITIVE_SHAPES: readonly ((text: string) => string)[] = [
   (text) => text.replace(TOKEN_LIKE_RUN, TOOL_SUMMARY_MASKED),
-  (text) => text.replace(MOBILE_NUMBER, TOOL_SUMMARY_MASKED),
+  (text) => maskMobileNumbers(text, () => TOOL_SUMMARY_MASKED),
   maskPathsAndAddresses,
 ];
 

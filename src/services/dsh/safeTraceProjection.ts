@@ -3,7 +3,7 @@
 // argument is taken, and what cannot be shown gives null or an empty text.
 import { DELEGATION_CAPABILITY_ID_PATTERN } from './protocol/bridgeTables.ts';
 import { dshCapabilityNameOf, dshCapabilityRiskOf } from './routeDecision/capabilities.ts';
-import { MOBILE_NUMBER, pathOrUriStart, TOKEN_LIKE_RUN } from './sensitiveShapes.ts';
+import { maskMobileNumbers, pathOrUriStart, TOKEN_LIKE_RUN } from './sensitiveShapes.ts';
 import { cutCodePoints, isFilled, isRecord, ownValue, textOrEmpty, withoutTrailing } from './text.ts';
 
 export const TRACE_SLOT_TOOL = 'tool';
@@ -124,9 +124,11 @@ const TRAILING_PUNCTUATION = '.,;:!?%)]}\'"”’»…，。；：！？）】�
 export function sanitizeTraceText(text: unknown, options?: SanitizeTraceTextOptions): string {
   if (typeof text !== 'string') return '';
   const printable = text.replace(CONTROL_CHARACTERS, '');
-  const masked = maskPathsAndUris(printable, options?.keepNumberSlashes === true)
-    .replace(TOKEN_LIKE_RUN, DSH_TRACE_MASKED)
-    .replace(MOBILE_NUMBER, DSH_TRACE_MASKED);
+  const withoutTokens = maskPathsAndUris(printable, options?.keepNumberSlashes === true).replace(
+    TOKEN_LIKE_RUN,
+    DSH_TRACE_MASKED,
+  );
+  const masked = maskMobileNumbers(withoutTokens, () => DSH_TRACE_MASKED);
   const maxLen = options?.maxLen;
   return truncateTraceText(masked.trim(), typeof maxLen === 'number' ? maxLen : DSH_TRACE_DEFAULT_MAX_LEN);
 }

@@ -24,6 +24,12 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
   ['6222 0212 3456 7890 123 2024年', '[已脱敏:银行卡] 2024年'],
   ['6222 0212 3456 7890 2024-13', '6222 0212 3456 7890 2024-13'],
   ['138001380001，12800138000', '138001380001，12800138000'],
+  ['138 0013 8000，138-0013-8000、+8613800138000', '[已脱敏:手机号]，[已脱敏:手机号]、[已脱敏:手机号]'],
+  ['电话１３８００１３８０００，第２条', '电话[已脱敏:手机号]，第２条'],
+  ['150 2023 2024，138 00138 000', '150 2023 2024，138 00138 000'],
+  ['110105 19491231 002X；1101 0519 4912 3100 2x', '[已脱敏:身份证]；[已脱敏:身份证]'],
+  ['１１０１０５１９４９１２３１００２Ｘ', '[已脱敏:身份证]'],
+  ['100235 20230315 1500', '100235 20230315 1500'],
   [`lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`, `lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`],
   [`sha256:${HEX_WITH_PHONE.repeat(2)}`, `sha256:${HEX_WITH_PHONE.repeat(2)}`],
   [`sha256=${HEX_WITH_PHONE.repeat(2)}`, `sha256=${HEX_WITH_PHONE.repeat(2)}`],
@@ -46,7 +52,7 @@ test('what identifies people and accounts is masked, and nothing else', () => {
 });
 
 test('long runs of one kind take linear time', () =>
-  assertLinearInRuns(['a', '@', 'a@', 'a.', '1', '1234 ', 'a@b.'], 300_000, redactSensitiveContent));
+  assertLinearInRuns(['a', '@', 'a@', 'a.', '1', '1 ', '1234 ', 'a@b.'], 300_000, redactSensitiveContent));
 
 test('a fault inside a detector gives an error and no text', (t) => {
   t.mock.method(String.prototype, 'replace', () => {

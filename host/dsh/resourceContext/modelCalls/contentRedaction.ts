@@ -1,6 +1,6 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
-import { MOBILE_NUMBER } from '../../../../src/services/dsh/sensitiveShapes.ts';
+import { maskMobileNumbers, maskNumbers } from '../../../../src/services/dsh/sensitiveShapes.ts';
 import { textOrEmpty } from '../../../../src/services/dsh/text.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
@@ -28,8 +28,12 @@ export class MorvelinRedactionError extends Error {
 /** Replaces each match by what `mask` gives, which counts it. */
 type Detector = (text: string, mask: () => string) => string;
 
-const ID_CARD =
-  /(?<![\dXx])[1-9]\d{5}(?:19|20)\d{2}(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])\d{3}[\dXx](?![\dXx])/g;
+const ID_DIGITS =
+  '[1-9] \\d \\d \\d \\d \\d (?:1 9|2 0) \\d \\d (?:0 [1-9]|1 [0-2]) (?:0 [1-9]|[12] \\d|3 [01]) \\d \\d \\d [\\dXx]';
+/** People part its digits by blanks, and forms do so with each of them. */
+const ID_CARD = new RegExp(`(?<![\\dXx])${ID_DIGITS.replaceAll(' ', ' ?')}(?![\\dXx])`, 'g');
+/** The digits with which a province begins: a number, a date and a sum beside each other rarely do. */
+const PROVINCE = /^(?:1 ?[1-5]|2 ?[1-3]|3 ?[1-7]|4 ?[1-6]|5 ?[0-4]|6 ?[1-5]|7 ?1|8 ?[1-3])/;
 /** Sixteen digits before a date ("… 2024年", "… 2024-05"), whose year would otherwise pass for a fifth group. */
 const CARD_BEFORE_DATE = /\d{4}(?:[ -]\d{4}){3}(?=[ -](?:19|20)\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\d)))/;
 const CARD_GROUPS = /\d{4}(?:[ -]\d{4}){2,4}(?:[ -]\d{1,7})?(?!\d)/;
@@ -38,10 +42,15 @@ const BANK_CARD = new RegExp(`(?<!\\d)(?:${CARD_BEFORE_DATE.source}|${CARD_GROUP
 /** In the order in which they run, each over what the one before has left. */
 const DETECTORS: readonly (readonly [RedactionKind, Detector])[] = [
   ['email', maskEmailAddresses],
-  ['id-card', (text, mask) => text.replace(ID_CARD, mask)],
-  ['bank-card', (text, mask) => text.replace(BANK_CARD, (match) => (isCardNumber(match) ? mask() : match))],
-  ['mobile', (text, mask) => text.replace(MOBILE_NUMBER, mask)],
+  ['id-card', (text, mask) => maskNumbers(text, ID_CARD, (match) => (isIdNumber(match) ? mask() : null))],
+  [
+    'bank-card',
+    (text, mask) => maskNumbers(text, BANK_CARD, (match) => (isCardNumber(match) ? mask() : null)),
+  ],
+  ['mobile', maskMobileNumbers],
 ];
+
+const isIdNumber = (digits: string) => !digits.includes(' ') || PROVINCE.test(digits);
 
 /** Bank cards begin with these digits; years and most columns of figures don't. */
 function isCardNumber(groups: string): boolean {
