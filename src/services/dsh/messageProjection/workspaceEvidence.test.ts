@@ -31,6 +31,7 @@ test('only a completed look at the workspace is evidence', () => {
   const violatedWith = (tools: unknown) =>
     detectUnevidencedWorkspaceAnswer({ answerText: '共有 3 个文件', tools }).violated;
   assert.equal(violatedWith([null, { toolId: 'workspace_search', phase: 'completed' }]), false);
+  assert.equal(violatedWith([{ toolId: 'contract_review', phase: 'completed' }]), false);
   assert.equal(violatedWith([{ toolId: 'workspace_read', phase: 'failed' }]), true);
   assert.equal(violatedWith([{ toolId: 'web_search', phase: 'completed' }]), true);
   assert.equal(violatedWith(undefined), true);

@@ -6,6 +6,15 @@ export const DSH_WORKSPACE_EVIDENCE_TOOL_IDS = Object.freeze([
   'workspace_list',
   'workspace_search',
   'workspace_read',
+  'document_capability',
+  'document_reading',
+  'document_writing',
+  'contract_review',
+  'case_retrospective',
+  'case_prediction',
+  'evidence_organization',
+  'element_indictment',
+  'file_desensitization',
 ] as const);
 
 /** Phrases that tell how many files there are, or list them. Of a number its last digit is enough to find it. */
