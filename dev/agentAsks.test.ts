@@ -89,6 +89,17 @@ describe('the agent asks', () => {
     await approval().waitFor({ state: 'detached' });
   });
 
+  test('what waits in another case is told of there, with the way to it', async () => {
+    await ask('又一次起草');
+    await approval().waitFor();
+    await clicked.openFolder('李四案', { '借条.txt': '' });
+    assert.equal(await approval().count(), 0);
+    await button('“默认工作空间”等您处理').click();
+    await approval().getByText('涉及《草稿.md》').waitFor();
+    assert.equal(await button('等您处理').filter({ hasText: '默认工作空间' }).count(), 0);
+    await button('拒绝').click();
+  });
+
   test('where the agent may change the workspace, it writes without a card', async () => {
     await clicked.page.getByLabel('权限').selectOption('workspace-write');
     await ask('第六次起草');

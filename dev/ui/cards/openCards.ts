@@ -52,8 +52,13 @@ export const approvals = signal<readonly Approval[]>([]);
 export const questions = signal<readonly AgentQuestion[]>([]);
 
 export function waitsForUser(sessionId: string): boolean {
-  return [...approvals.value, ...questions.value].some((card) => card.sessionId === sessionId);
+  return waitingSessions().includes(sessionId);
 }
+
+/** Each once, in which something waits. */
+export const waitingSessions = (): readonly string[] => [
+  ...new Set([...approvals.value, ...questions.value].map(({ sessionId }) => sessionId)),
+];
 
 /** Whoever follows the session again is told again of what is still open. */
 export function noteAgentNews({ conversation, news }: AgentNews): void {
@@ -82,13 +87,15 @@ function removeAll(sessionId: string | null): void {
   for (const card of [...approvals.value, ...questions.value]) if (card.sessionId === sessionId) remove(card);
 }
 
-export function decide(
+export async function decide(
   card: Approval,
   decision: 'allow-once' | 'reject',
   grant?: (typeof DSH_APPROVAL_GRANTS)[number],
 ): Promise<void> {
   const { approvalId } = card;
-  return settle(card, askAgent('decideApproval', { approvalId, decision, grant }));
+  const answer = await settle(card, askAgent('decideApproval', { approvalId, decision, grant }));
+  for (const other of approvals.value)
+    if (answer?.alsoAnswered.includes(other.approvalId)) remove(other, true);
 }
 
 export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswer {
@@ -101,17 +108,18 @@ export function changeAnswer(card: AgentQuestion, itemId: string, changes: Parti
   noteOnCard(card, card.conversation, written.join('\n'));
 }
 
-export function sendAnswers(card: AgentQuestion): Promise<void> {
+export async function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;
   const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
-  return settle(card, askAgent('answerUserQuestion', { questionId, answers }));
+  await settle(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 
 /** A card stays while its answer hasn't arrived. */
-async function settle(card: Card, answer: Promise<unknown>): Promise<void> {
+async function settle<Answer>(card: Card, answer: Promise<Answer>): Promise<Answer> {
   try {
-    await answer;
+    const settled = await answer;
     remove(card, true);
+    return settled;
   } catch (error) {
     if (OVER.includes(((error as Error).cause as DshBridgeError | undefined)?.code)) remove(card);
     throw error;

@@ -7,7 +7,7 @@ import { closeDocument } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { isSidebarWanted } from '../tabs.ts';
-import { WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
+import { WaitingWorkspaces, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 
 /** What is being written belongs to whom is signed in. */
@@ -21,6 +21,7 @@ export function Sidebar() {
   return (
     <aside class={`sidebar ${isSidebarWanted() ? 'wanted' : ''}`}>
       <WorkspaceChoice />
+      <WaitingWorkspaces />
       <Action class="begin" title={commandName('j')} run={() => openConversation(null)}>
         新对话
       </Action>

@@ -1,5 +1,7 @@
-// Which workspace is open, the way to another folder, and the workspace's menu.
-import { desk, openWorkspace } from '../desk.ts';
+// Which workspace is open, the ways to others, and the workspace's menu.
+import { waitingSessions } from '../cards/openCards.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import { desk, followedConversation, openConversation, openWorkspace } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
@@ -29,6 +31,30 @@ export function WorkspaceChoice() {
       {active && <Menu items={workspaceMenu} subject={active} />}
     </div>
   );
+}
+
+/** The other workspaces in which the agent waits for the user, who doesn't see its cards from here. */
+export function WaitingWorkspaces() {
+  const { all, active } = desk.value.workspaces;
+  const waiting = waitingSessions().map(followedConversation);
+  return all
+    .filter(({ id }) => id !== active?.id)
+    .map(({ id, name }) => {
+      const conversation = waiting.find((known) => known?.conversations.workspaceId === id);
+      return (
+        conversation && (
+          <Action key={id} title={name} run={() => goTo(conversation)}>
+            <span data-mood="bad" />“{name}”等您处理
+          </Action>
+        )
+      );
+    });
+}
+
+async function goTo({ id, conversations }: Conversation): Promise<void> {
+  if (!(await closeDocument())) return;
+  await open(conversations.workspaceId).finally(openWorkspace);
+  await openConversation(id);
 }
 
 async function choose(choice: HTMLSelectElement): Promise<void> {

@@ -20,6 +20,7 @@ import {
   DSH_REDACTION_PLACEHOLDERS,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
+import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { AV_EXTENSIONS } from './materials.ts';
@@ -73,7 +74,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
       capabilityVersion: 'morvelin-file-desensitization-tools/v1',
     };
     const fileIds = files.map(({ fileId }) => fileId);
-    const card = { reason: readingTool(call.toolId).reason };
+    const card = { reason: readingTool(call.toolId).reason, target: targetOfFiles(files) };
     const leave = await authorizeFileCall(deps, request, card, { fileIds, isForModel: false });
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
     let refusal = refusalMeanwhile();

@@ -68,8 +68,8 @@ test('materials are read with the user’s leave, texts without the worker', asy
     /name="合同.docx" parser="docx" .*\n甲方付款\n/,
   );
   assert.deepEqual(
-    [cards[0]!.reason, cards[0]!.dataEgress],
-    ['助手请求在本机读取一个本地合同用于审核分析', { contentClass: 'full-content' }],
+    [cards[0]!.reason, cards[0]!.target, cards[0]!.dataEgress],
+    ['助手请求在本机读取一个本地合同用于审核分析', '《合同.docx》', { contentClass: 'full-content' }],
   );
   assert.deepEqual(
     asked.map(({ method }) => method),
@@ -95,7 +95,8 @@ test('materials are read with the user’s leave, texts without the worker', asy
   state.decision = 'rejected';
   asked.length = 0;
   assert.equal(await refusal('document_reading', { resource: 'r2' }), '403 REJECTED');
-  assert.equal(await refusal('file_desensitization', { resources: ['r1'] }), '403 REJECTED');
+  assert.equal(await refusal('file_desensitization', { resources: ['r1', 'r2'] }), '403 REJECTED');
+  assert.equal(cards.at(-1)!.target, '《合同.docx》等 2 个文件');
   assert.equal(asked.length, 0);
   assert.equal(localTools.length, 10);
 });

@@ -6,9 +6,11 @@ import { realClock } from '../../common/clock.ts';
 import { type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import {
+  asTold,
   createDefaultWorkspaceResourceStoreAdapter,
   type WorkspaceFileEntry,
 } from '../resourceContext/index.ts';
+import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { joinCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
@@ -47,7 +49,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     if ('status' in found) return found;
     const { adapter, files } = found;
     const fileIds = files.map(({ fileId }) => fileId);
-    const leave = await authorize(request, fileIds);
+    const leave = await authorize(request, files);
     if ('status' in leave) return leave;
 
     const isForeign = () => deps.ownerScope() !== place.ownerScope;
@@ -116,14 +118,14 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
         logger.warn(`document reading lookup failed: tool=${toolId} reason=${found.reason} ${where}`);
         return refuse('NOT_FOUND');
       }
-      files.push(found.entry);
+      files.push(asTold(found.entry));
     }
     return { adapter, files };
   }
 
   async function authorize(
     { call, details }: ReadingRequest,
-    fileIds: readonly string[],
+    files: readonly WorkspaceFileEntry[],
   ): Promise<{ readonly via: string } | ToolEndpointOutcome> {
     const request = {
       ...call,
@@ -131,7 +133,8 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       capabilityVersion: 'morvelin-document-reading-tools/v1',
       dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
     };
-    const card = { reason: readingTool(call.toolId).reason };
+    const card = { reason: readingTool(call.toolId).reason, target: targetOfFiles(files) };
+    const fileIds = files.map(({ fileId }) => fileId);
     const leave = await authorizeFileCall(deps, request, card, { fileIds });
     if (leave.ok) return leave;
     if (leave.refusal === 'rejected') return refuse('REJECTED');

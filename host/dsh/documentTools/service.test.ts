@@ -170,6 +170,7 @@ test('the model reads a file as the worker does, and learns where a long text go
   );
   assert.equal(asked[1].params.content_b64, Buffer.from('# 笔录').toString('base64'));
   assert.deepEqual(cards[0].dataEgress, { contentClass: 'full-content' });
+  assert.equal(cards[0].target, '《笔录.md》');
 
   state.result = { status: 'succeeded', snapshot: { blocks: [{ text: '笔'.repeat(60_000) }] } };
   const { text: long } = await call(read);

@@ -1,6 +1,7 @@
 // The tool with which the agent works on the user's documents on this computer: read one, turn one into a PDF, write a
 // new one. The document worker does it; what it makes goes into the workspace in which the question was asked.
 import { hash } from 'node:crypto';
+import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../common/errorText.ts';
 import { type DocumentToolDeps, type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
@@ -21,7 +22,8 @@ import {
 } from '../documentWorker/workerFiles.ts';
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
-import { createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import { asTold, createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import { targetOfRef } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { joinCall, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
@@ -53,7 +55,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
     if (resourceId !== '' && ref === null) return refuse('NOT_FOUND');
     if (ref && ref.workspaceId !== workspaceId) return refuse('FORBIDDEN');
 
-    const leave = await authorize(request, ref ? [ref.fileId] : []);
+    const leave = await authorize(request, ref);
     if ('status' in leave) return leave;
     if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
 
@@ -80,7 +82,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
 
   async function authorize(
     { call, action, resourceId, format, fileName }: DocumentRequest,
-    fileIds: readonly string[],
+    ref: WorkspaceFileRef | null,
   ): Promise<{ readonly via: string } | ToolEndpointOutcome> {
     const isGenerate = action === 'generate';
     const request = {
@@ -98,8 +100,13 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
           action,
           ...(fileName && { target: fileName }),
         }
-      : { reason: '助手请求在本机处理一个本地工作空间文档' };
-    const leave = await authorizeFileCall(deps, request, card, { fileIds });
+      : {
+          reason: '助手请求在本机处理一个本地工作空间文档',
+          ...(ref && {
+            target: async () => targetOfRef(await createDefaultWorkspaceResourceStoreAdapter(), ref),
+          }),
+        };
+    const leave = await authorizeFileCall(deps, request, card, { fileIds: ref ? [ref.fileId] : [] });
     if (leave.ok) return leave;
     if (leave.refusal === 'rejected') return refuse('REJECTED');
     logger.warn(`document tool denied by broker (${leave.reason})`);
@@ -212,7 +219,7 @@ async function loadFile(
   }
   const read = await readWorkspaceFileBytes(found.entry, adapter);
   if (!read.ok) return refuse('NOT_FOUND');
-  const file = workerFileOf(found.entry, read.bytes);
+  const file = workerFileOf(action === 'read' ? asTold(found.entry) : found.entry, read.bytes);
   const isTooLarge = READ_IMAGE_FORMATS.includes(file.format) && file.sizeBytes > READ_IMAGE_MAX_BYTES;
   return action === 'read' && isTooLarge ? refuse('TOO_LARGE') : file;
 }

@@ -8,7 +8,7 @@ import { type DocumentWorkerCall, workerUnavailable } from './workerProcess.ts';
 export interface WorkerFile
   extends Pick<
     WorkspaceFileEntry,
-    'workspaceId' | 'fileId' | 'name' | 'mediaType' | 'contentHash' | 'sizeBytes'
+    'workspaceId' | 'fileId' | 'name' | 'toldName' | 'mediaType' | 'contentHash' | 'sizeBytes'
   > {
   readonly format: string;
   readonly bytes: Uint8Array;

@@ -9,6 +9,7 @@ export const APPROVAL_SUMMARY_MAX_LENGTH = DSH_BRIDGE_LIMITS.maxApprovalSummaryL
 export const APPROVAL_SUMMARY_FALLBACK = '助手请求授权执行一次操作';
 export const APPROVAL_OPERATION_FALLBACK = '执行操作';
 export const APPROVAL_TARGET_FALLBACK = '当前操作对象';
+const SENT_TO_MODEL = '，正文会发给云端的模型';
 
 /** The first rule decides of which a stem occurs in the tool's name. */
 const RISK_RULES: readonly { readonly risk: ApprovalRisk; readonly stems: readonly string[] }[] = [
@@ -55,12 +56,17 @@ export function deriveApprovalRisk(toolId: string): ApprovalRisk {
   return RISK_RULES.find(({ stems }) => stems.some((stem) => name.includes(stem)))?.risk ?? 'medium';
 }
 
-export function deriveApprovalSummary(reason = ''): string {
-  return cutText(reason.trim(), APPROVAL_SUMMARY_MAX_LENGTH) || APPROVAL_SUMMARY_FALLBACK;
+/** With `sendsText` the whole text of the files goes to the model. */
+export function deriveApprovalSummary(reason = '', sendsText = false): string {
+  const summary = reason.trim() || APPROVAL_SUMMARY_FALLBACK;
+  if (!sendsText) return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH);
+  return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH - SENT_TO_MODEL.length) + SENT_TO_MODEL;
 }
 
-export function deriveApprovalOperation(toolId: string, action?: string): string {
+/** `isReading` tells a call that has the text of a file from one that makes a file. */
+export function deriveApprovalOperation(toolId: string, action?: string, isReading = false): string {
   if (toolId === 'element_indictment' && action === 'render') return '写入文件';
+  if (toolId === 'document_capability' && isReading) return '读取文档';
   return ownValue(TOOL_LABELS, toolId)?.[0] ?? APPROVAL_OPERATION_FALLBACK;
 }
 

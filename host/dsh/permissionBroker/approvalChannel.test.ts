@@ -214,6 +214,38 @@ test('a tool of the host hears the decision, after a consent to keep was noted',
   assert.equal(await forgotten, 'rejected');
 });
 
+test('a consent to keep also answers the open cards of the tool, and those that ask each time stay', async () => {
+  const { channel, ask, decide, cards, answers } = startChannel();
+  const read = { toolId: 'contract_review', dataEgress: { contentClass: 'full-content' } } as const;
+  const heard: string[] = [];
+  const open = (target: string, more: object = {}) => {
+    const asked = channel.askLocal({ sessionId: 's1', ...read, target, ...more });
+    void asked.then((answer) => heard.push(`${target} ${answer}`));
+  };
+  open('甲');
+  open('乙');
+  open('每次', { isAskedEachTime: true });
+  open('别处', { sessionId: 's2' });
+  open('别的', { toolId: 'document_reading' });
+  ask('e1');
+  ask('e2');
+  assert.deepEqual(
+    cards.map(({ rememberable }) => rememberable),
+    [true, true, false, true, true, true, true],
+  );
+  assert.deepEqual(
+    await channel.decide({ approvalId: cards[0].approvalId, decision: 'allow-once', grant: 'session' }),
+    {
+      status: 'answered',
+      alsoAnswered: [cards[1].approvalId],
+    },
+  );
+  await decide(cards[5].approvalId, 'allow-once', 'session');
+  assert.deepEqual(heard, ['甲 allowed-once', '乙 allowed-once']);
+  assert.deepEqual(answers, ['e1 allowed-once', 'e2 allowed-once']);
+  assert.equal(channel.pendingCount(), 3);
+});
+
 test('a card says what is done to what, and how much is at stake', () => {
   const { channel, cards, ask } = startChannel();
   const asked = (toolId: string, more = {}) => {
@@ -222,6 +254,9 @@ test('a card says what is done to what, and how much is at stake', () => {
     return [operation, target, risk, rememberable].join(' ');
   };
   assert.equal(asked('document_capability'), '写入文件 本地工作空间文档 medium false');
+  const reads = { reason: '助手请求', dataEgress: { contentClass: 'full-content' } };
+  assert.equal(asked('document_capability', reads), '读取文档 本地工作空间文档 medium true');
+  assert.equal(cards.at(-1)!.summary, '助手请求，正文会发给云端的模型');
   assert.equal(asked('element_indictment'), '读取案件材料 本地案件材料 medium true');
   assert.equal(asked('element_indictment', { action: 'render' }), '写入文件 本地案件材料 medium false');
   assert.equal(asked('constructor'), '执行操作 当前操作对象 medium true');

@@ -13,7 +13,7 @@ import {
   deriveApprovalSummary,
   deriveApprovalTarget,
 } from './approvalCard.ts';
-import type { GrantCapabilitySource } from './approvalGrants.ts';
+import { type GrantCapabilitySource, hasEgressContentClass } from './approvalGrants.ts';
 import {
   type AnswerOutcome,
   DecisionDesk,
@@ -51,6 +51,8 @@ export interface LocalApprovalAsk {
   readonly action?: string;
   readonly target?: string;
   readonly dataEgress?: GrantCapabilitySource['dataEgress'];
+  /** The user is asked about each such call, whatever he has granted. */
+  readonly isAskedEachTime?: boolean;
 }
 
 export interface ApprovalChannelDeps {
@@ -71,6 +73,11 @@ export interface ApprovalChannelDeps {
 interface ApprovalRequest extends DeskRequest<ApprovalOutcome> {
   readonly card: ApprovalCard;
   readonly capability: GrantCapabilitySource;
+}
+
+export interface DecisionOutcome extends AnswerOutcome {
+  /** Other cards, by their ids, that were open and fall under the same consent. */
+  readonly alsoAnswered?: readonly string[];
 }
 
 export type ApprovalChannel = ReturnType<typeof createApprovalChannel>;
@@ -132,12 +139,14 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   function raise(
     id: string,
     eventId: string | null,
-    { sessionId: askedBy, toolId, reason, action, target, dataEgress }: LocalApprovalAsk,
+    { sessionId: askedBy, toolId, reason, action, target, dataEgress, isAskedEachTime }: LocalApprovalAsk,
     tell?: ApprovalRequest['tell'],
   ): void {
     const sessionId = askingSessionOf(askedBy);
     const askedAt = clock.now();
     const expiresAt = askedAt + ttlMs;
+    // What sends something of a file reads it, also where the tool can write.
+    const isReading = hasEgressContentClass({ dataEgress });
     const { card } = desk.place({
       id,
       eventId,
@@ -151,11 +160,11 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
         sessionId,
         approvalId: id,
         risk: deriveApprovalRisk(toolId),
-        summary: deriveApprovalSummary(reason),
-        operation: deriveApprovalOperation(toolId, action),
+        summary: deriveApprovalSummary(reason, dataEgress?.contentClass === 'full-content'),
+        operation: deriveApprovalOperation(toolId, action, isReading),
         target: deriveApprovalTarget(toolId, target),
         expiresAt,
-        rememberable: !isLocalWriteCapability(toolId, action),
+        rememberable: !isAskedEachTime && (isReading || !isLocalWriteCapability(toolId, action)),
       },
     });
     onApprovalRequested(card);
@@ -166,6 +175,15 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     const request = desk.find(approvalId);
     if (request) return request.eventId === null ? 'local' : 'waterfall';
     return desk.isSettled(approvalId) ? 'terminal' : 'unknown';
+  }
+
+  /** The other cards of the conversation that the consent answers, too. Gives their ids. */
+  async function answerGranted({ id, sessionId }: ApprovalRequest): Promise<string[]> {
+    const isGranted = ({ card, capability }: ApprovalRequest) =>
+      card.rememberable && card.sessionId === sessionId && broker.grants.check(capability).hit;
+    const granted = desk.pending.filter((other) => other.id !== id && isGranted(other));
+    const outcomes = await Promise.all(granted.map((other) => desk.answer(other.id, 'allowed-once')));
+    return granted.filter((_, index) => outcomes[index]?.status === 'answered').map((other) => other.id);
   }
 
   function remember(grant: 'session' | 'workspace', { capability }: ApprovalRequest): void {
@@ -181,7 +199,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     reprojectPending: (sessionId: string, project: (card: Omit<ApprovalCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ card: { sessionId: _, ...card } }) => project(card)),
 
-    async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<AnswerOutcome> {
+    async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<DecisionOutcome> {
       const request = desk.find(approvalId);
       const kind = kindOf(approvalId);
       const isAllowed = decision === 'allow-once';
@@ -200,7 +218,9 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
           .filter(Boolean)
           .join(' '),
       );
-      return outcome;
+      if (!request || !isAllowed || !grant || outcome.status !== 'answered') return outcome;
+      const alsoAnswered = await answerGranted(request);
+      return alsoAnswered.length > 0 ? { ...outcome, alsoAnswered } : outcome;
     },
 
     /** For the host's own tools, once the broker has said that the user must be asked. */

@@ -2,6 +2,7 @@
 
 export * from './attachedFiles.ts';
 export * from './contextStore.ts';
+export * from './fileNames.ts';
 export * from './fileText/documentExtraction.ts';
 export * from './fileText/workspaceResourceResolver.ts';
 export * from './fileText/workspaceStoreAdapter.ts';

@@ -15,7 +15,11 @@ export type CallToAuthorize = Pick<
   'requestId' | 'sessionId' | 'callId' | 'toolId' | 'arguments' | 'capabilityVersion' | 'dataEgress'
 >;
 
-export type ApprovalCardText = Pick<LocalApprovalAsk, 'action' | 'target'> & { readonly reason: string };
+export interface ApprovalCardText extends Pick<LocalApprovalAsk, 'action'> {
+  readonly reason: string;
+  /** As a function where it takes a search that only a card is worth. */
+  readonly target?: string | (() => Promise<string>);
+}
 
 export type ToolAuthorization =
   | { readonly ok: true; readonly via: AllowedVia | 'approval' }
@@ -29,7 +33,7 @@ export type ToolAuthorization =
 export async function authorizeToolCall(
   { broker, channel }: ToolAuthority,
   call: CallToAuthorize,
-  card: ApprovalCardText,
+  { target, ...card }: ApprovalCardText,
   /** With `mustAsk` the user is asked although the broker would allow the call. */
   { mustAsk = false } = {},
 ): Promise<ToolAuthorization> {
@@ -53,6 +57,8 @@ export async function authorizeToolCall(
     sessionId,
     toolId,
     ...card,
+    ...(target && { target: typeof target === 'string' ? target : await target() }),
+    ...(mustAsk && { isAskedEachTime: true }),
     ...(dataEgress && { dataEgress: { contentClass: dataEgress.contentClass } }),
   });
   return answer === 'allowed-once' ? { ok: true, via: 'approval' } : { ok: false, refusal: 'rejected' };

@@ -113,7 +113,7 @@ test('a call asks the broker, and the user where the broker leaves it to him or 
   assert.equal(cards.length, 0);
   assert.deepEqual(await ask({}, true), { ok: false, refusal: 'rejected' });
   assert.deepEqual(await ask(reading), { ok: false, refusal: 'rejected' });
-  assert.match(cards[1], /^助手请求：.+ 甲\.docx$/);
+  assert.match(cards[1], /^助手请求，正文会发给云端的模型：.+ 甲\.docx$/);
   decision = 'allow-once';
   assert.deepEqual(await ask(reading), { ok: true, via: 'approval' });
   assert.deepEqual(await ask(reading), { ok: true, via: 'session-grant' });

@@ -3,6 +3,7 @@ import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { type PublicFile, USER_FILE_AREAS } from '../../localWorkspace/store/records.ts';
+import { tellApart } from '../resourceContext/index.ts';
 
 /** For each area. */
 const LIST_ENUMERATE_LIMIT = 500;
@@ -10,6 +11,8 @@ const LIST_ENUMERATE_LIMIT = 500;
 export interface WorkspaceFileListRow {
   readonly fileId: string;
   readonly name: string;
+  /** The name by which the model knows the file, where that is another one. */
+  readonly toldName?: string;
   readonly extension: string;
   readonly sizeBytes: number;
   readonly updatedAtRaw: string;
@@ -43,9 +46,13 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
           ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })
           : [];
+        const namesOf = tellApart(areas.flat());
         return {
           ok: true,
-          rows: [...areas.flat(), ...attachments].map(listRow),
+          rows: [...areas.flat(), ...attachments].map((file) => ({
+            ...listRow(file),
+            ...namesOf(file),
+          })),
           truncated: areas.some((files) => files.length >= LIST_ENUMERATE_LIMIT),
         };
       } catch (error) {

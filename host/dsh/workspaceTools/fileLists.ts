@@ -1,7 +1,7 @@
 // `workspace_list` and `workspace_search`: which files the case has, and which of them have a word in their name. Tells
 // nothing of what stands in them or where they lie.
 import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { listedName } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -56,9 +56,8 @@ export async function answerSearch(
   // Names that macOS has given hold accents as letters of their own.
   const searchForm = (text: string) => text.normalize().toLowerCase();
   const needle = searchForm(query.trim());
-  // The model knows a name without its brackets, as every text for it says it.
-  const matches = found.rows.filter(({ name }) =>
-    [name, sanitizeDisplayName(name)].some((form) => searchForm(form).includes(needle)),
+  const matches = found.rows.filter((row) =>
+    [row.name, nameInList(row)].some((form) => searchForm(form).includes(needle)),
   );
   const candidates = matches.slice(0, limit).map(fileMeta);
   const truncated = matches.length > limit || found.truncated;
@@ -132,10 +131,13 @@ function compareTexts(one: string, other: string): number {
   return one < other ? -1 : 1;
 }
 
-function fileMeta({ fileId, name, extension, sizeBytes, updatedAtRaw }: WorkspaceFileListRow) {
+const nameInList = ({ name, toldName = name }: WorkspaceFileListRow) => listedName(toldName);
+
+function fileMeta(row: WorkspaceFileListRow) {
+  const { fileId, extension, sizeBytes, updatedAtRaw } = row;
   return {
     fileId,
-    fileName: sanitizeDisplayName(name),
+    fileName: nameInList(row),
     fileType: extension,
     sizeBytes,
     updatedAt: Date.parse(updatedAtRaw) || 0,

@@ -9,6 +9,7 @@ import { dropOldest } from '../../common/dropOldest.ts';
 import { errorText } from '../../common/errorText.ts';
 import { presentSegment } from '../resourceContext/fileText/longDocument.ts';
 import {
+  asTold,
   createDefaultWorkspaceResourceStoreAdapter,
   type ImageOcrFailure,
   type ImageOcrReader,
@@ -18,6 +19,7 @@ import {
   type WorkspaceResourceResolution,
   type WorkspaceResourceStoreAdapter,
 } from '../resourceContext/index.ts';
+import { targetOfRef } from '../tools/fileTarget.ts';
 import { isOnlyToBeMasked } from '../tools/guardedFiles.ts';
 import { formatWorkspaceReadInjection, type LocalFileText } from '../tools/injectionFrame.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
@@ -51,7 +53,10 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   if (stored) return stored;
 
   if (!call.hasConsent) call.audit('ai-read-consent-required', { fileId });
-  const leave = await call.authorize({ fileId }, { reason: '助手请求读取一个本地工作空间文件' });
+  const { activeWorkspaceId, getAdapter = createDefaultWorkspaceResourceStoreAdapter } = deps;
+  const target = async () =>
+    targetOfRef(await getAdapter(), { workspaceId: activeWorkspaceId(sessionId) ?? '', fileId });
+  const leave = await call.authorize({ fileId }, { reason: '助手请求读取一个本地工作空间文件', target });
   if ('refusal' in leave) {
     const isDenied = leave.refusal === 'denied';
     call.audit(isDenied ? 'broker-denied' : 'approval-rejected', { fileId });
@@ -103,7 +108,7 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     // One answer for all, so that it never tells another user's file from a missing one.
     return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
   }
-  const { entry } = found;
+  const entry = asTold(found.entry);
   return isWorkspaceReadableImageExtension(entry.extension)
     ? readImage(entry, adapter, call.requestId, deps.imageOcr)
     : readText(entry, adapter, call, deps);

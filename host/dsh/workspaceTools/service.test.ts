@@ -55,8 +55,8 @@ function openTools(
           : { kind: 'allow', via: 'read-only-workspace', capabilityKey: `tool:${toolId}` },
     },
     channel: {
-      async askLocal({ reason }) {
-        asked.push(reason ?? '');
+      async askLocal({ reason, target }) {
+        asked.push(`${reason} ${target}`);
         return state.answer;
       },
     },
@@ -137,6 +137,24 @@ test('the agent finds a file by its name and reads it, a long one segment by seg
   assert.equal(byToldName.answer.candidates[0]?.fileId, idOf('催款函 (2).txt'));
 });
 
+test('two files of one name stay two to the agent, and numbers in names stay here', async (t) => {
+  const names = ['张三案/借条.txt', '李四案/借条.txt', '王五 13800138000.txt'];
+  const { call } = openTools(t, Object.fromEntries(names.map((name) => [name, name])));
+  const find = async (query: string) => {
+    const { answer } = await call('workspace_search', { query });
+    return answer.candidates.map(({ fileName }: { fileName: string }) => fileName).sort();
+  };
+  assert.deepEqual(await find('借条'), ['张三案 借条.txt', '李四案 借条.txt']);
+  assert.deepEqual(await find('王五'), ['王五 [已脱敏:手机号].txt']);
+  assert.deepEqual(await find('王五 [已脱敏:手机号]'), ['王五 [已脱敏:手机号].txt']);
+
+  const { answer } = await call('workspace_search', { query: '李四案 借条.txt' });
+  const read = await call('workspace_read', { fileId: answer.candidates[0].fileId });
+  const [, token = ''] = /(wsk_\w+)/.exec(read.answer.marker) ?? [];
+  const injection = getSharedWorkspaceReadTokenStore().lookup(token)?.injection ?? '';
+  assert.match(injection, / name="李四案 借条\.txt" [\s\S]*\n李四案\/借条\.txt\n/);
+});
+
 test('without consent the user is asked, and nothing goes to the cloud', async (t) => {
   for (const level of ['info', 'warn'] as const) t.mock.method(console, level, () => {});
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
@@ -155,7 +173,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.deepEqual(asked, []);
   state.aiRead = false;
   assert.equal(await read('合同.pdf'), '甲');
-  assert.deepEqual([uploads, asked], [['合同.pdf'], ['助手请求读取一个本地工作空间文件']]);
+  assert.deepEqual([uploads, asked], [['合同.pdf'], ['助手请求读取一个本地工作空间文件 《合同.pdf》']]);
 
   state.answer = 'rejected';
   const fileId = idOf('合同.pdf');

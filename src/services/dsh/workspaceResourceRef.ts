@@ -57,9 +57,16 @@ export function truncateToUtf8ByteBudget(
 
 const FRAMING_CHARACTERS = /[[\]<>(){}"'`\\/*?|]/g;
 
+export const DISPLAY_NAME_MAX_LENGTH = 64;
+
 /** A name on one line, without anything that could end the header it stands in. */
 export function sanitizeDisplayName(name: unknown): string {
-  return cutText(toOneLine(textForm(name).replace(FRAMING_CHARACTERS, ' ')), 64);
+  return cutText(withoutFraming(name), DISPLAY_NAME_MAX_LENGTH);
+}
+
+/** The same in its full length. */
+export function withoutFraming(name: unknown): string {
+  return toOneLine(textForm(name).replace(FRAMING_CHARACTERS, ' '));
 }
 
 export function isWorkspaceReadableImageExtension(extension: unknown): boolean {

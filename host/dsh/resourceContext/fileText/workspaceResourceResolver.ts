@@ -25,7 +25,11 @@ import {
   refuse,
   STORE_REFUSALS,
 } from './workspaceFileText.ts';
-import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
+import {
+  asTold,
+  type WorkspaceFileEntry,
+  type WorkspaceResourceStoreAdapter,
+} from './workspaceStoreAdapter.ts';
 
 export interface WorkspaceResourceRef
   extends Pick<PromptFileRef, 'kind' | 'origin' | 'uri' | 'version' | 'truncationLimit'> {
@@ -113,7 +117,7 @@ interface Call {
 }
 
 interface FileOutcome {
-  /** The file's own name, once it has been looked up. */
+  /** As the model knows the file, once it has been looked up. */
   readonly displayName: string;
   readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
 }
@@ -133,7 +137,7 @@ async function resolveOne(
     return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
   const found = await call.adapter.lookupFile(place);
   if (!found.ok) return { displayName, outcome: LOOKUP_REFUSALS[found.reason] };
-  const { entry } = found;
+  const entry = asTold(found.entry);
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 

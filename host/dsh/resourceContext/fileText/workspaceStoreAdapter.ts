@@ -4,9 +4,12 @@ import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceRes
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { type PublicFile, USER_FILE_AREAS } from '../../../localWorkspace/store/records.ts';
+import { tellApart } from '../fileNames.ts';
 
 export interface WorkspaceFileEntry extends WorkspaceFileRef {
   readonly name: string;
+  /** The name by which the model knows the file, where that is another one. */
+  readonly toldName?: string;
   /** In lower case, without the dot; empty when the name has none. */
   readonly extension: string;
   /** SHA-256 in hex. */
@@ -45,6 +48,9 @@ export interface WorkspaceResourceStoreAdapter {
   readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
 }
 
+/** Of each area. */
+const MOST_LISTED = 500;
+
 /** The adapter over the host's own store. */
 type WorkspaceStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
 
@@ -64,11 +70,13 @@ export function createWorkspaceResourceStoreAdapter({
       answer(() => {
         const workspace = { ownerScope: ownerScope(), workspaceId };
         // The lists tell a foreign workspace from a missing file, and hold most files that are asked for.
-        const listed = USER_FILE_AREAS.flatMap((area) => store.listFiles({ ...workspace, area }));
+        const listed = USER_FILE_AREAS.flatMap((area) =>
+          store.listFiles({ ...workspace, area, limit: MOST_LISTED }),
+        );
         const file =
           listed.find(({ id }) => id === fileId) ?? store.findFileRowById({ ...workspace, fileId });
         if (file === null) throw new Error('FILE_NOT_FOUND');
-        return { entry: entryOf(file) };
+        return { entry: { ...entryOf(file), ...tellApart(listed)(file) } };
       }),
     async readTextPage({ workspaceId, fileId, offset, length }) {
       const page = await answer(() => {
@@ -87,6 +95,12 @@ export function createWorkspaceResourceStoreAdapter({
       }),
   };
 }
+
+/** For what is read for the model. */
+export const asTold = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
+  ...entry,
+  name: entry.toldName ?? entry.name,
+});
 
 async function answer<T>(ask: () => T): StoreAnswer<T> {
   try {

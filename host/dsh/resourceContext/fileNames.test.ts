@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { listedName, tellApart } from './fileNames.ts';
+
+const fileAt = (path: string) => ({
+  id: path,
+  name: path.slice(path.lastIndexOf('/') + 1),
+  relative_path: path,
+  area: path.startsWith('~') ? ('session_attachment' as const) : ('my_file' as const),
+});
+
+test('files of one name, and only these, are told with the folder in which their paths differ', () => {
+  const long = `${'长'.repeat(55)}.docx`;
+  const cases: readonly (readonly [paths: readonly string[], names: readonly string[]])[] = [
+    [
+      ['张三案/证据/借条.docx', '李四案/证据/借条.docx', '李四案/起诉状.docx'],
+      ['张三案 借条.docx', '李四案 借条.docx', '起诉状.docx'],
+    ],
+    [
+      ['借条.docx', '李四案/借条.docx', '李四案/旧/借条.docx'],
+      ['借条.docx', '李四案 借条.docx', '李四案 旧 借条.docx'],
+    ],
+    // Masked, they read alike.
+    [
+      ['甲/13800138000.txt', '乙/13900139000.txt'],
+      ['甲 [已脱敏:手机号].txt', '乙 [已脱敏:手机号].txt'],
+    ],
+    [
+      [`张三借款案/${long}`, `李四借款案/${long}`],
+      [`张三借 ${long}`, `李四借 ${long}`],
+    ],
+  ];
+  for (const [paths, names] of cases) {
+    const files = paths.map(fileAt);
+    const namesOf = tellApart(files);
+    assert.deepEqual(
+      files.map((file) => listedName(namesOf(file).toldName ?? file.name)),
+      names,
+    );
+  }
+  const attached = fileAt('~hidden/借条.docx');
+  assert.equal(tellApart([fileAt('张三案/借条.docx')])(attached).toldName, '对话附件 借条.docx');
+  assert.deepEqual(tellApart([])(attached), {});
+});
+
+test('a number in a name is masked whole, also where the name is cut', () => {
+  assert.equal(listedName(`${'长'.repeat(58)}13800138000.txt`), `${'长'.repeat(58)}[已脱敏:手`);
+});

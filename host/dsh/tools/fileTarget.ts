@@ -1,0 +1,19 @@
+// Which files a card is about, in the user's words.
+import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+
+/** Of many, the first and how many. */
+export function targetOfFiles(files: readonly Pick<WorkspaceFileEntry, 'name' | 'toldName'>[]): string {
+  const [first] = files;
+  if (!first) return '';
+  return `《${first.toldName ?? first.name}》${files.length > 1 ? `等 ${files.length} 个文件` : ''}`;
+}
+
+/** For a tool that looks for its file only once it may. Empty where there is none. */
+export async function targetOfRef(
+  adapter: Pick<WorkspaceResourceStoreAdapter, 'lookupFile'> | null,
+  ref: WorkspaceFileRef,
+): Promise<string> {
+  const found = await adapter?.lookupFile(ref);
+  return found?.ok ? targetOfFiles([found.entry]) : '';
+}
