@@ -37,7 +37,6 @@ const STORE_OPERATIONS = {
   deleteWorkspace: 'deleteWorkspace',
 
   listFiles: 'listFiles',
-  scan: 'scanWorkspace',
   treeList: 'listWorkspaceTreeLevel',
   readDocumentByPath: 'readDocument',
   readBinaryDocumentByPath: 'readBinaryDocument',

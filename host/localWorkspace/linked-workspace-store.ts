@@ -97,7 +97,7 @@ import {
   setWorkspaceShared,
   unlinkWorkspaceCloudBinding,
 } from './store/workspace-registry.ts';
-import { scanWorkspace } from './store/workspace-scan.ts';
+import { scanWorkspace, scanWorkspaceInSlices } from './store/workspace-scan.ts';
 
 export { versionForStat } from './store/disk-identity.ts';
 export { mimeForExtension, SUPPORTED_EXTENSIONS } from './store/file-kinds.ts';
@@ -158,6 +158,7 @@ export class LinkedWorkspaceStore {
   readonly unlinkWorkspaceCloudBinding = this.#method(unlinkWorkspaceCloudBinding);
 
   readonly scanWorkspace = this.#method(scanWorkspace);
+  readonly scanWorkspaceInSlices = this.#method(scanWorkspaceInSlices);
   readonly listEntries = this.#method(listEntries);
   readonly listFiles = this.#method(listFiles);
   readonly listWorkspaceTreeLevel = this.#method(listWorkspaceTreeLevel);

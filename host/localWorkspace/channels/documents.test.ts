@@ -27,6 +27,26 @@ async function startWithFolder(t: TestContext) {
   return { ...running, write, rootPath, scope, files };
 }
 
+test('a scan ends when its user leaves, be it only the workspace, and goes on beside another one', async (t) => {
+  const { ask, scope, signIn } = await startWithFolder(t);
+  const workspaces = await ask<PublicWorkspace[]>('listWorkspaces');
+  const elsewhere = { workspaceId: workspaces.find(({ is_default }) => is_default)!.id };
+  // Every step is long enough to wait after it.
+  let now = 0;
+  t.mock.method(performance, 'now', () => {
+    now += 1000;
+    return now;
+  });
+  await ask('setActiveWorkspace', scope);
+  const left = assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
+  await ask('setActiveWorkspace', elsewhere);
+  await left;
+  assert.equal((await ask<{ scanned: number }>('scan', scope)).scanned, 1);
+  const foreign = assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
+  await signIn('2');
+  await foreign;
+});
+
 test('a document lives from its import to its export, and its old text comes back', async (t) => {
   const { ask, asked, choices, files, folder, scope, write } = await startWithFolder(t);
   assert.deepEqual(

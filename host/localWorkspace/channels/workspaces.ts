@@ -4,8 +4,9 @@ import type { OpenDialogOptions } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import type { WorkspaceCreation } from '../store/workspace-creation.ts';
+import type { ScanRequest, WorkspaceScanSummary } from '../store/workspace-scan.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
-import { assertWorkspaceId, attempt, type Channels, trimmedText } from './channel.ts';
+import { assertWorkspaceId, type Channels, trimmedText } from './channel.ts';
 
 const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
 
@@ -38,15 +39,24 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     return { path: path || null };
   }
 
-  function createAt(name: unknown, givenPath: unknown): WorkspaceCreation {
+  /** Ends with the stay of the user, and with that in the workspace where it is the active one. */
+  function scan(request: ScanRequest): Promise<WorkspaceScanSummary> {
+    const { ownerScope, workspaceId } = request;
+    const isActive = () => bootstrap?.getBootstrapState({ ownerScope }).activeWorkspaceId === workspaceId;
+    const wasActive = isActive();
+    return requireStore().scanWorkspaceInSlices(request, () => {
+      if (requireOwnerScope() !== ownerScope || (wasActive && !isActive())) throw new Error('WORKSPACE_LEFT');
+    });
+  }
+
+  async function createAt(name: unknown, givenPath: unknown): Promise<WorkspaceCreation> {
     const ownerScope = requireOwnerScope();
     const rootPath = trimmedText(givenPath);
     if (rootPath === '') throw new Error('WORKSPACE_ROOT_PATH_REQUIRED');
     const store = requireStore();
     const creation = store.createOrRestoreWorkspace({ ownerScope, name: textForm(name), rootPath });
-    const scan = () => store.scanWorkspace({ ownerScope, workspaceId: creation.workspace.id });
     // The workspace is there in any case; the user can have it scanned again.
-    if (!creation.restored) attempt(scan, null);
+    if (!creation.restored) await scan({ ownerScope, workspaceId: creation.workspace.id }).catch(() => {});
     return creation;
   }
 
@@ -100,6 +110,10 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     setIdentityToken: ({ token }) => service.setCurrentIdentity(token),
     chooseAndCreateWorkspace: ({ name }) => chooseAndCreate(name),
     pickWorkspaceFolder: pickFolder,
+    scan(request) {
+      requireStore();
+      return scan({ ...request, ownerScope: requireOwnerScope() } as ScanRequest);
+    },
     createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
     getBootstrapState: bootstrapState,
     getManagementDetails: ({ workspaceId }) => managementDetails(workspaceId),

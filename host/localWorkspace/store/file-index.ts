@@ -28,14 +28,18 @@ export interface KnownFile
   readonly path: string;
 }
 
-export function listKnownFiles({ database }: StoreContext, workspaceId: string): KnownFile[] {
-  return database
-    .all<FileRow>(
-      `SELECT id, relative_path_enc, content_hash, version, area, updated_at, session_id
-       FROM linked_files WHERE workspace_id = ? ORDER BY rowid`,
-      workspaceId,
-    )
-    .map((row) => Object.assign(row, { path: database.unseal(row.relative_path_enc) }));
+export function listKnownFiles(context: StoreContext, workspaceId: string): KnownFile[] {
+  return [...knownFiles(context, workspaceId)];
+}
+
+/** All as they are now. Their paths are unsealed one by one, which takes most of the time. */
+export function* knownFiles({ database }: StoreContext, workspaceId: string): Generator<KnownFile> {
+  const rows = database.all<FileRow>(
+    `SELECT id, relative_path_enc, content_hash, version, area, updated_at, session_id
+     FROM linked_files WHERE workspace_id = ? ORDER BY rowid`,
+    workspaceId,
+  );
+  for (const row of rows) yield Object.assign(row, { path: database.unseal(row.relative_path_enc) });
 }
 
 export function findFileByPath(

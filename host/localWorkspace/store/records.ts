@@ -239,7 +239,8 @@ export function publicFileFromIndexed(file: IndexedFile): WrittenFile {
 }
 
 /** Forgets the file; what lies on the disk is the caller's business. */
-export function removeIndexedFile({ database }: StoreContext, fileId: string): void {
+export function removeIndexedFile({ database, changedFiles }: StoreContext, fileId: string): void {
+  for (const ids of changedFiles) ids.add(fileId);
   database.run('DELETE FROM linked_index_tokens WHERE file_id = ?', fileId);
   database.run('DELETE FROM linked_files WHERE id = ?', fileId);
 }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { test } from 'node:test';
+import { DatabaseSync } from 'node:sqlite';
+import { type TestContext, test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
 
 test('a scan follows what other programs did, and keeps the ids of what stayed', (t) => {
@@ -144,4 +145,83 @@ test('a renamed file takes the place of a forgotten one', async (t) => {
     store.listFiles(scope).map(({ id, name }) => [id, name]),
     [[b.id, 'a.txt']],
   );
+});
+
+/** Scans as if every step took long enough to wait after it; gives the number of waits. */
+async function scanWithWaits(
+  t: TestContext,
+  { store, scope }: ReturnType<typeof openTestWorkspace>,
+  during: (wait: number) => unknown,
+): Promise<number> {
+  let now = 0;
+  let waits = 0;
+  const clock = t.mock.method(performance, 'now', () => {
+    now += 1000;
+    return now;
+  });
+  const scan = store.scanWorkspaceInSlices(scope, () => {
+    waits += 1;
+    during(waits);
+  });
+  await scan.finally(() => clock.mock.restore());
+  return waits;
+}
+
+test('whatever happens while a scan waits, no file is lost or doubled', async (t) => {
+  const open = () => {
+    const opened = openTestWorkspace(t);
+    for (const name of ['a.txt', 'b.txt', '卷/c.txt', '卷/d.txt', 'gone.txt']) opened.addFile(name);
+    opened.store.scanWorkspace(opened.scope);
+    rmSync(path.join(opened.root, 'gone.txt'));
+    opened.addFile('e.txt');
+    const files = () => opened.store.listFiles(opened.scope).map((file) => [file.relative_path, file.id]);
+    return { ...opened, files };
+  };
+  const waits = await scanWithWaits(t, open(), () => {});
+  assert.ok(waits > 20);
+
+  for (let moment = 1; moment <= waits; moment += 1) {
+    const opened = open();
+    const { store, scope, files } = opened;
+    const { 'a.txt': a, 'b.txt': b, '卷/c.txt': c, '卷/d.txt': d } = Object.fromEntries(files());
+    const changes: Promise<unknown>[] = [];
+    await scanWithWaits(t, opened, (wait) => {
+      if (wait !== moment) return;
+      changes.push(
+        store.renameDocument({ ...scope, fileId: a, name: 'z.txt' }),
+        store.renameDocument({ ...scope, fileId: c, name: 'b.txt' }),
+        store.deleteDocument({ ...scope, fileId: b }),
+        store.createDocument({ ...scope, relativePath: '卷/f.md', content: 'f', area: 'my_file' }),
+        store.scanWorkspaceInSlices(scope, () => {}),
+      );
+    });
+    await Promise.all(changes);
+    assert.equal(files().length, 5, `after wait ${moment}`);
+    const { 'e.txt': _, '卷/f.md': __, ...known } = Object.fromEntries(files());
+    assert.deepEqual(known, { 'z.txt': a, '卷/b.txt': c, '卷/d.txt': d }, `after wait ${moment}`);
+    assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 5, parsed: 0, unchanged: 5 });
+  }
+});
+
+test('a scan ends when its folder or its workspace goes away, and the index stays right', async (t) => {
+  const opened = openTestWorkspace(t);
+  const { store, scope, root, addFile, databasePath } = opened;
+  for (const name of ['a.txt', 'b.txt']) addFile(name);
+  store.scanWorkspace(scope);
+  const files = store.listFiles(scope);
+  addFile('c.txt');
+  for (let moment = 1; moment <= 8; moment += 1) {
+    const scan = scanWithWaits(t, opened, (wait) => {
+      if (wait === moment) renameSync(root, `${root}2`);
+    });
+    await assert.rejects(scan, { message: 'WORKSPACE_UNAVAILABLE' });
+    renameSync(`${root}2`, root);
+    assert.deepEqual(store.listFiles(scope), files);
+  }
+
+  const scan = scanWithWaits(t, opened, (wait) => wait === 8 && store.deleteWorkspace(scope));
+  await assert.rejects(scan, { message: 'WORKSPACE_NOT_FOUND' });
+  const database = new DatabaseSync(databasePath, { readOnly: true });
+  assert.equal(database.prepare('SELECT * FROM linked_files').all().length, 0);
+  database.close();
 });

@@ -2,14 +2,16 @@
 import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { isTemporaryName } from '../atomic-write.ts';
+import type { SealedDatabase } from '../sealed-database.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { foldedName, versionForStat } from './disk-identity.ts';
 import type { FileContent } from './file-content.ts';
-import { filesAtPath, type KnownFile, listKnownFiles, readForIndex, recordFile } from './file-index.ts';
+import { filesAtPath, type KnownFile, knownFiles, readForIndex, recordFile } from './file-index.ts';
 import { isDocumentName } from './file-kinds.ts';
 import { exactEntry, type FolderEntry } from './folder-entries.ts';
+import { IndexFollower } from './index-follower.ts';
 import { clampLimit } from './input.ts';
 import { isConfined, isNameable } from './paths.ts';
 import {
@@ -19,9 +21,11 @@ import {
   SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
 } from './records.ts';
+import { runAtOnce, runInSlices, type Steps } from './slices.ts';
 
 const DEFAULT_SCAN_LIMIT = 1000;
-const FILES_PER_COMMIT = 500;
+/** Each commit writes most of the word index anew, wherever in it the words of these files stand. */
+const FILES_PER_COMMIT = 4000;
 /** Within one tick of the disk's clock a file can change and keep its version. */
 const CLOCK_TICK_MS = 50;
 /** Another computer may be saving into a shared folder right now. */
@@ -35,54 +39,133 @@ export interface WorkspaceScanSummary {
   readonly unchanged: number;
 }
 
+export interface ScanRequest extends WorkspaceRequest {
+  readonly limit?: number;
+}
+
 /** A file that can't be indexed doesn't end the scan: its error is thrown once all else is done. */
-export function scanWorkspace(
-  context: StoreContext,
-  { limit, ...request }: WorkspaceRequest & { readonly limit?: number },
-): WorkspaceScanSummary {
+export function scanWorkspace(context: StoreContext, request: ScanRequest): WorkspaceScanSummary {
   return audited(
     context,
     'workspace_scan',
     () => request,
-    () => {
-      const workspace = requireWorkspace(context, request);
-      const known = listKnownFiles(context, workspace.id);
-      const knownPaths = new Set(known.map((file) => file.path));
-      // A scan that stops at its limit still looks for leftovers wherever something may have been saved.
-      const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
-      const failures: unknown[] = [];
-      const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
-      const paths = new Set<string>();
-      for (const relativePath of filesBelow(workspace.root, '.', folders, failures)) {
-        // The attachment folder also holds what was left behind by an import that was cut off.
-        const isAttached = relativePath.startsWith(`${SESSION_ATTACHMENT_DIR_NAME}/`);
-        if (isAttached && !knownPaths.has(relativePath)) continue;
-        paths.add(relativePath);
-        if (paths.size === fileLimit) break;
-      }
-      removeLeftovers(context, workspace.root, folders);
-      const found = findRows(workspace, known, paths);
-      const sawAll = found.size < fileLimit && failures.length === 0;
-      const parsed = indexFound(context, workspace, found, failures);
-      const kept = new Set([...found.values()].flat());
-      forget(context, known, (file) => {
-        // Attachments are only forgotten with their sessions.
-        if (file.area === SESSION_ATTACHMENT_AREA || kept.has(file)) return false;
-        return sawAll || !isNameable(file.path) || isGone(path.join(workspace.root, file.path));
-      });
-      if (failures.length > 0) throw failures[0];
-      return { success: true, scanned: found.size, parsed, unchanged: found.size - parsed };
-    },
+    () => runAtOnce(scanSteps(context, request)),
   );
 }
 
-/** The files that can be indexed, each folder's where it is met; links are not followed. */
-function* filesBelow(
+/** The same without holding up the host. What the check throws ends the scan, and what it has indexed stays. */
+export function scanWorkspaceInSlices(
+  context: StoreContext,
+  request: ScanRequest,
+  check: () => void,
+): Promise<WorkspaceScanSummary> {
+  return audited(
+    context,
+    'workspace_scan',
+    () => request,
+    async () => runInSlices(scanSteps(context, request), check),
+  );
+}
+
+function* scanSteps(context: StoreContext, request: ScanRequest): Steps<WorkspaceScanSummary> {
+  const { database } = context;
+  const { lastLoss } = database;
+  const workspace = requireWorkspace(context, request);
+  const follower = new IndexFollower(context, request, workspace.root);
+  try {
+    const summary = yield* scanFolder({ context, workspace, follower }, request.limit);
+    yield* save(database, follower);
+    if (database.lastLoss !== lastLoss) throw database.lastLoss;
+    return summary;
+  } finally {
+    follower.end();
+    database.emptyLog();
+  }
+}
+
+interface Scan {
+  readonly context: StoreContext;
+  readonly workspace: DecodedWorkspace;
+  readonly follower: IndexFollower;
+}
+
+function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScanSummary> {
+  const { context, workspace, follower } = scan;
+  const known: KnownFile[] = [];
+  for (const file of knownFiles(context, workspace.id)) {
+    known.push(file);
+    yield* follower.pause();
+  }
+  const failures: unknown[] = [];
+  const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
+  const paths = yield* findFiles(scan, known, fileLimit, failures);
+  const sawAll = () => paths.size < fileLimit && failures.length === 0;
+
+  const rowsAt = findRows(workspace, known, paths);
+  const kept = new Set<KnownFile>();
+  let parsed = 0;
+  for (const relativePath of paths) {
+    yield* follower.pause();
+    const atPath = rowsAt(relativePath);
+    for (const file of atPath) kept.add(file);
+    if (follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file))) continue;
+    if (!indexFound(scan, relativePath, atPath, failures)) continue;
+    parsed += 1;
+    if (parsed % FILES_PER_COMMIT === 0) yield* save(context.database, follower);
+  }
+  yield* forget(
+    scan,
+    // Attachments are only forgotten with their sessions.
+    known.filter((file) => file.area !== SESSION_ATTACHMENT_AREA && !kept.has(file)),
+    (file) => sawAll() || !isNameable(file.path) || isGone(path.join(workspace.root, file.path)),
+  );
+  if (failures.length > 0) throw failures[0];
+  return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
+}
+
+function* save(database: SealedDatabase, follower: IndexFollower): Steps<void> {
+  database.saveGathered();
+  yield* follower.pause();
+  database.emptyLog();
+}
+
+/** The paths of the files that can be indexed. What cut-off saves have left beside them goes. */
+function* findFiles(
+  { context, workspace, follower }: Scan,
+  known: readonly KnownFile[],
+  limit: number,
+  failures: unknown[],
+): Steps<ReadonlySet<string>> {
+  const knownPaths = new Set(known.map((file) => file.path));
+  // A scan that stops at its limit still looks for leftovers wherever something may have been saved.
+  const folders = new Set(known.map((file) => path.posix.dirname(file.path)));
+  const paths = new Set<string>();
+  for (const relativePath of entriesBelow(workspace.root, '.', folders, failures)) {
+    yield* follower.pause();
+    if (relativePath === null) continue;
+    // The attachment folder also holds what was left behind by an import that was cut off.
+    const isAttached = relativePath.startsWith(`${SESSION_ATTACHMENT_DIR_NAME}/`);
+    if (isAttached && !knownPaths.has(relativePath)) continue;
+    paths.add(relativePath);
+    if (paths.size === limit) break;
+  }
+  for (const folder of folders) {
+    yield* follower.pause();
+    removeLeftovers(context, workspace.root, folder);
+  }
+  return paths;
+}
+
+/**
+ * The files that can be indexed, each folder's where it is met, and null for every other entry: there may be many. Links
+ * are not followed.
+ */
+function* entriesBelow(
   root: string,
   folder: string,
   folders: Set<string>,
   failures: unknown[],
-): Generator<string> {
+): Generator<string | null> {
   folders.add(folder);
   const target = path.join(root, folder);
   let entries: FolderEntry[] = [];
@@ -92,6 +175,7 @@ function* filesBelow(
     failures.push(error);
   }
   for (const listed of entries) {
+    yield null;
     const entry = exactEntry(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
     if (!isNameable(relativePath)) continue;
@@ -100,69 +184,58 @@ function* filesBelow(
     if (entry.isDirectory()) {
       // Another workspace may lie within this one: its chats' attachments are no business of this one.
       if (folder !== '.' && entry.name === SESSION_ATTACHMENT_DIR_NAME) continue;
-      yield* filesBelow(root, relativePath, folders, failures);
+      yield* entriesBelow(root, relativePath, folders, failures);
     } else if (entry.isFile() && isDocumentName(entry.name)) yield relativePath;
   }
 }
 
-/** The rows that each path has so far. A row whose own path is there belongs to that file alone. */
+/** Gives the rows that a path has so far. A row whose own path is there belongs to that file alone. */
 function findRows(
   workspace: DecodedWorkspace,
   known: readonly KnownFile[],
   paths: ReadonlySet<string>,
-): ReadonlyMap<string, readonly KnownFile[]> {
+): (relativePath: string) => readonly KnownFile[] {
   const alike = Map.groupBy(known, (file) => foldedName(file.path));
-  const rowsAt = (relativePath: string) => {
+  return (relativePath) => {
     const rows = alike.get(foldedName(relativePath)) ?? [];
     const free = rows.filter((file) => file.path === relativePath || !paths.has(file.path));
     return filesAtPath(workspace, free, relativePath);
   };
-  return new Map([...paths].map((relativePath) => [relativePath, rowsAt(relativePath)]));
 }
 
 /** Removes what saves that were cut off by a kill have left: it holds the text of documents. */
-function removeLeftovers(context: StoreContext, root: string, folders: ReadonlySet<string>): void {
-  for (const folder of folders) {
-    try {
-      for (const name of readdirSync(path.join(root, folder)).filter(isTemporaryName)) {
-        const target = path.join(root, folder, name);
-        const stat = lstatSync(target);
-        const isOld = stat.mtimeMs <= context.now() - LEFTOVER_AGE_MS;
-        if (stat.isFile() && isOld && isConfined(root, target)) unlinkSync(target);
-      }
-    } catch {}
-  }
+function removeLeftovers(context: StoreContext, root: string, folder: string): void {
+  try {
+    for (const name of readdirSync(path.join(root, folder)).filter(isTemporaryName)) {
+      const target = path.join(root, folder, name);
+      const stat = lstatSync(target);
+      const isOld = stat.mtimeMs <= context.now() - LEFTOVER_AGE_MS;
+      if (stat.isFile() && isOld && isConfined(root, target)) unlinkSync(target);
+    }
+  } catch {}
 }
 
-/** Gives the number of files that are new or have changed. */
+/** True for a file that is new or has changed. */
 function indexFound(
-  context: StoreContext,
-  workspace: DecodedWorkspace,
-  found: ReadonlyMap<string, readonly KnownFile[]>,
+  { context, workspace }: Scan,
+  relativePath: string,
+  atPath: readonly KnownFile[],
   failures: unknown[],
-): number {
-  const files = [...found];
-  let parsed = 0;
-  for (let start = 0; start < files.length; start += FILES_PER_COMMIT) {
-    context.database.transaction(() => {
-      for (const [relativePath, atPath] of files.slice(start, start + FILES_PER_COMMIT)) {
-        const readAt = context.now();
-        let content: FileContent;
-        try {
-          const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
-          if (isRecorded && isAsHashed(context, workspace, atPath[0])) continue;
-          content = readForIndex(context, workspace, relativePath);
-        } catch (error) {
-          failures.push(error);
-          continue;
-        }
-        const record = { workspaceId: workspace.id, relativePath, content, existing: atPath[0], atPath };
-        if (!recordFile(context, record).unchanged) parsed += 1;
-        else if (isSettled(content.mtimeNs, readAt)) context.settledVersions.add(content.version);
-      }
-    });
+): boolean {
+  const readAt = context.now();
+  let content: FileContent;
+  try {
+    const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
+    if (isRecorded && isAsHashed(context, workspace, atPath[0])) return false;
+    content = readForIndex(context, workspace, relativePath);
+  } catch (error) {
+    failures.push(error);
+    return false;
   }
-  return parsed;
+  const record = { workspaceId: workspace.id, relativePath, content, existing: atPath[0], atPath };
+  const { unchanged } = context.database.gather(() => recordFile(context, record));
+  if (unchanged && isSettled(content.mtimeNs, readAt)) context.settledVersions.add(content.version);
+  return !unchanged;
 }
 
 /** True when the file need not be read again: it has the version that was hashed, long enough after its change. */
@@ -178,15 +251,22 @@ function isSettled(mtimeNs: bigint, hashedAt: number): boolean {
   return mtimeNs / 1_000_000n + BigInt(CLOCK_TICK_MS) <= hashedAt;
 }
 
-function forget(
-  context: StoreContext,
+function* forget(
+  { context, follower }: Scan,
   files: readonly KnownFile[],
   hasVanished: (file: KnownFile) => boolean,
-): void {
-  const vanished = files.filter(hasVanished);
-  context.database.transaction(() => {
-    for (const { id } of vanished) removeIndexedFile(context, id);
-  });
+): Steps<void> {
+  const vanished: KnownFile[] = [];
+  for (const file of files) {
+    yield* follower.pause();
+    if (hasVanished(file)) vanished.push(file);
+  }
+  // Where the whole folder went away meanwhile, every file seems to be gone.
+  follower.assertFolder();
+  for (const file of vanished) {
+    if (!follower.isChanged(file)) context.database.gather(() => removeIndexedFile(context, file.id));
+    yield* follower.pause();
+  }
 }
 
 /** An entry that merely can't be reached is not gone. */

@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { temporaryFolder } from '../common/testFolder.ts';
+import { openSealedDatabase } from './sealed-database.ts';
+import { testKeyProtector } from './testStore.ts';
+
+test('gathered changes reach the disk before any other change, and cost it nothing when they are lost', (t) => {
+  const baseDir = temporaryFolder(t);
+  const databasePath = path.join(baseDir, 'test.sqlite');
+  const database = openSealedDatabase({
+    baseDir,
+    databasePath,
+    keyProtector: testKeyProtector,
+    createSchema: (created) =>
+      created.exec('CREATE TABLE words (word TEXT PRIMARY KEY); CREATE TABLE others (word TEXT)'),
+  });
+  const disk = new DatabaseSync(databasePath, { readOnly: true });
+  t.after(() => {
+    disk.close();
+    database.close();
+  });
+  const onDisk = () =>
+    disk
+      .prepare('SELECT word FROM words ORDER BY word')
+      .all()
+      .map(({ word }) => word);
+  const add = (word: string) => database.run('INSERT INTO words VALUES (?)', word);
+  const gather = (word: string) => database.gather(() => add(word));
+
+  const others = [
+    () => database.saveGathered(),
+    () => database.run('INSERT INTO others VALUES (?)', 'x'),
+    () => database.get('DELETE FROM others RETURNING word'),
+    () => database.transaction(() => database.run('INSERT INTO others VALUES (?)', 'x')),
+  ];
+  for (const [index, change] of others.entries()) {
+    gather(`${index}`);
+    assert.equal(database.all('SELECT * FROM words').length, index + 1);
+    assert.equal(onDisk().length, index);
+    change();
+    assert.equal(onDisk().length, index + 1);
+  }
+
+  gather('lost');
+  assert.throws(() => gather('0'), /UNIQUE/);
+  assert.match(String(database.lastLoss), /UNIQUE/);
+  add('kept');
+  assert.deepEqual(onDisk(), ['0', '1', '2', '3', 'kept']);
+});

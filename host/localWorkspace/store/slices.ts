@@ -1,0 +1,34 @@
+// Long work in small steps: all at once for callers that need the result in the same call, or in slices, between which
+// everything else takes its turn.
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+
+const SLICE_MS = 30;
+
+/** Wherever it yields it can wait, and hears whether it has. */
+export type Steps<Result> = Generator<undefined, Result, boolean>;
+
+export function runAtOnce<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const step = steps.next(false);
+    if (step.done) return step.value;
+  }
+}
+
+/** The check is made after each wait; what it throws ends the work. */
+export async function runInSlices<Result>(steps: Steps<Result>, check: () => void): Promise<Result> {
+  let hasWaited = false;
+  let sliceStart = performance.now();
+  for (;;) {
+    const step = steps.next(hasWaited);
+    if (step.done) return step.value;
+    hasWaited = performance.now() - sliceStart >= SLICE_MS;
+    if (!hasWaited) continue;
+    await nextTurnOfLoop();
+    try {
+      check();
+    } catch (error) {
+      steps.throw(error);
+    }
+    sliceStart = performance.now();
+  }
+}
