@@ -85,7 +85,7 @@ export async function openWorkspace(): Promise<void> {
     return conversationsOf(null);
   });
   if (left.aborted) return;
-  const files = active && caseFilesOf(active.id);
+  const files = active && caseFilesOf(active.id, left);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
   aside.value = [...aside.value, conversation];
@@ -93,8 +93,11 @@ export async function openWorkspace(): Promise<void> {
   for (const other of aside.value) if (other.conversations !== conversations) other.takeBackUnsent();
   occasions.workspaceChanged.tell(active).catch(notifyFailure);
   if (!files) return;
-  watchWorkspace(active.id, () => files.rescan().catch(notifyFailure), left);
-  await files.rescan();
+  const rescan = () => files.rescan().catch(notifyFailure);
+  watchWorkspace(active.id, rescan, left);
+  // Nobody waits for the scan: of a large case on a file server it takes minutes.
+  await files.refresh().catch(notifyFailure);
+  rescan();
 }
 
 /** After a change of their names, or of which there are. */

@@ -183,7 +183,7 @@ export async function fetchFromCloud(
 export async function openSavedFile({ uri }: ArtifactRefDto): Promise<void> {
   const fileId = SAVED_URI.exec(uri)?.[1];
   const find = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);
-  if (!find()) await desk.value.files?.rescan();
+  if (!find()) await desk.value.files?.refresh();
   const file = find();
   if (file) await openFile(file);
   else notify('文件已不在这个工作空间');

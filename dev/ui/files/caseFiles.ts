@@ -56,14 +56,15 @@ const AREAS = ['my_file', 'output_file'];
 /** Of each area. */
 const MAX_LISTED = 500;
 const MAX_VERSIONS = 500;
-/** So many files more with each step: the host reads the new ones, and does nothing else meanwhile. */
-const SCAN_STEP = 500;
-/** As far as a folder is looked through in which a file can't be read: how many there are isn't told then. */
-const UNTOLD_LIMIT = 10_000;
+/** More files than any case has. */
+const SCAN_LIMIT = 10_000_000;
+/** What a long scan has found until then is listed after this time, and again after twice, four times as long. */
+const FIRST_LOOK_MS = 1000;
 
 export type CaseFiles = ReturnType<typeof caseFilesOf>;
 
-export function caseFilesOf(workspaceId: string) {
+/** The signal tells that the user has left the case: it isn't scanned any more then. */
+export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
   const ask = <Value>(request: Parameters<typeof askWorkspace>[0], payload: object = {}) =>
     askWorkspace<Value>(request, { workspaceId, ...payload });
   const listVersions = (fileId?: string) =>
@@ -74,11 +75,11 @@ export function caseFilesOf(workspaceId: string) {
   const listed = signal<readonly CaseFile[]>([]);
   /** Empty where every file is listed, else the time since which every changed one is. */
   const listedSince = signal('');
-  /** How many files have been found in the folder; it goes up while they are counted. 0 where it can't be told. */
+  /** How many files the folder holds. 0 where it can't be told. */
   const count = signal(0);
+  /** The folder is being scanned for the first time, which takes long. */
   const isCounting = signal(false);
-  /** So many were there at the last scan. */
-  let known = 0;
+  let wasScanned = false;
   let scanning: Promise<void> | null = null;
   let isOutdated = false;
 
@@ -97,28 +98,30 @@ export function caseFilesOf(workspaceId: string) {
 
   async function scanUntilCurrent(): Promise<void> {
     try {
-      while (isOutdated) {
+      while (isOutdated && !left?.aborted) {
         isOutdated = false;
-        await scanInSteps();
+        await scan();
       }
     } finally {
       scanning = null;
-      isCounting.value = false;
     }
   }
 
-  async function scanInSteps(): Promise<void> {
-    for (let limit = known + SCAN_STEP; ; limit += SCAN_STEP) {
-      const scan = ask<{ scanned: number }>('scan', { limit });
-      // A file that can't be read keeps no other from being listed.
-      const found = await scan.then(({ scanned }) => scanned).catch(() => null);
-      if (found === null && limit < UNTOLD_LIMIT) continue;
-      known = found ?? limit - SCAN_STEP;
-      count.value = found ?? 0;
+  async function scan(): Promise<void> {
+    // A file that can't be read keeps no other from being listed, only from being counted.
+    const found = ask<{ scanned: number }>('scan', { limit: SCAN_LIMIT }).then(
+      ({ scanned }) => scanned,
+      () => 0,
+    );
+    for (let ms = FIRST_LOOK_MS; (await Promise.race([found, passed(ms)])) === null; ms *= 2) {
+      isCounting.value = !wasScanned;
       await refresh();
-      if (found === null || found < limit) return;
-      isCounting.value = true;
     }
+    if (left?.aborted) return;
+    wasScanned = true;
+    isCounting.value = false;
+    count.value = await found;
+    await refresh();
   }
 
   async function bringIn(file: File): Promise<void> {
@@ -241,6 +244,10 @@ function freeName(wanted: string, entries: readonly FolderEntry[]): string {
 export function splitName(name: string): [string, string] {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
+}
+
+function passed(ms: number): Promise<null> {
+  return new Promise((resolve) => setTimeout(resolve, ms, null));
 }
 
 async function bytesOf(file: File) {

@@ -38,7 +38,7 @@ export function RecentFiles({ files, words }: RecentFilesProps) {
 function Extent({ files }: { readonly files: CaseFiles }) {
   const count = files.count.value;
   const listed = files.listed.value.length;
-  if (files.isCounting.value) return <p class="remark">正在读取文件夹，已有 {count} 份…</p>;
+  if (files.isCounting.value) return <p class="remark">正在读取文件夹，先列出 {listed} 份…</p>;
   if (files.listedSince.value === '') return null;
   return (
     <p class="remark">
