@@ -1,0 +1,81 @@
+// A case of 8,000 files beside one of 2,000, in the built application: how long the question box takes after signing in,
+// and how long the host answers nobody at a time while the case is scanned again.
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { ClickedPage } from '../dev/clickedPage.ts';
+import { fastestInTurn, report } from './compare.ts';
+
+const SIZES = [2000, 8000];
+const USER = '林律师';
+const LONGEST_STANDSTILL_MS = 100;
+
+await using cleanups = new AsyncDisposableStack();
+const cases: ClickedPage[] = [];
+for (const size of SIZES) cases.push(cleanups.adopt(await openCase(size), (opened) => opened.close()));
+
+const [small, large] = await fastestInTurn(...cases.map((opened) => () => timeToQuestionBox(opened)));
+report(
+  { work: 'from signing in to the question box of 8,000 files', beside: 'of 2,000', limit: 1.3 },
+  large,
+  small,
+);
+const standstills = await fastestInTurn(...cases.map((opened) => () => longestStandstill(opened)));
+for (const [index, size] of SIZES.entries())
+  report(
+    {
+      work: `longest standstill while ${size.toLocaleString('en')} files are scanned again`,
+      beside: `the ${LONGEST_STANDSTILL_MS} ms that it may be`,
+      limit: 1,
+    },
+    standstills[index],
+    LONGEST_STANDSTILL_MS,
+  );
+
+/** Signed in, with the whole case in the index. */
+async function openCase(size: number): Promise<ClickedPage> {
+  const opened = await ClickedPage.open(USER);
+  const folder = path.join(opened.folder, 'case');
+  for (let index = 0; index < size; index += 1) {
+    const volume = path.join(folder, `第${index % 100}卷`);
+    mkdirSync(volume, { recursive: true });
+    writeFileSync(path.join(volume, `合同${index}.txt`), `条款${index}，违约金`);
+  }
+  await opened.answerDialog({ canceled: false, filePaths: [folder] });
+  await opened.button('选择另一个文件夹').click();
+  await opened.page.getByText(`共 ${size} 份`).waitFor();
+  return opened;
+}
+
+async function timeToQuestionBox(opened: ClickedPage): Promise<number> {
+  await opened.button('退出登录').click();
+  const signIn = opened.button(`以${USER}登录`);
+  await signIn.waitFor();
+  const start = performance.now();
+  await signIn.click();
+  await opened.page.getByLabel('问题').waitFor();
+  return performance.now() - start;
+}
+
+/** The host counts the turns of its loop while the page has the case scanned. */
+async function longestStandstill({ application, page }: ClickedPage): Promise<number> {
+  const measured = application.run(async () => {
+    const shared = globalThis as { isScanned?: boolean };
+    shared.isScanned = false;
+    let longest = 0;
+    for (let last = performance.now(); !shared.isScanned; ) {
+      await new Promise(setImmediate);
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+    }
+    return longest;
+  });
+  await page.evaluate(`(async ({ localWorkspace }) => {
+    const { activeWorkspaceId: workspaceId } = await localWorkspace.getBootstrapState();
+    await localWorkspace.scan({ workspaceId, limit: 10_000 });
+  })(hollarvineDesktop)`);
+  await application.run(() => {
+    (globalThis as { isScanned?: boolean }).isScanned = true;
+  });
+  return measured;
+}
