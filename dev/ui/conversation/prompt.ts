@@ -23,9 +23,10 @@ export interface PromptChoices {
 export function promptOf({ text: question, files, choices = {} }: Draft): Omit<PromptRequest, 'sessionId'> {
   const { knowledgeBases = [], capabilityId, masking } = choices;
   const text = question + linesFor(knowledgeBases);
-  const { maxTextLength } = DSH_BRIDGE_LIMITS;
+  const { maxTextLength, maxWorkspaceResourceFilesPerTurn: maxFiles } = DSH_BRIDGE_LIMITS;
   if (text.length > maxTextLength)
     throw new Error(`问题最多 ${maxTextLength} 字。长的材料请存成文件，附在问题上`);
+  if (files.length > maxFiles) throw new Error(`一次最多附 ${maxFiles} 份文件，这里有 ${files.length} 份`);
   return {
     text,
     resourceRefs: files.map(referenceTo),
