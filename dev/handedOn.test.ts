@@ -58,6 +58,30 @@ describe('work that is handed on', () => {
       await lawyer.turn(question).getByText('合同审核意见').waitFor();
   });
 
+  test('work that comes to nothing says so under its own answer, and quitting has none done', async () => {
+    const { models, calls } = lawyer.backend;
+    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    await lawyer.button('新对话').click();
+    await chooseReview();
+    await lawyer.ask('条款写全了吗？缺少信息');
+    const showsWhy = () =>
+      lawyer.turn('条款写全了吗').getByText('合同审核没有完成：还缺少合同正文，请上传后再试。').waitFor();
+    await showsWhy();
+    assert.equal(await lawyer.turn('条款写全了吗').getByRole('listitem').getByText('保存').count(), 0);
+
+    const before = delegated();
+    models.hold();
+    await chooseReview();
+    await lawyer.ask('还有哪些风险？');
+    await lawyer.turn('还有哪些风险').getByText('一、先确认事实').waitFor();
+    await lawyer.restart();
+    models.letGo();
+    await lawyer.button('条款写全了吗？缺少信息').click();
+    await lawyer.turn('还有哪些风险').getByRole('button', { name: '重新生成' }).waitFor();
+    await showsWhy();
+    assert.equal(delegated(), before);
+  });
+
   test('a review that was paid for outlasts a crash, and its file stands under its answer', async () => {
     const { models, calls } = lawyer.backend;
     const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;

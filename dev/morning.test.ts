@@ -1,9 +1,13 @@
 // A lawyer's morning, clicked through: work that outlasts other conversations, a restart and a missing network. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+
+const READING_SCANS = 'POST /morvelin/api/bank/agents/element-documents/materials/extract';
 
 describe('a morning', () => {
   let lawyer: ClickedPage;
@@ -48,6 +52,7 @@ describe('a morning', () => {
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '签收单.txt': '三月八日' });
     await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
+    await holds('');
     // The second question still waits at the engine for its turn.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     assert.equal(await lawyer.turn('违约责任').getByText('本轮回答中断').count(), 0);
@@ -171,6 +176,38 @@ describe('a morning', () => {
     await lawyer.page.evaluate('drawNow()');
     await lawyer.page.keyboard.press('Enter');
     await lawyer.page.getByRole('heading', { name: '证人在场吗' }).waitFor();
+  });
+
+  test('a question that is on its way stands in its conversation only, also on a page that is loaded anew', async () => {
+    const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
+    const entry = list.getByText('上面写了什么');
+    const { promise, resolve: readScan } = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise }, 2);
+    writeFileSync(path.join(lawyer.folder, '远山案', '扫描件.pdf'), pdf(['回执']));
+    await lawyer.button('新对话').click();
+    await lawyer.attach('扫描件');
+    await questionBox().fill('上面写了什么');
+    await questionBox().press('Enter');
+    await entry.waitFor();
+    await lawyer.button('停止').click();
+    await holds('上面写了什么');
+    await entry.waitFor({ state: 'detached' });
+
+    await questionBox().press('Enter');
+    await lawyer.ask('日期呢');
+    await lawyer.ask('谁签的字');
+    await entry.waitFor();
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await lawyer.button('新对话').click();
+    await holds('');
+    await entry.click();
+    await holds('');
+    await lawyer.page.reload();
+    await entry.click();
+    // What the host didn't have yet.
+    await holds('日期呢\n\n谁签的字');
+    readScan();
+    await lawyer.turn('上面写了什么').getByText(LAST_WORDS).waitFor();
   });
 
   test('without a network the files are there, and only the agent waits', async () => {

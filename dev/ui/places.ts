@@ -23,6 +23,7 @@ import type { TurnProps } from './conversation/turn.tsx';
 import { followUnfinished } from './conversation/unfinished.ts';
 import { awaitFiles } from './delegation/capabilities.ts';
 import { CapabilityChoice, ChosenCapability } from './delegation/capabilityChoice.tsx';
+import { CloudWork, noteCloudWork } from './delegation/cloudWork.tsx';
 import { followedConversation } from './desk.ts';
 import { lookForFiles, noteFileNews } from './files/agentFiles.ts';
 import { AnswerFiles } from './files/answerFiles.tsx';
@@ -69,6 +70,7 @@ export const stepDetails: readonly StepDetails[] = [
   { isFor: ({ toolId }) => toolId === SPAWNING_TOOL, component: SubAgentSteps },
 ];
 export const underAnswer: readonly ComponentType<TurnProps>[] = [
+  CloudWork,
   AnswerFiles,
   SourceCount,
   AnswerNotices,
@@ -107,6 +109,8 @@ export const settingsSections: readonly SettingsSection[] = [
 
 // Who hears of what happens. Where several fail, the user is told of the first.
 occasions.agentNews.hear(noteAgentNews);
+// Before the files: they stand with the question that their task belongs to.
+occasions.agentNews.hear(noteCloudWork);
 occasions.agentNews.hear(noteFileNews);
 occasions.agentNews.hear(noteSubAgents);
 occasions.turnEnded.hear(copyTurn);

@@ -134,6 +134,11 @@ export class SidecarManager {
     return this.startSequence;
   }
 
+  /** From the moment somebody wants the engine to end, until the next start. */
+  get isStopped(): boolean {
+    return this.latestShutdown !== null;
+  }
+
   get dshHome(): string {
     return this.deps.config.resolver.dshHome;
   }

@@ -7,6 +7,7 @@ import {
   type DshTurnView,
   DSH_RESTORED_TURN_ID_PREFIX as KEPT,
 } from '../../../src/services/dsh/messageProjection.ts';
+import type { PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
@@ -16,7 +17,7 @@ import { notify, notifyFailure } from '../notices.ts';
 import { isTurnEnd, occasions } from '../occasions.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversations } from './conversations.ts';
-import type { Draft } from './draft.ts';
+import { type Draft, keepDrafts, unlist } from './draft.ts';
 import { promptOf } from './prompt.ts';
 import { putTogether } from './shownTurns.ts';
 
@@ -51,6 +52,8 @@ export interface Question extends Draft {
   agentFiles?: readonly ArtifactRefDto[];
   /** That were begun for it in the cloud. Their files may come long after its answer. */
   cloudTasks?: readonly string[];
+  /** Those of them that came to nothing, each with words for it. */
+  undoneTasks?: Readonly<Record<string, string>>;
   /** Sessions in which parts of it were worked on. */
   subAgents?: readonly SubAgentSession[];
 }
@@ -88,8 +91,10 @@ export class Conversation {
   #questions: Question[] = [];
   /** Later ones, for an engine that is still starting, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
-  /** Those that the host has taken, and may be starting an engine for. */
-  readonly #atHost = new Set<Question>();
+  /** Those on their way to the engine, which the host may be starting for them, each with what was asked. */
+  readonly #atHost = new Map<Question, Draft>();
+  /** Since its first question was sent from here. */
+  #isNewInList = false;
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
   #earlierSent: Promise<unknown> = Promise.resolve();
 
@@ -261,10 +266,14 @@ export class Conversation {
     this.#show();
   }
 
-  async ask({ text, files, choices, taskId }: Draft): Promise<void> {
+  /** From then on the host sees to it, whatever becomes of the page. */
+  isAtHost = (asked: object): boolean => this.#atHost.values().some((other) => other === asked);
+
+  async ask(asked: Draft): Promise<void> {
+    const { text, files, choices, taskId } = asked;
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
-    const sent = this.#send(question, prompt);
+    const sent = this.#send(question, asked, prompt);
     this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
     this.#show();
     try {
@@ -273,21 +282,25 @@ export class Conversation {
       // It may have reached the engine before it was taken back.
       if (question.turnId === null) this.#questions = this.#questions.filter((other) => other !== question);
       this.#show();
-      this.#keep();
+      const isEmpty = this.turns.length === this.#unsent.size;
+      if (this.#isNewInList && isEmpty && !this.isDeleted) await this.#takeOffList().catch(notifyFailure);
+      else this.#keep();
       throw error;
     }
-    if (!this.isDeleted) await this.conversations.note(this.id ?? '', text);
   }
 
-  async #send(question: Question, prompt: ReturnType<typeof promptOf>): Promise<void> {
+  async #takeOffList(): Promise<void> {
+    this.#isNewInList = false;
+    await unlist(this);
+  }
+
+  async #send(question: Question, asked: Draft, prompt: ReturnType<typeof promptOf>): Promise<void> {
     const sessionId = await this.#readyFor(question);
-    // The engine's record doesn't have it as it was asked.
-    await this.#keep();
-    const sent = { sessionId, ...prompt };
-    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     const session = this.#session;
-    this.#atHost.add(question);
-    const answer = await askAgent('prompt', sent).finally(() => this.#atHost.delete(question));
+    this.#atHost.set(question, asked);
+    const answer = await this.#handOver(question, { sessionId, ...prompt }).finally(() =>
+      this.#atHost.delete(question),
+    );
     // Either engine may have taken it, the one that has gone or the next.
     if (this.#session !== session) this.#keptSettled = this.#settle([question]);
     if (!answer) return;
@@ -295,6 +308,18 @@ export class Conversation {
     this.#show();
     this.#keep();
     notify(wordsForDropped(answer.droppedFiles));
+  }
+
+  /** Kept and listed first: the engine's record doesn't have it as it was asked, and the page may be loaded anew. */
+  async #handOver({ text }: Question, prompt: PromptRequest) {
+    await this.#keep();
+    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
+    if (!this.isDeleted) {
+      this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
+      await this.conversations.note(prompt.sessionId, text).catch(notifyFailure);
+      void keepDrafts();
+    }
+    return askAgent('prompt', prompt);
   }
 
   /** Gives the session once it can take the question, which counts as sent then. The user may take it back before. */
@@ -365,6 +390,17 @@ export class Conversation {
     const question = this.turnOfTask(taskId) === undefined ? this.#questionOf(turnId) : null;
     if (!question) return;
     question.cloudTasks = [...(question.cloudTasks ?? []), taskId];
+    this.#show();
+    this.#keep();
+  }
+
+  isAtWorkFor = ({ cloudTasks }: Pick<Question, 'cloudTasks'>): boolean =>
+    this.tasksAtWork.value.some((taskId) => cloudTasks?.includes(taskId));
+
+  noteUndoneTask(taskId: string, words: string): void {
+    const question = this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId));
+    if (!question) return;
+    question.undoneTasks = { ...question.undoneTasks, [taskId]: words };
     this.#show();
     this.#keep();
   }

@@ -39,7 +39,14 @@ let timer = 0;
  * Questions for an agent that may have to start first, and answers that are being written on its cards. What doesn't reach
  * it comes to the question box, also after the window has gone.
  */
-const onWay = new Map<object, { readonly conversation: Conversation; readonly written: Draft }>();
+const onWay = new Map<object, OnWay>();
+
+interface OnWay {
+  readonly conversation: Conversation;
+  readonly written: Draft;
+  /** In which it was written. With its first question a conversation gets a box of its own. */
+  readonly from: Box;
+}
 
 /** A listed conversation has its own. All others of a workspace share one: nobody finds the way back to them. */
 interface Box {
@@ -66,30 +73,34 @@ effect(() => {
 });
 
 // An application that quits hides its window, and ends without closing it.
-addEventListener('blur', keepDrafts);
-addEventListener('beforeunload', keepDrafts);
+addEventListener('blur', () => keepDrafts());
+addEventListener('beforeunload', () => keepDrafts());
 
 function keepSoon(): void {
   clearTimeout(timer);
-  timer = setTimeout(keepDrafts, KEPT_AFTER_MS);
+  timer = setTimeout(() => keepDrafts(), KEPT_AFTER_MS);
 }
 
-export async function keepDrafts(): Promise<void> {
+/** The host stops what it has of a user who signs out, so that goes back to the question box, too. */
+export async function keepDrafts({ isSigningOut = false } = {}): Promise<void> {
   clearTimeout(timer);
-  const writers = new Set([...onWay.values()].map(({ conversation }) => conversation));
-  if (owner) writers.add(owner);
-  await Promise.all([...writers].map((conversation) => keep(boxOf(conversation))));
+  const boxes = [...onWay.values()].flatMap(({ conversation, from }) => [from, boxOf(conversation)]);
+  if (owner) boxes.push(boxOf(owner));
+  await Promise.all(boxes.map((box) => keep(box, isSigningOut)));
 }
 
-/** With all that may still come back to it. */
-async function keep(box: Box): Promise<void> {
+/** With what may still come back to it. A question that the host has is kept with its conversation. */
+async function keep(box: Box, withSent = false): Promise<void> {
   if (isOpen(box) && !isDraftRead.value) return;
   const { conversations, id } = box;
-  const comingBack = [...onWay.values()].filter(
-    ({ conversation }) => !conversation.isDeleted && isSame(boxOf(conversation), box),
-  );
+  const comingBack = [...onWay].flatMap(([asked, { conversation, written }]) => {
+    const isGone = conversation.isDeleted || (!withSent && conversation.isAtHost(asked));
+    return !isGone && isSame(boxOf(conversation), box) ? written : [];
+  });
   const inBox = isOpen(box) ? draft.value : (conversations.leftDrafts.get(id) ?? EMPTY);
-  const all = [...comingBack.map(({ written }) => written), inBox].reduce(joined);
+  // What is kept beside it is on its way, and must not be read back from there.
+  if (!isOpen(box)) conversations.leftDrafts.set(id, inBox);
+  const all = [...comingBack, inBox].reduce(joined);
   await conversations.keepDraft(id, all === EMPTY ? null : all).catch(notifyFailure);
 }
 
@@ -100,7 +111,7 @@ const isOpen = (box: Box): boolean => owner !== null && isSame(boxOf(owner), box
 
 export function noteOnCard(card: object, conversation: Conversation, text: string): void {
   if (isBlank(text)) onWay.delete(card);
-  else onWay.set(card, { conversation, written: { ...EMPTY, text } });
+  else onWay.set(card, { conversation, written: { ...EMPTY, text }, from: boxOf(conversation) });
   keepSoon();
 }
 
@@ -115,9 +126,9 @@ export function endCard(card: object, isAnswered: boolean): void {
 
 /** Puts away that of the conversation before, and takes out this one's. */
 export async function openDraft(conversation: Conversation): Promise<void> {
+  void keepDrafts();
   if (owner && isDraftRead.value) {
     const left = boxOf(owner);
-    void keep(left);
     left.conversations.leftDrafts.set(left.id, draft.value);
   } else if (owner && draft.value !== EMPTY) void putBackInTurn(owner, draft.value);
   owner = conversation;
@@ -195,8 +206,8 @@ export async function sendDraft(): Promise<void> {
 
 /** What is refused stands in the question box then, with the reason, to be sent once more. */
 export async function sendQuestion(conversation: Conversation, asked: Draft): Promise<void> {
-  const box = boxOf(conversation);
-  onWay.set(asked, { conversation, written: asked });
+  const from = boxOf(conversation);
+  onWay.set(asked, { conversation, written: asked, from });
   keepSoon();
   try {
     await conversation.ask(asked).finally(() => onWay.delete(asked));
@@ -205,10 +216,21 @@ export async function sendQuestion(conversation: Conversation, asked: Draft): Pr
     await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message });
     if (!isOpen(boxOf(conversation))) throw error;
   } finally {
-    // With its first question a conversation gets a box of its own.
     void keepDrafts();
-    void keep(box);
+    for (const box of [from, boxOf(conversation)]) void keep(box);
   }
+}
+
+/** For a conversation whose only question came back. What was written in its box goes to that of all new ones. */
+export async function unlist(conversation: Conversation): Promise<void> {
+  const { id, conversations } = conversation;
+  if (id === null) return;
+  const left = conversations.leftDrafts.get(id) ?? EMPTY;
+  await conversations.remove(id);
+  if (owner === conversation) {
+    draft.value = joined(draft.value, conversations.leftDrafts.get(null) ?? EMPTY);
+    conversations.leftDrafts.delete(null);
+  } else if (left !== EMPTY) await putBackInTurn(conversation, left);
 }
 
 let puttingBack = Promise.resolve();

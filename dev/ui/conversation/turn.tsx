@@ -10,9 +10,6 @@ import { Answer } from './answer.tsx';
 import type { Conversation, ShownTurn } from './conversation.ts';
 import { Steps } from './steps.tsx';
 
-/** To make it anew would cost the user a second time. */
-const STILL_AT_WORK = '云端还在处理，完成后结果会作为文件出现在这里';
-
 export interface TurnProps {
   readonly turn: ShownTurn;
   readonly conversation: Conversation;
@@ -24,9 +21,8 @@ export function TurnArticle({ turn, conversation }: TurnProps) {
 }
 
 function Article({ turn, conversation }: TurnProps) {
-  const { text, files, view, cloudTasks } = turn;
+  const { text, files, view } = turn;
   const ending = endOf(turn);
-  const isGoingOn = conversation.tasksAtWork.value.some((taskId) => cloudTasks?.includes(taskId));
   return (
     <article>
       {text && <h2>{text}</h2>}
@@ -36,10 +32,11 @@ function Article({ turn, conversation }: TurnProps) {
       {underAnswer.map((Piece) => (
         <Piece key={Piece} turn={turn} conversation={conversation} />
       ))}
-      {ending && (
+      {/* To make it anew would cost the user a second time. */}
+      {ending && !conversation.isAtWorkFor(turn) && (
         <p class="ending">
-          {isGoingOn ? STILL_AT_WORK : ending}
-          {!isGoingOn && <Action run={() => conversation.ask(turn)}>重新生成</Action>}
+          {ending}
+          <Action run={() => conversation.ask(turn)}>重新生成</Action>
         </p>
       )}
     </article>

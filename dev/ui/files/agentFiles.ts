@@ -1,7 +1,6 @@
 // The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
 // user's word. As nothing tells of these, they are asked for when one may have come or gone.
 import { signal } from '@preact/signals';
-import { CLOUD_TASK_AT_WORK, CLOUD_TASK_OVER } from '../../../src/services/dsh/cloudTaskStages.ts';
 import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,
@@ -71,21 +70,11 @@ function turnOf({ turnId }: WaitingFile, conversation: Conversation): string | u
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { type, taskId, stage, artifact } of news.events) {
-    if (type === 'cloud.progress') noteCloudTask(conversation, String(taskId), stage);
+  for (const { type, artifact } of news.events)
     if (type === 'artifact.created') addMadeFile(conversation, artifact as ArtifactRefDto);
-  }
   const mayHaveMadeFiles = ({ type }: DshProjectedEventDto) =>
     type === 'tool.completed' || type === 'artifact.created' || isTurnEnd(type);
   if (news.events.some(mayHaveMadeFiles)) lookForFiles(conversation);
-}
-
-function noteCloudTask(conversation: Conversation, taskId: string, stage: unknown): void {
-  const { tasksAtWork } = conversation;
-  conversation.addCloudTask(taskId);
-  if (stage !== CLOUD_TASK_AT_WORK.stage && stage !== CLOUD_TASK_OVER.stage) return;
-  const others = tasksAtWork.value.filter((other) => other !== taskId);
-  tasksAtWork.value = stage === CLOUD_TASK_OVER.stage ? others : [...others, taskId];
 }
 
 /** One that has waited for the user stays with its turn. */

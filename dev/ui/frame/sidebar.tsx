@@ -13,7 +13,7 @@ import { Action } from './action.tsx';
 /** What is being written belongs to whom is signed in. */
 async function leave(): Promise<void> {
   if (!(await closeDocument())) return;
-  await keepDrafts();
+  await keepDrafts({ isSigningOut: true });
   await signOut();
 }
 

@@ -19,7 +19,8 @@ export interface Delegation {
   /** Null until the cloud has accepted it. */
   taskId: string | null;
   isCancelled: boolean;
-  isTurnOver: boolean;
+  /** Null while the turn runs that has asked for it, and whose answer will tell the result. */
+  turnEndedAt: number | null;
   /** Files that came while no page was there to show them. */
   unseenFiles: readonly CloudAgentArtifactSummary[];
 }
@@ -40,7 +41,7 @@ export function newDelegation(
     isResumed: false,
     taskId: null,
     isCancelled: false,
-    isTurnOver: isFallback,
+    turnEndedAt: isFallback ? askedAt : null,
     unseenFiles: [],
   };
 }
@@ -48,10 +49,15 @@ export function newDelegation(
 /** Whether the same is being asked for and the cloud hasn't answered yet; afterwards the gate knows of it. */
 export function isAskingFor(other: Delegation, sessionId: string, capabilityId: string): boolean {
   const isSame = other.call.sessionId === sessionId && other.capabilityId === capabilityId;
-  return isSame && other.taskId === null && !other.isFallback && !other.isTurnOver;
+  return isSame && other.taskId === null && other.turnEndedAt === null;
 }
 
 /** No answer of a turn will relay what comes of it, and the user still wants it. */
-export function isForUser({ isFallback, isTurnOver, isCancelled }: Delegation): boolean {
-  return (isFallback || isTurnOver) && !isCancelled;
+export function isForUser({ turnEndedAt, isCancelled }: Delegation): boolean {
+  return turnEndedAt !== null && !isCancelled;
+}
+
+/** Whether it was asked for by the answer that the user stopped then. What comes after an answer he still wants. */
+export function isStoppedAt({ isFallback, turnEndedAt }: Delegation, stoppedAt: number): boolean {
+  return !isFallback && (turnEndedAt === null || turnEndedAt >= stoppedAt);
 }

@@ -9,6 +9,7 @@ import {
   isWholeNumber,
   parseJson,
 } from '../../../src/services/dsh/text.ts';
+import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { CloudAgentDelegateInput, CloudAgentResourceRef } from './client.ts';
 
 const MAX_SELECTION_LENGTH = 8192;
@@ -45,6 +46,8 @@ export interface DelegationParts {
   readonly attachmentRefs: unknown;
   /** Those that the user chose with the prompt; they come first. */
   readonly intentRefs: readonly DelegationAttachmentRef[];
+  /** By the user, who has the files' text sent as it is. The model has others done, with what it may read itself. */
+  readonly isChosen: boolean;
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
 }
 
@@ -53,11 +56,10 @@ export function buildDelegation(parts: DelegationParts): CloudAgentDelegateInput
   const selection = parseSelectionSnapshot(parts.selectionSnapshot);
   const refs = mergeAttachmentRefs(parts.intentRefs, parseAttachmentRefsBody(parts.attachmentRefs));
   const resourceRefs = toCloudAgentResourceRefs(refs);
-  const attachments = resourceRefs.length > 0 ? attachedText(parts) : '';
   return {
     requestId: toDelegateRequestId(sessionId, callId),
     capabilityId,
-    question: buildCloudDelegateQuestion(input, attachments),
+    question: buildCloudDelegateQuestion(input, attachedText(parts)),
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
     skillIds: selection.skillIds,
@@ -125,9 +127,10 @@ export function toCloudAgentResourceRefs(refs: readonly DelegationAttachmentRef[
   return [...byId.values()];
 }
 
-function attachedText({ resolveAttachmentInjection, sessionId }: DelegationParts): string {
+function attachedText({ resolveAttachmentInjection, sessionId, isChosen }: DelegationParts): string {
   try {
-    return resolveAttachmentInjection?.(sessionId)?.trim() ?? '';
+    const text = resolveAttachmentInjection?.(sessionId)?.trim() ?? '';
+    return isChosen ? text : redactSensitiveContent(text).text;
   } catch {
     return '';
   }

@@ -422,6 +422,80 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
   assert.equal(service.activeTaskCount(SESSION), 0);
 });
 
+test('stopping an answer cancels what it has asked for, and none of what is fetched after an answer', async () => {
+  const { service, call, tell, cancelled, clock } = startService();
+  const stopAnswer = (sessionId = SESSION) => {
+    const stoppedAt = clock.now();
+    service.clearTurnTerminal(sessionId, stoppedAt);
+    return service.cancelSessionDelegations(sessionId, stoppedAt);
+  };
+  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
+  service.clearTurnTerminal(SESSION);
+  const outlasting = call();
+  await clock.advance(0);
+  service.clearTurnTerminal(SESSION);
+  await clock.advance(1);
+  const stopped = call({ capabilityId: 'legal.document.write' });
+  await clock.advance(0);
+  await stopAnswer();
+  assert.deepEqual(cancelled, ['task3']);
+  service.clearSession(SESSION);
+  await clock.advance(0);
+  assert.deepEqual(cancelled, ['task3', 'task1', 'task2'], 'with its conversation all of it goes');
+  for (const place of [0, 1, 2]) await tell(place, ['cancelled']);
+  await Promise.all([outlasting, stopped]);
+});
+
+test('what the model has done by itself gets the question’s files as the model sees them', async () => {
+  const attached = '【用户提供的文件资料开始】\n电话 13812345678';
+  const { service, call, asked, tell } = startService({ resolveAttachmentInjection: () => attached });
+  const own = call();
+  service.noteTurnDelegationIntent({
+    sessionId: SESSION,
+    capabilityId: 'legal.document.write',
+    question: '起草',
+  });
+  const chosen = call({ capabilityId: 'legal.document.write' });
+  for (const place of [0, 1]) await tell(place, ['completed']);
+  await Promise.all([own, chosen]);
+  assert.deepEqual(
+    asked.map(({ question }) => question.split('\n').at(-1)),
+    ['电话 [已脱敏:手机号]', '电话 13812345678'],
+  );
+});
+
+test('chosen work that comes to nothing says so and why, and leaves no file', async () => {
+  const cases: [end: [string, object], reason: string][] = [
+    [['needs_input', { answer_preview: '还缺少合同正文，请上传后再试。' }], '还缺少合同正文，请上传后再试。'],
+    [['failed', { message: 'INTERNAL' }], '云端处理时出错，请稍后重试'],
+    [['completed', {}], '云端没有给出内容'],
+  ];
+  const told: string[] = [];
+  const { service, tell, cloud, clock } = startService({
+    onWork: ({ stage, title }) => told.push(`${stage} ${title}`) > 0,
+    onArtifact: () => assert.fail('a file'),
+  });
+  const choose = async (turnKey: string) => {
+    service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+    service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey, terminal: 'completed' });
+    service.clearTurnTerminal(SESSION);
+    await clock.advance(0);
+  };
+  for (const [place, [end, reason]] of cases.entries()) {
+    await choose(`t${place}`);
+    await tell(place, end);
+    assert.deepEqual(told.splice(0), [
+      'host.after-answer 正在云端处理',
+      `host.undone ${reason}`,
+      'host.over 云端处理已结束',
+    ]);
+  }
+  cloud.accept = () => Promise.reject(new CloudAgentError('server-error', ''));
+  await choose('refused');
+  assert.deepEqual(told, ['host.undone 云端没有接受这项处理，请稍后重试']);
+});
+
 test('what a sub-agent does counts for the turn that it works for', async (t) => {
   t.after(resetSharedToolServices);
   registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);

@@ -20,7 +20,7 @@ import {
   type CloudAgentErrorKind,
   CloudAgentHttpClient,
 } from './client.ts';
-import { type Delegation, isAskingFor, newDelegation } from './delegation.ts';
+import { type Delegation, isAskingFor, isStoppedAt, newDelegation } from './delegation.ts';
 import { buildDelegation, toDelegateRequestId } from './delegationRequest.ts';
 import type { OpenTask, OpenTasks } from './openTasks.ts';
 import { createTaskAccess, type TaskAccess } from './taskAccess.ts';
@@ -29,6 +29,7 @@ import { type CloudDelegateTaskOutcome, createTaskOutcomes } from './taskOutcome
 import { readTaskOutcome } from './taskReading.ts';
 import { type CloudDelegateTaskRegistry, createCloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { createResultRelay, delegationAnswer } from './taskResult.ts';
+import { reasonForRefusal } from './undoneReasons.ts';
 
 export const CLOUD_DELEGATE_TOOL_ID = 'cloud_delegate';
 export const CLOUD_DELEGATE_DEADLINE_MS = 390_000;
@@ -76,7 +77,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const relayResult = createResultRelay({
     tasks,
     openTasks,
-    isWanted: (delegation) => running.has(delegation) && delegation.access.isSignedIn(),
+    isWanted,
     store,
     outcomes,
     notices,
@@ -92,6 +93,11 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const localTools = new Map<string, string>();
   const attempts = createTurnNotes<null>(clock.now);
   const callNames = createCallNames(clock.now);
+
+  /** False once nobody is there for whom to do it. */
+  function isWanted(delegation: Delegation): boolean {
+    return running.has(delegation) && delegation.access.isSignedIn();
+  }
 
   /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
   async function handleCloudDelegate({ authOk, body }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
@@ -165,8 +171,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
   /** Answers the task's id, or why there is none. */
   async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
-    const { call, askingSessionId, capabilityId } = delegation;
+    const { call, askingSessionId, capabilityId, isFallback } = delegation;
     const { sessionId, input: given } = call;
+    const intent = intents.get(askingSessionId);
     const request = buildDelegation({
       sessionId,
       callId: call.callId,
@@ -174,7 +181,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       input: textOrEmpty(given.input),
       selectionSnapshot: given.selectionSnapshot,
       attachmentRefs: given.attachmentRefs,
-      intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
+      intentRefs: intent?.attachmentRefs ?? [],
+      isChosen: isFallback || intent?.capabilityId === capabilityId,
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
     let accepted: AcceptedTask;
@@ -187,6 +195,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
           ? `cloud delegate version conflict: capability=${capabilityId}`
           : 'cloud delegate request failed',
       );
+      if (isFallback && isWanted(delegation)) notices.tellUndone(delegation, reasonForRefusal(kind));
       return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
     }
     noteAccepted(delegation, accepted);
@@ -218,7 +227,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, capabilityId, access, isFallback } = delegation;
+    const { call, askingSessionId, capabilityId, access } = delegation;
     const { sessionId, callId, requestId } = call;
     delegation.taskId = taskId;
     if (!delegation.isCancelled)
@@ -230,7 +239,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       requestId,
       capabilityId,
       registeredAt: clock.now(),
-      countTowardsGate: !isFallback && !delegation.isTurnOver,
+      countTowardsGate: delegation.turnEndedAt === null,
     });
     logger?.info(
       `cloud delegate accepted: task=${taskId} capability=${capabilityId} replay=${idempotentReplay}`,
@@ -265,7 +274,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     attempts.clear(sessionId, endedAt);
     for (const delegation of running)
       if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
-        delegation.isTurnOver = true;
+        delegation.turnEndedAt ??= endedAt;
     intents.delete(sessionId);
     localTools.delete(sessionId);
     followOpenTasks(sessionId);
@@ -284,9 +293,14 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   /** Answers how many tasks the cloud has cancelled. */
-  async function cancelSessionDelegations(sessionId: string): Promise<number> {
+  async function cancelDelegations(
+    sessionId: string,
+    isMeant: (delegation: Delegation) => boolean,
+  ): Promise<number> {
     tasks.clearTurnTerminal(sessionId);
-    const cancelled = [...running].filter((one) => one.askingSessionId === sessionId && !one.isCancelled);
+    const cancelled = [...running].filter(
+      (one) => one.askingSessionId === sessionId && !one.isCancelled && isMeant(one),
+    );
     for (const delegation of cancelled) {
       delegation.isCancelled = true;
       notices.tellWork(delegation, false);
@@ -389,14 +403,16 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       );
     },
 
-    cancelSessionDelegations,
+    /** For an answer that the user has stopped, the end of which may be known already. */
+    cancelSessionDelegations: (sessionId: string, stoppedAt = clock.now()) =>
+      cancelDelegations(sessionId, (delegation) => isStoppedAt(delegation, stoppedAt)),
     noteNothingConcluded: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal,
     /** For a conversation that the user deletes. */
     clearSession(sessionId: string): void {
       // What earlier runs of the host have left is cancelled with the rest.
       followOpenTasks(sessionId);
-      void cancelSessionDelegations(sessionId);
+      void cancelDelegations(sessionId, () => true);
       for (const delegation of running)
         if ([delegation.askingSessionId, delegation.call.sessionId].includes(sessionId))
           running.delete(delegation);
@@ -410,7 +426,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       tasks.disposeAll();
       store.disposeAll();
       outcomes.clear();
-      for (const delegation of running) delegation.isTurnOver = true;
+      for (const delegation of running) delegation.turnEndedAt ??= clock.now();
       for (const choices of [intents, localTools]) choices.clear();
     },
   };

@@ -1,5 +1,11 @@
 // What the rest of the host hears of a delegated task: its text as it is written, its stages, files and sources, and the
 // conversation that the cloud keeps of it.
+import {
+  CLOUD_TASK_AFTER_ANSWER,
+  CLOUD_TASK_AT_WORK,
+  CLOUD_TASK_OVER,
+  CLOUD_TASK_UNDONE_STAGE,
+} from '../../../src/services/dsh/cloudTaskStages.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 import type { Delegation } from './delegation.ts';
 import type { TaskNews } from './taskFollower.ts';
@@ -18,8 +24,8 @@ export interface TaskListeners {
   /** Text as it is written. Only while the turn that asked for the task runs, like `onCitations`. */
   readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
-  /** Where the user has asked: that the cloud works on it, and that this is over. */
-  readonly onWork?: (work: OfTask<{ capabilityId: string; isAtWork: boolean }>) => void;
+  /** Where the user has asked: that the cloud works on it, and how this ends. False where no page was there. */
+  readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => boolean;
   /** False where no page was there to show it. */
   readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => boolean;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
@@ -34,7 +40,7 @@ export function createTaskNotices(listeners: TaskListeners) {
     const { sessionId } = call;
     return {
       onText(sequence, text, written) {
-        if (!delegation.isTurnOver)
+        if (delegation.turnEndedAt === null)
           tell(() => listeners.onLiveDelta?.({ sessionId, taskId, sequence, text, written }));
       },
       onStage: (stage, title) =>
@@ -45,10 +51,24 @@ export function createTaskNotices(listeners: TaskListeners) {
     };
   }
 
+  function tellStage(
+    { askingSessionId, taskId, call, capabilityId }: Delegation,
+    stage: { readonly stage: string; readonly title: string },
+  ): boolean {
+    const ofTask = { sessionId: askingSessionId, taskId: taskId ?? call.callId, capabilityId };
+    return tell(() => listeners.onWork?.({ ...ofTask, ...stage }));
+  }
+
   /** Nothing where the cloud never had it. */
-  function tellWork({ askingSessionId, taskId, capabilityId }: Delegation, isAtWork: boolean): void {
-    if (taskId !== null)
-      tell(() => listeners.onWork?.({ sessionId: askingSessionId, taskId, capabilityId, isAtWork }));
+  function tellWork(delegation: Delegation, isAtWork: boolean): void {
+    const { taskId, isFallback, isResumed } = delegation;
+    const atWork = isFallback && !isResumed ? CLOUD_TASK_AFTER_ANSWER : CLOUD_TASK_AT_WORK;
+    if (taskId !== null) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
+  }
+
+  /** Also where the cloud never had it: the user thinks that it has. False where he wasn't there to read why. */
+  function tellUndone(delegation: Delegation, reason: string): boolean {
+    return tellStage(delegation, { stage: CLOUD_TASK_UNDONE_STAGE, title: reason });
   }
 
   /** A file is the user's, who sees what a sub-agent has made only where he has asked. */
@@ -61,12 +81,9 @@ export function createTaskNotices(listeners: TaskListeners) {
       mimeType: artifactType || null,
       version: null,
     };
-    let isSeen = false;
-    tell(() => {
-      isSeen =
-        listeners.onArtifact?.({ sessionId: delegation.askingSessionId, taskId, artifact: notice }) === true;
-    });
-    if (!isSeen) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
+    const { askingSessionId: sessionId } = delegation;
+    if (!tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice })))
+      delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 
   /** A page may have come since. True when all files have been seen. */
@@ -78,21 +95,23 @@ export function createTaskNotices(listeners: TaskListeners) {
   }
 
   function tellCitations(
-    { call, isTurnOver }: Delegation,
+    { call, turnEndedAt }: Delegation,
     taskId: string,
     citations: readonly CitationRecord[],
   ): void {
     const { sessionId } = call;
-    if (citations.length > 0 && !isTurnOver)
+    if (citations.length > 0 && turnEndedAt === null)
       tell(() => listeners.onCitations?.({ sessionId, taskId, citations }));
   }
 
-  return { newsOf, tellWork, tellArtifact, tellUnseenFiles, tellCitations };
+  return { newsOf, tellWork, tellUndone, tellArtifact, tellUnseenFiles, tellCitations };
 }
 
-/** Whoever listens can't break the delegation. */
-function tell(notify: () => void): void {
+/** Whoever listens can't break the delegation. True where he says that it was seen. */
+function tell(notify: () => unknown): boolean {
   try {
-    notify();
-  } catch {}
+    return notify() === true;
+  } catch {
+    return false;
+  }
 }

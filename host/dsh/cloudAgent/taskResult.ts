@@ -25,6 +25,7 @@ import { followTask, type TaskEnd, type TaskFollowing, textOf } from './taskFoll
 import type { TaskNotices } from './taskNotices.ts';
 import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
+import { reasonForNoEnd, undoneReasonOf } from './undoneReasons.ts';
 
 interface ResultRelayDeps extends Pick<TaskFollowing, 'deadlineMs' | 'pollIntervalMs'> {
   readonly tasks: CloudDelegateTaskRegistry;
@@ -66,6 +67,8 @@ export function createResultRelay(deps: ResultRelayDeps) {
     if (knownFrom === 'not-found') openTasks?.strike((task) => task.taskId === taskId);
     if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');
+      if (isForUser(delegation) && deps.isWanted(delegation))
+        notices.tellUndone(delegation, reasonForNoEnd(knownFrom));
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
     const answerText = textOf(end);
@@ -86,8 +89,10 @@ export function createResultRelay(deps: ResultRelayDeps) {
       conversationId,
     });
     notices.tellCitations(delegation, taskId, citations);
-    const hasArrived = notices.tellUnseenFiles(delegation, taskId) && knownFrom === 'events';
     const isRelayed = !isForUser(delegation);
+    const undoneReason = isRelayed ? null : undoneReasonOf(status, end, artifacts);
+    const isToldWhy = undoneReason === null || notices.tellUndone(delegation, undoneReason);
+    const hasArrived = notices.tellUnseenFiles(delegation, taskId) && isToldWhy && knownFrom === 'events';
     if (hasArrived && !isRelayed) openTasks?.strike((task) => task.taskId === taskId);
 
     const result = { capabilityId, taskId, status, notices: remarks, answerText, artifacts };
@@ -153,7 +158,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     answerText: string,
     status: CloudDelegateTerminalStatus,
   ): readonly CloudAgentArtifactSummary[] {
-    const isResult = !isBlank(answerText) && status !== 'failed' && status !== 'cancelled';
+    const isResult = !isBlank(answerText) && (status === 'completed' || status === 'partial');
     if (!isForUser(delegation) || !isResult || knownFrom !== 'events') return artifacts;
     const withAnswer = withAnswerFile(taskId, delegation.capabilityId, artifacts);
     for (const answer of withAnswer.slice(artifacts.length)) notices.tellArtifact(delegation, taskId, answer);

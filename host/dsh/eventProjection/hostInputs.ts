@@ -1,5 +1,6 @@
 // Folds what the host itself adds to a session: cards, cloud delegations, resources and failures that the
 // engine cannot report. Each input is checked first and projected once.
+import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
 import {
   isArtifactRef,
   isId,
@@ -38,7 +39,6 @@ export interface SyntheticTurnFailureInput {
   readonly message: string;
 }
 
-const MAX_PROGRESS_TITLE_LENGTH = 40;
 const DEFAULT_PROGRESS_TITLE = '正在处理…';
 
 function skip(skippedReason: SkippedReason): ProjectionBatch {
@@ -147,7 +147,7 @@ export function applyCloudDelegateProgress(
       taskId,
       stage,
       title: isNonEmptyString(title)
-        ? cutText(title.trim(), MAX_PROGRESS_TITLE_LENGTH)
+        ? cutText(title.trim(), maxCloudStageTitleLength(stage))
         : DEFAULT_PROGRESS_TITLE,
       ...(isId(capability) ? { capabilityId: capability } : {}),
     });

@@ -1,5 +1,6 @@
 // Converts one product event into the record that the page is shown, or into nothing. It keeps exactly the keys
 // of the page's contract, bounds texts and lists, and makes sure that the end of a turn always arrives.
+import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
 import {
   DSH_APPROVAL_RISK_LEVELS,
   DSH_BRIDGE_LIMITS,
@@ -41,7 +42,6 @@ export const DEFERRED_EVENT_TYPES = Object.freeze(['resource.bound', 'resource.u
 
 const TERMINAL_FALLBACK_MESSAGE = '本轮回答的终态事件未通过下发校验，已按失败收口';
 const MAX_PROGRESS_STAGE_LENGTH = 64;
-const MAX_PROGRESS_TITLE_LENGTH = 40;
 const MAX_PROGRESS_CAPABILITY_ID_LENGTH = 64;
 
 export interface DtoRejectionRecord {
@@ -119,7 +119,7 @@ const DTO_KEYS: {
   'cloud.progress': {
     taskId: 'same',
     stage: ({ stage }) => cutText(stage, MAX_PROGRESS_STAGE_LENGTH),
-    title: ({ title }) => cutText(title, MAX_PROGRESS_TITLE_LENGTH),
+    title: ({ title, stage }) => cutText(title, maxCloudStageTitleLength(stage)),
     capabilityId: ({ capabilityId }) => filledText(capabilityId, MAX_PROGRESS_CAPABILITY_ID_LENGTH),
   },
   'question.requested': { questionId: 'same', questions: ({ questions }) => toQuestions(questions) },

@@ -40,7 +40,13 @@ export type EngineClient = Pick<
 export interface EngineManager
   extends Pick<
     SidecarManager,
-    'health' | 'retry' | 'onStateChange' | 'setOnSessionCreatedHook' | 'currentStartSequence' | 'dshHome'
+    | 'health'
+    | 'retry'
+    | 'onStateChange'
+    | 'setOnSessionCreatedHook'
+    | 'currentStartSequence'
+    | 'dshHome'
+    | 'isStopped'
   > {
   /** Null unless the engine is ready. */
   getClient(): EngineClient | null;

@@ -35,6 +35,9 @@ export function createTestManager(calls: string[] = []) {
     setOnSessionCreatedHook() {},
     currentStartSequence: 1,
     dshHome: '',
+    get isStopped() {
+      return status === 'stopped';
+    },
   };
   function become(next: SidecarState, nextClient: EngineClient | null = null): void {
     status = next;

@@ -72,7 +72,8 @@ interface CloudDelegation extends PerTurnState {
     readonly terminal: 'completed' | 'failed';
     readonly endedAt?: number;
   }): void;
-  cancelSessionDelegations(sessionId: string): Promise<number>;
+  /** For an answer that the user stopped then. */
+  cancelSessionDelegations(sessionId: string, stoppedAt?: number): Promise<number>;
   /** A sub-agent has failed: what the cloud told it won't be in the answer. */
   noteNothingConcluded(subSessionId: string): void;
   clearSession(sessionId: string): unknown;

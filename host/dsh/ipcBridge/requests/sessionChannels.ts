@@ -53,6 +53,7 @@ export async function handleCancel(
   { sessionId }: AgentRequest<'dsh.cancel'>,
 ): Promise<AgentResult<'dsh.cancel'>> {
   const call = bridge.deps.getGatewaySession?.()?.trackInFlight?.();
+  const stoppedAt = bridge.clock.now();
   try {
     const answer = (await cancelAtEngine(bridge, sessionId)) ?? runtimeUnavailable();
     const accepted = answer.ok ? answer.value?.accepted : false;
@@ -63,7 +64,7 @@ export async function handleCancel(
     if (!answer.ok) return answer;
     if (accepted)
       void Promise.allSettled([
-        getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId),
+        getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId, stoppedAt),
         getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
     return ok({ accepted });

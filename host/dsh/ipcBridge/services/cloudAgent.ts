@@ -1,9 +1,9 @@
 // The cloud agent's tool: what it writes, finds and makes while it works is shown on every page that follows the
 // session.
-import { CLOUD_TASK_AT_WORK, CLOUD_TASK_OVER } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import { documentFiles } from '../../../common/smallDocument.ts';
 import { createOpenTasks } from '../../cloudAgent/openTasks.ts';
 import { createCloudAgentToolService } from '../../cloudAgent/service.ts';
+import type { CloudDelegateProgressInput } from '../../eventProjection/hostInputs.ts';
 import {
   askingSessionOf,
   getSharedCloudAgentToolService,
@@ -27,6 +27,11 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     for (const { pipeline } of following) show(pipeline);
     return following.length > 0;
   };
+  const showStage = ({
+    sessionId,
+    ...progress
+  }: CloudDelegateProgressInput & { readonly sessionId: string }) =>
+    onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress));
   const filePath = bridge.deps.getOpenCloudTasksFilePath?.();
   const service = createCloudAgentToolService({
     baseUrl: backend.baseUrl,
@@ -34,12 +39,8 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     resolveAttachmentInjection: (sessionId) => attachedText(bridge, sessionId),
     onLiveDelta: ({ sessionId, ...delta }) =>
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
-    onProgress: ({ sessionId, ...progress }) =>
-      onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress)),
-    onWork({ sessionId, isAtWork, ...task }) {
-      const progress = { ...task, ...(isAtWork ? CLOUD_TASK_AT_WORK : CLOUD_TASK_OVER) };
-      onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress));
-    },
+    onProgress: showStage,
+    onWork: showStage,
     onArtifact({ sessionId, artifact: { mimeType, version: _version, ...artifact } }) {
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
       return onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateArtifact(shown));

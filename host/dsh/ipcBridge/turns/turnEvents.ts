@@ -132,8 +132,9 @@ function settleTurn(
       return null;
     });
   }
-  // Before the rest, because the delegation still reads what the turn was given.
-  if (event.type !== 'turn.cancelled')
+  // Before the rest, because the delegation still reads what the turn was given. Nobody would be left to fetch what an
+  // application that quits has done.
+  if (event.type !== 'turn.cancelled' && !bridge.deps.getManager()?.isStopped)
     getSharedCloudAgentToolService()?.autoDelegateOnTurnTerminal({
       sessionId,
       turnKey: turnId,

@@ -87,6 +87,20 @@ test('the past of a session clears and delegates nothing, an end that nobody hea
   tokens.disposeAll();
 });
 
+test('a turn that fails with its engine is delegated, and one that ends because the engine is stopped is not', async () => {
+  const { session, prompt, subscribe, engine } = createTestBridge();
+  const delegated: string[] = [];
+  putInCloudAgent({ autoDelegateOnTurnTerminal: ({ terminal }) => void delegated.push(terminal) });
+  for (const state of ['stopped', 'crashed'] as const) {
+    engine('ready');
+    await subscribe();
+    await prompt(state);
+    session.start();
+    engine(state);
+    assert.deepEqual(delegated, state === 'crashed' ? ['failed'] : []);
+  }
+});
+
 /** The page leaves, and the host loses its own stream twice: until it tries again, the next page brings the news. */
 async function loseSight({ unsubscribe, session }: ReturnType<typeof createTestBridge>, view: string) {
   await unsubscribe(view);

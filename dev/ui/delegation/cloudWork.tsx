@@ -1,0 +1,52 @@
+// What becomes of work in the cloud that no answer tells: it goes on after its question's answer, and may come to nothing.
+import {
+  CLOUD_TASK_AFTER_ANSWER,
+  CLOUD_TASK_AT_WORK,
+  CLOUD_TASK_OVER,
+  CLOUD_TASK_UNDONE_STAGE,
+} from '../../../src/services/dsh/cloudTaskStages.ts';
+import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import type { TurnProps } from '../conversation/turn.tsx';
+import type { AgentNews } from '../occasions.ts';
+
+export function noteCloudWork({ conversation, news }: AgentNews): void {
+  if (news.kind !== 'events') return;
+  for (const event of news.events) if (event.type === 'cloud.progress') noteStage(conversation, event);
+}
+
+function noteStage(conversation: Conversation, event: DshProjectedEventDto): void {
+  const { stage, title, capabilityId } = event;
+  const taskId = String(event.taskId);
+  const isAfterAnswer = stage === CLOUD_TASK_AFTER_ANSWER.stage || stage === CLOUD_TASK_UNDONE_STAGE;
+  conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, capabilityId) : undefined);
+  if (stage === CLOUD_TASK_UNDONE_STAGE)
+    conversation.noteUndoneTask(taskId, `${nameOf(capabilityId)}没有完成：${title}`);
+  const others = conversation.tasksAtWork.value.filter((other) => other !== taskId);
+  if (stage === CLOUD_TASK_OVER.stage) conversation.tasksAtWork.value = others;
+  if (stage === CLOUD_TASK_AT_WORK.stage || stage === CLOUD_TASK_AFTER_ANSWER.stage)
+    conversation.tasksAtWork.value = [...others, taskId];
+}
+
+/** The newest that has been answered without that work. The next question may be under way already. */
+function turnThatChose({ turns }: Conversation, capabilityId: unknown): string | undefined {
+  const chosen = turns.findLast(
+    ({ choices, cloudTasks = [], view }) =>
+      choices?.capabilityId === capabilityId &&
+      cloudTasks.length === 0 &&
+      (view?.status === 'completed' || view?.status === 'failed'),
+  );
+  return chosen?.turnId ?? undefined;
+}
+
+const nameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '云端处理';
+
+/** Under the answer, which could pass for the work itself otherwise. */
+export function CloudWork({ turn, conversation }: TurnProps) {
+  const { view, choices, undoneTasks = {} } = turn;
+  const remarks = Object.values(undoneTasks);
+  if (view?.status !== 'streaming' && conversation.isAtWorkFor(turn))
+    remarks.push(`${nameOf(choices?.capabilityId)}：云端还在处理，完成后结果会作为文件出现在这里`);
+  return remarks.length > 0 ? <p class="remark">{remarks.join('\n')}</p> : null;
+}
