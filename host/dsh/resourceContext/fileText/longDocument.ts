@@ -78,12 +78,15 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
   return segments;
 }
 
+/** The end of a card number, of a word or an address, or of an amount such as 1,200,000.00 */
+const LAST_WORD = /(?:(?<![\w.,])\d[\d -]*|[\w.%+@-]+|(?<!\d)\d{1,3}(?:,\d{3}){0,4}(?:,\d{0,2}|\.\d*)?)$/;
+
 /** Numbers and addresses stay whole: each segment is masked by itself, and half a number isn't known for one. */
 function beforeNumber(text: string, start: number, end: number): number {
-  if (!/^[\w.%+@ -]/.test(text.slice(end, end + 1))) return end;
+  if (!/^(?:[\w.%+@ -]|,\d)/.test(text.slice(end, end + 2))) return end;
   const from = Math.max(start, end - LONGEST_NUMBER);
   const before = text.slice(from, end);
-  const run = /(?:[\d -]+|[\w.%+@-]+)$/.exec(before);
+  const run = LAST_WORD.exec(before);
   if (!run) return end;
   const cut = run.index || lastGap(before);
   return cut > 0 ? from + cut : end;
