@@ -82,6 +82,37 @@ test('cells are read by their kind, and parts without a list by their number', a
     read.ok && read.text,
     '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十',
   );
+
+  // Only the format of their cells tells that some numbers are dates.
+  const formats = [0, 14, 164, 165, 166, 20];
+  const styles =
+    '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;"/>' +
+    '<numFmt numFmtId="165" formatCode="[Red]#,##0&quot;days&quot;"/><numFmt numFmtId="166" formatCode="yyyy/m/d h:mm"/></numFmts>' +
+    `<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map((id) => `<xf numFmtId="${id}"/>`).join('')}</cellXfs></styleSheet>`;
+  const cells = [
+    [0, '45293'],
+    [1, '45293'],
+    [2, '45351'],
+    [3, '45293'],
+    [4, '45293.6458333333'],
+    [5, '0.375'],
+    [1, '0'],
+    [1, '1e99'],
+  ].map(([format, value]) => `<c s="${format}"><v>${value}</v></c>`);
+  const row = `<sheetData><row>${cells.join('')}</row></sheetData>`;
+  const readDates = async (workbook: string) => {
+    const parts = { 'xl/workbook.xml': workbook, 'xl/styles.xml': styles, 'xl/worksheets/sheet1.xml': row };
+    const document = await extract('xlsx', xlsx([], parts));
+    return document.ok && document.text.split('\n')[1];
+  };
+  assert.equal(
+    await readDates('<workbook/>'),
+    '45293 | 2024-01-02 | 2024-02-29 | 45293 | 2024-01-02 15:30 | 09:00 | 0 | 1e99',
+  );
+  assert.match(
+    `${await readDates('<workbook><workbookPr date1904="1"/></workbook>')}`,
+    /^45293 \| 2028-01-03 /,
+  );
 });
 
 test('rows are read under any prefix for their own names, and elements of other programs are not', async (t) => {
@@ -134,6 +165,7 @@ test('words with their pronunciation, fields, ticks and formulas are read, and l
       '13800138000',
     ],
     [field(['eq \\o\\ac(□,', '√', ')']) + text('是'), '☑是'],
+    [field(['EQ \\o(□,√) \\* MERGEFORMAT ']) + text('是'), '☑是'],
     [field(['eq \\o\\ac(○,12)']), '⑫'],
     [field(['EQ \\* jc2 \\o\\ad(\\s\\up 9(zhāng),张)']) + text('三'), '张三'],
     [field(['eq \\f(1,2)']), '［公式］'],

@@ -56,12 +56,16 @@ function shownText({ form, instruction }: Field): string {
   }
 }
 
-/** Such as \o\ac(□,√) */
-const FRAMED_SIGN = /\\o\s*\\ac\s*\(\s*([□○△◇])\s*[,;]([^()\\]*)\)\s*$/i;
+/** Such as \o\ac(□,√), or without \ac where it was written by hand. */
+const FRAMED_SIGN = /\\o\s*(?:\\ac\s*)?\(\s*([□○△◇])\s*[,;]([^()\\]*)\)\s*$/i;
 /** A word below its pronunciation, such as \o\ad(\s\up 9(zhāng),张) */
-const PRONOUNCED = /\\s\s*\\up\s*\d*\s*\([^()\\]*\)\s*[,;]([^()\\]*)\)\s*$/i;
+const PRONOUNCED = /\\s\s*\\up[\s\d]*\([^()\\]*\)\s*[,;]([^()\\]*)\)\s*$/i;
 
-function equationText(instruction: string): string {
+/** Word adds this to a field that was edited. */
+const KEPT_LOOKS = /\\\*\s*MERGEFORMAT\s*$/i;
+
+function equationText(given: string): string {
+  const instruction = given.replace(KEPT_LOOKS, '');
   const [, frame, framed = ''] = FRAMED_SIGN.exec(instruction) ?? [];
   if (frame === undefined) return PRONOUNCED.exec(instruction)?.[1] ?? FORMULA;
   const sign = framed.trim();

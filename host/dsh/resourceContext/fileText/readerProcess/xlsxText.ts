@@ -14,6 +14,7 @@ import {
   xmlElements,
   xmlText,
 } from './officePackage.ts';
+import { createDateReader } from './xlsxDates.ts';
 
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;
 const PIECE_LENGTH = 1024 * 1024;
@@ -22,12 +23,17 @@ export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Pro
   const zip = withPlainNames(await loadOoxmlZip(bytes));
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);
-  const sharedStrings = parseSharedStrings((await zip.readZipEntryText('xl/sharedStrings.xml')) ?? '');
+  const partOf = async (name: string) => (await zip.readZipEntryText(name)) ?? '';
+  const sharedStrings = parseSharedStrings(await partOf('xl/sharedStrings.xml'));
+  const shownNumber = createDateReader({
+    styles: await partOf('xl/styles.xml'),
+    workbook: await partOf('xl/workbook.xml'),
+  });
   return joinSections(
     sheets,
     async ({ name, label }) => ({
       heading: `## Sheet: ${label}`,
-      lines: parseXlsxSheetRows((await zip.readZipEntryText(name)) ?? '', sharedStrings),
+      lines: parseXlsxSheetRows(await partOf(name), { sharedStrings, shownNumber }),
     }),
     limits,
   );
@@ -76,13 +82,19 @@ function parseSharedStrings(xml: string): string[] {
   return Array.from(xmlElements(xml, 'si'), ({ content }) => xmlText(content, 't'));
 }
 
+/** What cells refer to. */
+interface SharedByCells {
+  readonly sharedStrings: readonly string[];
+  readonly shownNumber: ReturnType<typeof createDateReader>;
+}
+
 /** Fails for a row of endless length: a few bytes for each cell are enough to repeat a long shared string. */
-function* parseXlsxSheetRows(xml: string, sharedStrings: readonly string[]): Generator<string> {
+function* parseXlsxSheetRows(xml: string, shared: SharedByCells): Generator<string> {
   for (const row of xmlElements(xml, 'row')) {
     const values: string[] = [];
     let length = 0;
     for (const cell of xmlElements(row.content, 'c')) {
-      const value = cellValue(cell, sharedStrings);
+      const value = cellValue(cell, shared);
       if (value !== '') values.push(value);
       length += value.length;
       if (length > MAX_ROW_LENGTH) throw new Error('row too long');
@@ -91,7 +103,7 @@ function* parseXlsxSheetRows(xml: string, sharedStrings: readonly string[]): Gen
   }
 }
 
-function cellValue({ tag, content }: XmlElement, sharedStrings: readonly string[]): string {
+function cellValue({ tag, content }: XmlElement, { sharedStrings, shownNumber }: SharedByCells): string {
   if (content === '') return '';
   const type = xmlAttrValue(tag, 't');
   if (type === 'e') return '';
@@ -105,5 +117,5 @@ function cellValue({ tag, content }: XmlElement, sharedStrings: readonly string[
   if (value === undefined) return '';
   const text = decodeXmlEntities(value.content).trim();
   if (type === 'b') return text === '1' ? 'TRUE' : 'FALSE';
-  return text;
+  return type === undefined || type === 'n' ? shownNumber(tag, text) : text;
 }
