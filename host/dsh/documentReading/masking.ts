@@ -173,7 +173,10 @@ async function maskFile(
   const lists = {
     notes: textsOf(result.condition_notes),
     unresolvedConditions: textsOf(result.unresolved_conditions),
-    maskedSummary: desensitizeMaskedSummary(result.masked_summary),
+    maskedSummary: desensitizeMaskedSummary(result.masked_summary).map(({ category, count }) => ({
+      category: maskWords(category, wishes.settings?.extraTerms ?? []),
+      count,
+    })),
   };
   return {
     name: withoutColons(`${stem || maskName(path.parse(file.name).name, wishes.extraTerms)}_脱敏${suffix}`),
