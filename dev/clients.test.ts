@@ -5,7 +5,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import mammoth from 'mammoth';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const caseOf = (name: string, sex: string) => `原告姓名：${name}
 ${sex}
@@ -17,6 +17,11 @@ ${sex}
 事实与理由：${name}没有收到货款
 `;
 
+const CLIENTS = [
+  ['张三', '李四'],
+  ['李四', '张三'],
+] as const;
+
 describe('what is made for one client holds no word of another', () => {
   let lawyer: ClickedPage;
   let folder: string;
@@ -27,14 +32,15 @@ describe('what is made for one client holds no word of another', () => {
     folder = await lawyer.openFolder('货款', {
       '张三案情.txt': caseOf('张三', '原告性别：男'),
       '李四案情.txt': caseOf('李四', ''),
+      '收据.txt': '收到货款',
     });
     await lawyer.page.getByLabel('可读文件').check();
-    lawyer.backend.models.options.paceMs = 200;
   });
   after(() => lawyer.close());
 
   /** The second while the first is being answered. */
   async function askForBoth(words: string, choose = async (_client: string) => {}): Promise<void> {
+    lawyer.backend.models.options.paceMs = 200;
     for (const client of ['张三', '李四']) {
       await lawyer.attach(`${client}案情`);
       await choose(client);
@@ -46,12 +52,20 @@ describe('what is made for one client holds no word of another', () => {
     await askForBoth('审核合同');
     await allow();
     await allow();
-    for (const [client, other] of [
-      ['张三', '李四'],
-      ['李四', '张三'],
-    ] as const) {
+    for (const [client, other] of CLIENTS) {
       const answer = lawyer.turn(`${client}：审核合同`);
       await answer.getByText(`原告姓名：${client}`).waitFor();
+      assert.doesNotMatch(await answer.innerText(), new RegExp(other));
+    }
+  });
+
+  test('a list of evidence', async () => {
+    await askForBoth('梳理证据');
+    await allow();
+    await allow();
+    for (const [client, other] of CLIENTS) {
+      const answer = lawyer.turn(`${client}：梳理证据`);
+      await answer.getByRole('listitem').getByText(`《${client}案情.txt》`).waitFor();
       assert.doesNotMatch(await answer.innerText(), new RegExp(other));
     }
   });
@@ -66,6 +80,24 @@ describe('what is made for one client holds no word of another', () => {
     const { value } = await mammoth.extractRawText({ path: path.join(folder, written[0]!) });
     assert.match(value, /张三没有收到/);
     assert.equal(written.length, 1);
+
+    // A file that was only looked at may be the next client's as well, also where its question is over.
+    lawyer.backend.models.options.paceMs = 0;
+    const ask = async (question: string) => {
+      await lawyer.ask(question);
+      await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+      return `${lawyer.backend.models.received.findLast(({ body }) => body.tools)?.body.messages.at(-1)?.content}`;
+    };
+    const call = (tool: string, input: object) => ask(`调用 ${tool} ${JSON.stringify(input)}`);
+    const save = (values: object) =>
+      call('element_indictment', { action: 'save', templateId: 'sales-contract-complaint', values });
+    const [fileId] = /lf_\w+/.exec(await call('workspace_search', { query: '收据' })) ?? [];
+    await call('workspace_read', { fileId });
+    assert.match(await save({ facts: '欠款' }), /读取了新的材料/);
+    assert.match(await save({ plaintiff_name: '李四', defendant_name: '远山公司' }), /"saved"/);
+    await lawyer.attach('张三案情');
+    await ask('先看看材料');
+    assert.match(await save({ facts: '货款' }), /读取了新的材料/);
   });
 
   test('a masked copy', async () => {

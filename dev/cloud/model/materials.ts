@@ -29,18 +29,22 @@ export const reviewContract: Row = {
   },
 };
 
-/** Of the files in the workspace, as those that can't be read are never attached. */
+/** Without attached files of those in the workspace, among which some can't be read. */
 export const orderEvidence: Row = {
   words: /梳理证据/,
   tool: 'evidence_organization',
-  next({ results: [list, evidence] }) {
+  next(turn) {
+    const [list, evidence] = turn.results;
+    if (turn.files.length > 0)
+      return list ? [] : call('evidence_organization', { resources: attached(turn) });
     if (!list) return call('workspace_list', {});
     const answer = parseJson(list.text);
     const files = isRecord(answer) && Array.isArray(answer.files) ? answer.files.filter(isRecord) : [];
     const resources = files.slice(0, 8).map(({ fileId }) => fileId);
     return evidence || resources.length === 0 ? [] : call('evidence_organization', { resources });
   },
-  answer({ results: [, evidence] }) {
+  answer({ results }) {
+    const evidence = results.find(({ tool }) => tool === 'evidence_organization');
     const text = evidence && materialIn(evidence);
     if (!text) return ['工作空间里没有读得到的证据。'];
     const [read = '', unread = ''] = text.split('【超出本次处理范围的材料】');

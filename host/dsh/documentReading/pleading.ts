@@ -16,7 +16,7 @@ import { compareParties } from '../elementIndictment/parties.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { type DocumentToKeep, keepDocument, type MaterialToolDeps, withoutColons } from './materialTools.ts';
-import { createElementDrafts, type ElementDraft, isKnownValue } from './pleadingDrafts.ts';
+import { createElementDrafts, type ElementDraft, isKnownValue, noteInDrafts } from './pleadingDrafts.ts';
 import {
   type DraftMaterial,
   hasNewFile,
@@ -94,12 +94,13 @@ export function createElementActions(deps: MaterialToolDeps) {
 
     const current = draftOf(sessionId, templateId);
     const material = materialOf(current, sessionId);
-    const parties = compareParties(fields, current?.values ?? {}, given);
-    if (hasNewFile(material) && parties.notGiven.length > 0)
-      return refuse('BAD_REQUEST', { message: askForParties(parties.notGiven) });
+    const { notGiven, hasOther, saysMore } = compareParties(fields, current?.values ?? {}, given);
+    const hasNews = hasNewFile(material);
     // One file may tell of several clients. A save that gives nothing but names corrects them.
-    const isNextOne = current?.isWritten === true && Object.keys(given).length > parties.named.length;
-    const isAnother = parties.areOthers && (hasNewFile(material) || isNextOne);
+    const isNextOne = current?.isWritten === true && hasOther && saysMore;
+    if (notGiven.length > 0 && (hasNews || isNextOne))
+      return refuse('BAD_REQUEST', { message: askForParties(notGiven, hasNews) });
+    const isAnother = isNextOne || (hasNews && hasOther);
     const draft = isAnother ? null : current;
     const stored = draft?.values ?? {};
     const values = newValues(given, stored);
@@ -219,21 +220,29 @@ export function createElementActions(deps: MaterialToolDeps) {
       return formatElementTemplateView(loaded.template, isOfOthers ? null : draft);
     },
 
-    /** So that the next save has to say whether the files are of the same case. Null when that is kept. */
+    /** So that the next save has to say whether the files are of the same case. Null when the call may go on. */
     noteReading(
-      { sessionId, input }: MaterialCall,
+      { toolId, sessionId, input }: MaterialCall,
       fileIds: readonly string[],
       allGone: () => boolean,
     ): ToolEndpointOutcome | null {
+      const { promptId } = attachedToTurn(deps.contextStore, sessionId);
+      const note = (material: DraftMaterial) => withReading(material, fileIds, promptId || undefined);
+      const askingSession = askingSessionOf(sessionId);
+      const isNoted = noteInDrafts(deps.draftFolder(), askingSession, note);
+      if (toolId !== 'element_indictment') return null;
       // The conversation may have been deleted, and its drafts with it.
       if (allGone()) return refuse('CANCELLED');
+      if (!isNoted) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
       const templateId = textOrEmpty(input.templateId);
-      const draft = draftOf(sessionId, templateId);
-      const { promptId } = attachedToTurn(deps.contextStore, sessionId);
-      const material = withReading(draft?.material ?? NO_MATERIAL, fileIds, promptId || undefined);
-      const blank = { ...BLANK_DRAFT, templateId, sessionId: askingSessionOf(sessionId) };
-      const isKept = writeElementDraft({ ...(draft ?? blank), material });
-      return isKept || draft === null ? null : refuse('UNAVAILABLE', { message: NO_DRAFTS });
+      if (draftOf(sessionId, templateId) === null)
+        writeElementDraft({
+          ...BLANK_DRAFT,
+          templateId,
+          sessionId: askingSession,
+          material: note(NO_MATERIAL),
+        });
+      return null;
     },
   };
 }
@@ -247,9 +256,11 @@ const BLANK_DRAFT = {
   isWritten: false,
 } as const;
 
-function askForParties(fields: readonly ElementFieldView[]): string {
+function askForParties(fields: readonly ElementFieldView[], hasNews: boolean): string {
   const names = fields.map(({ field_id: id, label }) => `${label}（${id}）`).join('、');
-  return `读取了新的材料，草稿可能属于另一案件，本次未保存。请在 values 中同时给出本案的这些内容：${names}；本案没有的写空文本`;
+  const reason = hasNews ? '读取了新的材料' : '当事人与已写好的文书不同';
+  const correction = hasNews ? '' : '。如果只是更正名称，请先单独保存名称';
+  return `${reason}，草稿可能属于另一案件，本次未保存。请在 values 中同时给出本案的这些内容：${names}；本案没有的写空文本${correction}`;
 }
 
 function answer(body: object): ToolEndpointOutcome {

@@ -49,15 +49,27 @@ export function createElementDrafts(folderOf: () => string) {
     },
     writeElementDraft(draft: ElementDraft): boolean {
       const file = elementDraftPath(draft.sessionId, draft.templateId);
-      if (file === null) return false;
-      try {
-        writeFileWhole(file, JSON.stringify(draft, null, 2));
-        return true;
-      } catch {
-        return false;
-      }
+      return file !== null && writeDraft(file, draft);
     },
   };
+}
+
+/** What was read may be of another client's, on whichever form. False when that can't be kept. */
+export function noteInDrafts(
+  folder: string,
+  sessionId: string,
+  note: (material: DraftMaterial) => DraftMaterial,
+): boolean {
+  let isKept = true;
+  for (const name of listNames(folder)) {
+    if (!name.startsWith(`${sessionId}-`) || !name.endsWith('.json')) continue;
+    const file = path.join(folder, name);
+    const draft = readDraft(file);
+    if (draft?.sessionId !== sessionId) continue;
+    const material = note(draft.material);
+    if (material !== draft.material) isKept = writeDraft(file, { ...draft, material }) && isKept;
+  }
+  return isKept;
 }
 
 /** For a conversation that is deleted for good. */
@@ -75,6 +87,15 @@ function listNames(folder: string): string[] {
     return readdirSync(folder);
   } catch {
     return [];
+  }
+}
+
+function writeDraft(file: string, draft: ElementDraft): boolean {
+  try {
+    writeFileWhole(file, JSON.stringify(draft, null, 2));
+    return true;
+  } catch {
+    return false;
   }
 }
 

@@ -1,4 +1,5 @@
 // From which files a pleading is filled in. New ones may be another client's, for whom nothing of the draft may be used.
+import { isDeepStrictEqual } from 'node:util';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
 /** Files by their ids. */
@@ -23,11 +24,16 @@ export function readDraftMaterial(stored: unknown): DraftMaterial {
   };
 }
 
-export const withReading = (
+/** The same object where nothing is new, as with the segments of one long file. */
+export function withReading(
   material: DraftMaterial,
   fileIds: readonly string[],
   promptId = material.promptId,
-): DraftMaterial => ({ ...material, readings: [...material.readings, fileIds], promptId });
+): DraftMaterial {
+  const { readings } = material;
+  const isKnown = promptId === material.promptId && isDeepStrictEqual(readings.at(-1), fileIds);
+  return isKnown ? material : { ...material, readings: [...readings, fileIds], promptId };
+}
 
 /** The model reads attached files with the prompt, and may not ask for the form again. */
 export function withAttached(

@@ -237,7 +237,11 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
   const { call, chosen, names } = openTools(t, files, (method, { filename }) => {
     if (filename === '收据.txt')
       throw new Error(`EACCES: permission denied, open '/home/林律师/张三案/收据.txt'`);
-    const notes = { condition_notes: ['张三已遮盖'], unresolved_conditions: ['王五写作某人'] };
+    const notes = {
+      condition_notes: ['张三已遮盖'],
+      unresolved_conditions: ['王五写作某人'],
+      masked_summary: [{ category: '指定词：张三', count: 1 }],
+    };
     return method === 'desensitize' ? { artifact_b64: 'eA==', output_suffix: '.txt', ...notes } : {};
   });
   chosen.settings = normalizeDesensitizeTurnSettings({
@@ -380,8 +384,9 @@ test('one client’s pleading takes nothing over from another’s', async (t) =>
     '补充.txt': '性别：男',
     '名单.txt': '王五、赵六',
   };
+  const fields = [...FIELDS, { field_id: 'other', label: '被告名称', section: '当事人' }];
   const { call, asked } = openTools(t, files, (method) =>
-    method === 'element_template' ? { fields: FIELDS } : { artifact_b64: 'eA==' },
+    method === 'element_template' ? { fields } : { artifact_b64: 'eA==' },
   );
   const act = (action: string, input: object = {}) =>
     call('element_indictment', { action, templateId: 't1', ...input });
@@ -411,6 +416,10 @@ test('one client’s pleading takes nothing over from another’s', async (t) =>
   await act('save', { values: { name: '张三' } });
   assert.deepEqual(await written(), { ...first, sex: '男' });
 
+  // Also where the form wasn't asked for again.
+  await call('document_reading', { resource: 'r2' });
+  const unclear = await act('save', { values: { facts } });
+  assert.match(String(unclear.refusal), /^400 BAD_REQUEST .*姓名（name）/);
   await act('prepare', { resource: 'r2' });
   const next = await act('save', { values: { name: '李四', id: '[已脱敏:身份证]', facts } });
   assert.deepEqual([next.filledCount, next.confirmedCount], [2, 0]);
@@ -422,4 +431,10 @@ test('one client’s pleading takes nothing over from another’s', async (t) =>
   await written();
   await act('save', { values: { name: '赵六', facts } });
   assert.deepEqual(await written(), { name: '赵六', facts });
+  await act('save', { values: { other: '远山公司' } });
+  await written();
+  const third = await act('save', { values: { name: '孙七', facts: '货款' } });
+  assert.match(String(third.refusal), /^400 BAD_REQUEST .*被告名称（other）/);
+  await act('save', { values: { name: '赵六六' } });
+  assert.deepEqual(await written(), { name: '赵六六', facts, other: '远山公司' });
 });

@@ -60,8 +60,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const composed = await compose(request, read, fileIds);
     if ('status' in composed) return composed;
     if (isForeign()) return refuse('UNAVAILABLE');
-    const isPleading = toolId === 'element_indictment';
-    const refusal = isPleading ? elements.noteReading(call, fileIds, allGone) : null;
+    const refusal = elements.noteReading(call, fileIds, allGone);
     if (refusal) return refusal;
 
     const { injection, parser, extractedChars, truncated, truncatedMaterials, displayName } = composed;
@@ -79,7 +78,9 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       registeredAt: Date.now(),
     });
     const cut =
-      isPleading || truncatedMaterials.length === 0 ? '' : ` truncatedMaterials=${truncatedMaterials.length}`;
+      toolId === 'element_indictment' || truncatedMaterials.length === 0
+        ? ''
+        : ` truncatedMaterials=${truncatedMaterials.length}`;
     if (answer)
       logger.info(
         `document reading extracted: parser=${parser} chars=${extractedChars} truncated=${truncated ? 'yes' : 'no'}${cut} via=${via}`,

@@ -16,12 +16,12 @@ function namesParty({ label, group_label: group }: ElementFieldView): boolean {
 }
 
 export interface ComparedParties {
-  /** The fields with a party's name that are filled in. */
-  readonly named: readonly ElementFieldView[];
-  /** Those of them of which the new values say nothing. */
+  /** The fields with a party's name that are filled in, and of which the new values say nothing. */
   readonly notGiven: readonly ElementFieldView[];
-  /** All names are given, and one is another. An empty text says that there is no such party. */
-  readonly areOthers: boolean;
+  /** One of the others gets another name. An empty text says that there is no such party. */
+  readonly hasOther: boolean;
+  /** The new values are more than those names. */
+  readonly saysMore: boolean;
 }
 
 export function compareParties(
@@ -30,13 +30,17 @@ export function compareParties(
   given: Readonly<Record<string, unknown>>,
 ): ComparedParties {
   const named = fields.filter((field) => namesParty(field) && Object.hasOwn(stored, field.field_id));
-  const notGiven = named.filter(({ field_id: id }) => {
+  const isGiven = ({ field_id: id }: ElementFieldView) => {
     const name = given[id];
-    return typeof name !== 'string' || holdsPlaceholder(name);
-  });
+    return typeof name === 'string' && !holdsPlaceholder(name);
+  };
   const isOther = ({ field_id: id }: ElementFieldView) =>
     plainName(stored[id]!) !== plainName(textOrEmpty(given[id]));
-  return { named, notGiven, areOthers: notGiven.length === 0 && named.some(isOther) };
+  return {
+    notGiven: named.filter((field) => !isGiven(field)),
+    hasOther: named.some((field) => isGiven(field) && isOther(field)),
+    saysMore: Object.keys(given).some((id) => named.every((field) => field.field_id !== id)),
+  };
 }
 
 /** However its brackets and blanks are written. */

@@ -34,6 +34,8 @@ export interface ReadDeps {
   /** What reads scanned pages. */
   readonly getOcrContext?: () => Promise<PromptOcrContext | null>;
   readonly imageOcr?: ImageOcrReader;
+  /** Told of each file that the model gets to read. */
+  noteRead(sessionId: string, fileId: string): void;
 }
 
 const MAX_SEGMENT = 10_000;
@@ -90,6 +92,7 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
     call.audit('register-limit', { fileId });
     return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
   }
+  deps.noteRead(sessionId, fileId);
   deps.logger?.info(`workspace read issued: bytes=${byteLength} truncated=${truncated} via=${leave.via}`);
   call.audit(`broker=${leave.via}`, { fileId, truncated });
   return answer;

@@ -46,6 +46,7 @@ function openTools(
   t.after(registerSharedWorkspaceAiReadSource({ aiReadFor: () => state.aiRead }));
   const asked: string[] = [];
   const log: string[] = [];
+  const noted: string[] = [];
   const write = (line: unknown) => void log.push(`${line}`.replace(/ durationMs=\d+/, ''));
   const { handleWorkspaceRead } = createWorkspaceToolService({
     broker: {
@@ -61,6 +62,7 @@ function openTools(
       },
     },
     activeWorkspaceId: () => state.workspaceId,
+    noteRead: (_, fileId) => void noted.push(fileId),
     logger: { info: write, warn: write },
     ...more,
   });
@@ -89,7 +91,7 @@ function openTools(
     const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1]!;
     return getSharedWorkspaceReadTokenStore().lookup(token)!.injection.split('\n').slice(3, -2).join('\n');
   };
-  return { call, refusal, read, idOf, state, asked, log, store, scope, addFile, clock };
+  return { call, refusal, read, idOf, state, asked, log, noted, store, scope, addFile, clock };
 }
 
 test('the agent finds a file by its name and reads it, a long one segment by segment', async (t) => {
@@ -168,7 +170,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
     },
   });
   const files = { '合同.pdf': pdf(['甲']) };
-  const { refusal, read, idOf, state, asked } = openTools(t, files, { getOcrContext });
+  const { refusal, read, idOf, state, asked, noted } = openTools(t, files, { getOcrContext });
   assert.equal(await read('合同.pdf'), '云端文字');
   assert.deepEqual(asked, []);
   state.aiRead = false;
@@ -187,6 +189,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.equal(asked.length, 1);
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
+  assert.deepEqual(noted, [fileId, fileId]);
 });
 
 test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {

@@ -11,6 +11,7 @@ import { noteFilesToMask } from '../../tools/guardedFiles.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import type { Bridge } from '../bridge.ts';
+import { noteAttachedForDrafts } from '../services/documentReading.ts';
 import type { OpenPrompt } from '../turns/sessionTurns.ts';
 
 /** The local tool whose settings travel with the prompt. */
@@ -36,6 +37,7 @@ export function openPromptOf(
     begins() {
       guardFilesToMask(choices);
       bridge.contextStore.begin(sessionId, requestId);
+      noteAttachedForDrafts(bridge, sessionId);
       tellTools(bridge, choices);
     },
     dropped: () => void bridge.contextStore.unregister(sessionId, requestId),

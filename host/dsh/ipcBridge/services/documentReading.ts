@@ -1,8 +1,10 @@
 // The tools that work through the user's material: reading, reviewing, ordering, masking, and pleadings.
 import path from 'node:path';
-import { deleteElementDrafts } from '../../documentReading/pleadingDrafts.ts';
+import { deleteElementDrafts, noteInDrafts } from '../../documentReading/pleadingDrafts.ts';
+import { type DraftMaterial, withAttached, withReading } from '../../documentReading/pleadingMaterial.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
 import { getSharedDocumentWorkerManager } from '../../documentWorker/sharedManager.ts';
+import { attachedToTurn } from '../../documentWorker/turnResource.ts';
 import {
   getSharedDesensitizeTurnSettingsStore,
   normalizeDesensitizeTurnSettings,
@@ -51,6 +53,17 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
   });
   registerSharedDocumentReadingService(service);
 };
+
+/** The files of a question count for later ones too, which may well say no more than "write it". */
+export function noteAttachedForDrafts(bridge: Bridge, sessionId: string): void {
+  const attached = attachedToTurn(bridge.contextStore, sessionId);
+  noteInDrafts(draftFolder(bridge), sessionId, (material) => withAttached(material, attached));
+}
+
+export function noteReadForDrafts(bridge: Bridge, sessionId: string, fileId: string): void {
+  const note = (material: DraftMaterial) => withReading(material, [fileId]);
+  noteInDrafts(draftFolder(bridge), askingSessionOf(sessionId), note);
+}
 
 export function deleteDrafts(bridge: Bridge, sessionId: string): void {
   deleteElementDrafts(draftFolder(bridge), sessionId);

@@ -2,6 +2,7 @@
 import { loadPromptOcrContext, readImageText } from '../../resourceContext/index.ts';
 import { registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
 import { createWorkspaceToolService } from '../../workspaceTools/service.ts';
+import { noteReadForDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspaceOf, bridge }) =>
@@ -12,6 +13,7 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       activeWorkspaceId: workspaceOf,
       getOcrContext: loadPromptOcrContext,
       imageOcr: readImageText,
+      noteRead: (sessionId, fileId) => noteReadForDrafts(bridge, sessionId, fileId),
       env: bridge.env,
       logger: bridge.logger,
     }),
