@@ -189,7 +189,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   assert.equal(asked.length, 1);
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
-  assert.deepEqual(noted, [fileId, fileId]);
+  assert.deepEqual(noted, [fileId, fileId, fileId]);
 });
 
 test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {
