@@ -77,9 +77,12 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
     try {
       if (!shell.Notification.isSupported()) return;
       const shown = new shell.Notification(notice);
-      // Held until it goes, or a click on it might find nobody listening.
+      // Held until it goes, or a click on it might find nobody listening. After its time on the screen it goes on in
+      // the notification centre.
       openNotices.add(shown);
-      shown.on('close', () => openNotices.delete(shown));
+      shown.on('close', ({ reason }) => {
+        if (reason !== 'timedOut') openNotices.delete(shown);
+      });
       shown.on('click', () => {
         openNotices.delete(shown);
         callbacks.revealWindow();

@@ -1,5 +1,7 @@
 // The icon in the notification area and the system's notices.
 import { EventEmitter } from 'node:events';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import type {
   Notification as ElectronNotification,
   Tray as ElectronTray,
@@ -46,10 +48,34 @@ export class Notification
     this.body = body;
   }
   show() {
-    desk.notices.push(this);
+    desk.notices.push(new ShownNotice(this));
     this.emit('show', {});
   }
   close() {
     this.emit('close', {});
+  }
+}
+
+/** What the user sees of a notice. The system doesn't hold the host's object: once that is gone, a click does nothing. */
+export class ShownNotice {
+  readonly title: string;
+  readonly body: string;
+  readonly #notification: WeakRef<Notification>;
+
+  constructor(notification: Notification) {
+    this.title = notification.title;
+    this.body = notification.body;
+    this.#notification = new WeakRef(notification);
+  }
+  click() {
+    this.#notification.deref()?.emit('click', {});
+  }
+  /** It leaves the screen for the notification centre, and lies there until the host's memory has been cleared. */
+  async timeOut() {
+    this.#notification.deref()?.emit('close', { reason: 'timedOut' });
+    // What was just in use is cleared in the next turn at the earliest.
+    await new Promise((resolve) => setImmediate(resolve));
+    setFlagsFromString('--expose-gc');
+    runInNewContext('gc')();
   }
 }
