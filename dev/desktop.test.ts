@@ -62,8 +62,27 @@ test('on Windows the closed window waits in the tray, which also ends the applic
     return [afterClosing, window!.isVisible()];
   });
   assert.deepEqual(isVisible, [false, true]);
+  const isBack = await application.run(async ({ BrowserWindow, desk }) => {
+    const [window] = BrowserWindow.getAllWindows();
+    window!.hide();
+    await desk.notices[0]!.timeOut();
+    desk.notices[0]!.click();
+    return window!.isVisible();
+  });
+  assert.ok(isBack, 'by its notice, however late');
   await application.run(({ desk }) => [...desk.trays][0]!.menu!.choose('退出 Hollarvine'));
   assert.equal(await application.exited, 0);
+});
+
+test('a stray failure is told, and the application goes on meanwhile', async () => {
+  await using application = await launchApplication();
+  await application.run(() => void setTimeout(() => Promise.reject(new Error('stray'))));
+  const told = () =>
+    application.run(({ desk }) => desk.dialogs.map(({ options }) => JSON.stringify(options)));
+  // Gives up on an application that doesn't answer.
+  while ((await told()).length === 0);
+  assert.match((await told())[0]!, /无法启动.*stray/);
+  assert.ok(await application.page.evaluate('desktop.getVersion()'));
 });
 
 test('when Windows shuts down, the drafts of the agent go with the process', async (t) => {

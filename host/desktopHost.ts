@@ -12,6 +12,6 @@ export interface DesktopHost extends HostPlatform {
   readonly subsystems: Subsystems;
   /** Lets the sidebar browser's pages into the given window. */
   readonly bindBrowserGuests: (window: BrowserWindow) => void;
-  /** Records and shows what keeps the application from working; never throws. */
-  readonly reportStartupFailure: (failure: unknown) => void;
+  /** Records and shows what keeps the application from working. Settles once the user has read it; never fails. */
+  readonly reportStartupFailure: (failure: unknown) => Promise<void>;
 }

@@ -1,9 +1,12 @@
 // The system's dialogs. A test has prepared the answers; in a real browser window the user types them; anywhere else
 // a dialog counts as cancelled.
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import { app } from './app.ts';
 import { type DialogKind, desk } from './desk.ts';
 import { settings } from './settings.ts';
 import { BrowserWindow } from './windows.ts';
+
+const UNCLICKED_MS = 150_000;
 
 export const dialog = {
   async showOpenDialog(...args: unknown[]) {
@@ -24,6 +27,8 @@ export const dialog = {
   showErrorBox(title, content) {
     shown('error', [{ title, content }]);
     process.stderr.write(`${title}\n${content}\n`);
+    // Once the application is ready, all of it stands still until somebody clicks: longer than any test waits.
+    if (app.isReady()) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, UNCLICKED_MS);
   },
 } satisfies Partial<Dialog>;
 

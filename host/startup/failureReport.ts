@@ -3,14 +3,38 @@
 // user with boxes nor stays silent.
 import { appendFileSync } from 'node:fs';
 import path from 'node:path';
+import type { MessageBoxOptions } from 'electron';
 import { APP_DISPLAY_NAME } from '../common/application.ts';
 import { failureText } from '../common/errorText.ts';
+import type { Shell } from '../common/platform.ts';
 import { sanitizeLogText } from '../dsh/logSanitizer.ts';
+import type { ShellState } from '../shellState.ts';
 
 export interface FailureReportDeps {
   userDataDir(): string;
-  showErrorBox(title: string, content: string): void;
+  /** Settles once the user has read it. */
+  showFailure(title: string, content: string): Promise<void>;
   now?(): number;
+}
+
+/** The error box holds up the whole host until somebody clicks, so it is for the time before there is any other. */
+export async function showFailure(
+  { app, dialog }: Pick<Shell, 'app' | 'dialog'>,
+  { mainWindow }: Pick<ShellState, 'mainWindow'>,
+  title: string,
+  content: string,
+): Promise<void> {
+  if (!app.isReady()) return dialog.showErrorBox(title, content);
+  const options: MessageBoxOptions = {
+    type: 'error',
+    title: APP_DISPLAY_NAME,
+    message: title,
+    detail: content,
+    buttons: ['确定'],
+  };
+  // On macOS only a box that belongs to a window lets the host go on.
+  if (mainWindow?.isVisible()) await dialog.showMessageBox(mainWindow, options);
+  else await dialog.showMessageBox(options);
 }
 
 /** A failure whose message is all that the user should read, without the stack. */
@@ -21,10 +45,10 @@ export class StartupError extends Error {
   }
 }
 
-export function createFailureReport(deps: FailureReportDeps): (failure: unknown) => void {
+export function createFailureReport(deps: FailureReportDeps): (failure: unknown) => Promise<void> {
   let startupFailureReported = false;
 
-  return function reportStartupFailure(failure) {
+  return async function reportStartupFailure(failure) {
     const isFirst = !startupFailureReported;
     startupFailureReported = true;
     // Whatever goes wrong here would come back as the next uncaught failure.
@@ -32,7 +56,7 @@ export function createFailureReport(deps: FailureReportDeps): (failure: unknown)
       const text = sanitizeLogText(failureText(failure)) ?? '';
       if (isFirst) {
         record(text);
-        deps.showErrorBox(`${APP_DISPLAY_NAME} 无法启动`, text);
+        await deps.showFailure(`${APP_DISPLAY_NAME} 无法启动`, text);
       } else {
         console.error(`[startup] ${inOneLine(text)}`);
       }

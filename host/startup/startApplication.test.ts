@@ -170,6 +170,22 @@ test('another start brings the window back, or ends a process that cannot show o
   assert.deepEqual(await startAgain(), [], 'quitting');
 });
 
+test('a process that cannot show its window again ends once the user has read why', async () => {
+  const box = Promise.withResolvers<void>();
+  let works = true;
+  const loadURL = () => (works ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED')));
+  using host = startRecorded({ platform: 'darwin', loadURL, boxClosed: box.promise });
+  await host.becomeReady();
+  host.windows[0]!.close();
+  works = false;
+  host.app.emit('activate');
+  await settled();
+  assert.match(host.calls.at(-1)!, /^box Hollarvine 无法启动/);
+  box.resolve();
+  await settled();
+  assert.ok(host.calls.includes('quit'));
+});
+
 test('a start while the application quits is made up for once it has ended', async () => {
   using host = startRecorded();
   await host.becomeReady();

@@ -17,7 +17,7 @@ import { createSubsystems, type Subsystems } from '../subsystems.ts';
 import { resolveUserDataPath } from '../userDataPath.ts';
 import { shouldDisableWindowsSandbox } from '../winSandbox.ts';
 import { LOOPBACK_PROXY_BYPASS } from './defaultSession.ts';
-import { createFailureReport } from './failureReport.ts';
+import { createFailureReport, showFailure } from './failureReport.ts';
 import { checkPackagedResources, extendSearchPath } from './packagedResourceCheck.ts';
 import { endProcess, holdBackQuit, programPathOf, type SecondStart } from './quit.ts';
 import { dshSidecarLogFilePath, runReadyStep } from './readyWiring.ts';
@@ -146,7 +146,7 @@ function createDesktopHost(platform: HostPlatform, runMode: RunMode, subsystems:
     bindBrowserGuests: subsystems.createBrowserGuestHost(() => state.currentRendererOrigin || null),
     reportStartupFailure: createFailureReport({
       userDataDir: () => shell.app.getPath('userData'),
-      showErrorBox: (title, content) => shell.dialog.showErrorBox(title, content),
+      showFailure: (title, content) => showFailure(shell, state, title, content),
       now: clock.now,
     }),
   };

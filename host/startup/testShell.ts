@@ -22,6 +22,8 @@ export interface RecordedRun {
   prepare?: (folder: string, env: NodeJS.ProcessEnv) => void;
   /** Answers each load of the main window's page. */
   loadURL?: () => Promise<void>;
+  /** Settles when the user closes the box that tells of a failure; without it that is at once. */
+  boxClosed?: Promise<void>;
   subsystems?: Partial<Subsystems>;
 }
 
@@ -40,6 +42,7 @@ export function startRecorded(run: RecordedRun = {}) {
   const windows: RecordedWindow[] = [];
   const requests = new Map<string, (event: unknown, payload?: unknown) => unknown>();
   const ready = Promise.withResolvers<void>();
+  let isReady = false;
   let trayMenu: MenuEntry[] = [];
   let isKnownToSystem = run.platform !== 'win32';
   const folders: Record<string, string> = { appData: folder, userData: path.join(folder, 'Hollarvine') };
@@ -68,7 +71,7 @@ export function startRecorded(run: RecordedRun = {}) {
       note('lock');
       return run.hasLock ?? true;
     },
-    isReady: () => false,
+    isReady: () => isReady,
     whenReady: () => ready.promise,
     relaunch: ({ execPath }: { execPath: string }) => note('relaunch', execPath),
     exit: (code = 0) => note('exit', code),
@@ -101,7 +104,15 @@ export function startRecorded(run: RecordedRun = {}) {
       isProtocolHandled: () => false,
       handle: () => {},
     },
-    dialog: { showErrorBox: (title: string, content: string) => note('box', title, content) },
+    dialog: {
+      showErrorBox: (title: string, content: string) =>
+        note(isReady ? 'everything waits for the box' : 'box', title, content),
+      async showMessageBox(...args: unknown[]) {
+        const { message, detail } = args.at(-1) as { message: string; detail: string };
+        note('box', message, detail);
+        await run.boxClosed;
+      },
+    },
     ipcMain: {
       handle: (channel: string, listener: (event: unknown, payload?: unknown) => unknown) =>
         requests.set(channel, listener),
@@ -168,6 +179,7 @@ export function startRecorded(run: RecordedRun = {}) {
     chooseInTray: (label: string) => trayMenu.find((entry) => entry.label === label)?.click?.(),
     /** Lets the platform become ready and the ready step run to its end. */
     async becomeReady() {
+      isReady = true;
       ready.resolve();
       await settled();
     },
@@ -237,6 +249,7 @@ class RecordedWindow extends EventEmitter {
   isMinimized = () => this.minimized;
   restore = () => this.note('restore');
   show = () => this.note('show');
+  maximize = () => this.note('maximize');
   focus = () => this.note('focus');
   hide = () => this.note('hide');
   isVisible = () => true;

@@ -22,13 +22,14 @@ export function createWindowStarter(host: DesktopHost): WindowStarter {
   async function tryWindow(): Promise<boolean> {
     isBeingMade = true;
     try {
-      await createMainWindow(host);
+      await createMainWindow(host).finally(() => {
+        isBeingMade = false;
+      });
       return true;
     } catch (error) {
-      reportStartupFailure(error);
+      // The process may end next, and would take the words along.
+      await reportStartupFailure(error);
       return false;
-    } finally {
-      isBeingMade = false;
     }
   }
 
