@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
 import { createTestClock } from './common/testClock.ts';
 import { type RecordedRun, settled, startRecorded } from './startup/testShell.ts';
@@ -60,6 +62,24 @@ test('the window is shown when its page is ready, and after 2.5 seconds in any c
   assert.deepEqual(host.calls.slice(2), ['show', 'focus']);
 });
 
+test('a maximised window comes back so, and not before its page is ready', async () => {
+  const stateIn = (folder: string) => path.join(folder, 'window-state.json');
+  using host = startRecorded({
+    prepare(folder) {
+      mkdirSync(path.join(folder, 'Hollarvine-Dev'));
+      writeFileSync(stateIn(path.join(folder, 'Hollarvine-Dev')), '{"maximized":true}');
+    },
+  });
+  await host.becomeReady();
+  const window = host.windows[0]!;
+  const shown = () => host.calls.filter((call) => /^(maximize|show|focus)$/.test(call));
+  window.emit('close', { preventDefault() {} });
+  assert.equal(readFileSync(stateIn(host.userData()), 'utf8'), '{"maximized":true}');
+  assert.deepEqual(shown(), []);
+  window.emit('ready-to-show');
+  assert.deepEqual(shown(), ['maximize', 'focus']);
+});
+
 test('a page that cannot be loaded is reported, one that was left on purpose is not', async () => {
   const aborted = Object.assign(new Error('ERR_ABORTED'), { errno: -3 });
   const refused = Object.assign(new Error('ERR_CONNECTION_REFUSED'), { errno: -102, stack: '' });
@@ -72,6 +92,15 @@ test('a page that cannot be loaded is reported, one that was left on purpose is 
     await host.becomeReady();
     assert.deepEqual(boxed(host.calls), expected);
   }
+
+  using closed = startRecorded({
+    async loadURL() {
+      closed.windows[0]!.webContents.isDestroyed = () => true;
+      throw refused;
+    },
+  });
+  await closed.becomeReady();
+  assert.deepEqual(boxed(closed.calls), []);
 
   using host = await startWithWindow();
   const fail = (code: number, isMainFrame: boolean) =>

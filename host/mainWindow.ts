@@ -16,7 +16,12 @@ import { StartupError } from './startup/failureReport.ts';
 import { resolveRendererDistDir } from './startup/rendererDist.ts';
 import { isFile } from './staticPath.ts';
 import { keepNativeWindowTitleBlank, publishWindowChrome, windowChromeOptions } from './windowChrome.ts';
-import { loadWindowBounds, windowStateFilePath, writeWindowStateFromFile } from './windowState.ts';
+import {
+  loadWindowBounds,
+  maximizeWhenShown,
+  windowStateFilePath,
+  writeWindowStateFromFile,
+} from './windowState.ts';
 
 /** A page that never says it is ready is shown after this time all the same. */
 const REVEAL_AFTER_MS = 2500;
@@ -76,7 +81,7 @@ function openHiddenWindow({ shell, state, process, scriptDir }: DesktopHost): Br
     },
   });
   state.setMainWindow(window);
-  if (maximized) window.maximize();
+  if (maximized) maximizeWhenShown(window);
   return window;
 }
 
@@ -109,17 +114,19 @@ function reloadDeadPage({ state, clock }: DesktopHost, window: BrowserWindow): v
 
 async function loadStartPage(host: DesktopHost, window: BrowserWindow): Promise<void> {
   const url = startPageUrl(host.state.currentRendererOrigin);
+  const page = window.webContents;
   let firstLoadCompleted = false;
-  window.webContents.on('did-fail-load', (_event, code, description, failedUrl, isMainFrame) => {
+  page.on('did-fail-load', (_event, code, description, failedUrl, isMainFrame) => {
     if (!firstLoadCompleted || !isMainFrame || code === LOAD_ABORTED) return;
     host.reportStartupFailure(`页面加载失败 (${code}) ${description}\n${failedUrl}`);
   });
   try {
     await window.loadURL(url);
   } catch (error) {
-    // A window closed while it loads, or a page that moves on at once, is no failure.
+    // A window closed while it loads, or a page that moves on at once, is no failure. The page of a closed window goes
+    // before the window does.
     const wasAborted = (error as { errno?: number }).errno === LOAD_ABORTED;
-    if (!wasAborted && !window.isDestroyed()) throw new StartupError(`${failureText(error)}\n地址: ${url}`);
+    if (!wasAborted && !page.isDestroyed()) throw new StartupError(`${failureText(error)}\n地址: ${url}`);
   }
   firstLoadCompleted = true;
 }

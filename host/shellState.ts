@@ -4,6 +4,7 @@ import type { BrowserWindow } from 'electron';
 import { livePageOf } from './common/callerCheck.ts';
 import type { MainWindowSource } from './common/platform.ts';
 import type { TrayLifecycle } from './trayLifecycle.ts';
+import { showWindow } from './windowState.ts';
 
 export interface ShellState {
   /** From the moment the window object exists until it has closed. */
@@ -81,7 +82,7 @@ export function revealMainWindow(state: ShellState): boolean {
   const window = state.mainWindow;
   if (window === null || window.isDestroyed() || state.isQuittingApplication) return false;
   if (window.isMinimized()) window.restore();
-  window.show();
+  showWindow(window);
   window.focus();
   return true;
 }

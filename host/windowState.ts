@@ -79,6 +79,19 @@ function clamp(value: number, lowest: number, highest: number): number {
   return Math.min(highest, Math.max(lowest, Math.round(value)));
 }
 
+/** Windows that will be maximised once they are shown. */
+const notMaximizedYet = new WeakSet<BrowserWindow>();
+
+/** Maximising shows a window, so a hidden one has to wait. */
+export function maximizeWhenShown(window: BrowserWindow): void {
+  notMaximizedYet.add(window);
+}
+
+export function showWindow(window: BrowserWindow): void {
+  if (notMaximizedYet.delete(window)) window.maximize();
+  else window.show();
+}
+
 /** A state that can't be kept is no reason to hold up the closing window. */
 export function writeWindowStateFromFile(window: BrowserWindow, filePath: string): void {
   if (window.isDestroyed()) return;
@@ -88,7 +101,7 @@ export function writeWindowStateFromFile(window: BrowserWindow, filePath: string
 }
 
 function stateOf(window: BrowserWindow): PersistedWindowState {
-  if (window.isMaximized()) return { maximized: true };
+  if (window.isMaximized() || notMaximizedYet.has(window)) return { maximized: true };
   const { x, y, width, height } = window.getBounds();
   return { x, y, width, height, maximized: false };
 }

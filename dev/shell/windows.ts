@@ -133,8 +133,10 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
     this.emit('restore');
   }
   isMinimized = () => this.#state === 'minimized';
+  /** Also shows the window. */
   maximize() {
     this.#state = 'maximized';
+    if (!this.#visible) this.show();
     this.#resized();
   }
   unmaximize() {
