@@ -1,6 +1,15 @@
 // How a lawyer keeps files and workspaces in order, clicked through in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
@@ -78,6 +87,7 @@ describe('files and workspaces', () => {
     await shown('货已收到');
     writeFileSync(path.join(folder, '证言.txt'), Buffer.from('\ufeff货未收到', 'utf16le'));
     await shown('货未收到');
+    await shows(files(), '不是 UTF-8 编码，在这里改不了');
     writeFileSync(path.join(folder, '证言.txt'), '货已收到');
     await shown('货已收到');
     await files().locator('textarea').fill('货已收到，未验收');
@@ -104,7 +114,12 @@ describe('files and workspaces', () => {
       '现场.zip': '',
     });
     await isNotified('《录音.mp3》：不支持这种格式的文件；《照片.png》：图片不能附在问题上');
+    writeFileSync(path.join(folder, '来函.txt'), Buffer.from('c0b4baaf', 'hex'));
+    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+    await lawyer.attach('来函');
     await lawyer.ask('怎么交付的？');
+    await isNotified('《来函.txt》：不是 UTF-8 编码，请在记事本里另存');
+    rmSync(path.join(folder, '来函.txt'));
     await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
     await lawyer.restart();
     await button('怎么交付的').click();
@@ -132,6 +147,29 @@ describe('files and workspaces', () => {
     renameSync(elsewhere, folder);
     await lawyer.page.getByLabel('工作空间').selectOption({ label: '远山案' });
     await listed('证言.txt').waitFor();
+  });
+
+  test('a workspace goes on where its folder was, with its conversations', async () => {
+    const closedCase = await lawyer.openFolder('旧案', { '判决书.txt': '驳回' });
+    rmSync(closedCase, { recursive: true });
+    const backup = `${folder} backup`;
+    cpSync(folder, backup, { recursive: true });
+    rmSync(folder, { recursive: true });
+    renameSync(backup, folder);
+    await lawyer.restart();
+    await lawyer.page.getByText('2 个工作空间找不到文件夹').click();
+    const lost = (name: string) => lawyer.page.getByRole('listitem').filter({ hasText: `“${name}”原来在` });
+    await lost('旧案').getByText(closedCase).waitFor();
+
+    await lost('远山案').getByRole('button').click();
+    await listed('证言.txt').waitFor();
+    await button('怎么交付的').click();
+    await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
+    await lost('旧案').getByRole('button').click();
+    await shows(files(), '把卷宗拖到这里');
+    assert.deepEqual(readdirSync(closedCase), []);
+    await lost('旧案').waitFor({ state: 'detached' });
+    await lawyer.page.getByLabel('工作空间').selectOption({ label: '远山案' });
   });
 
   test('a folder of more files than the list takes is read to its end', async () => {

@@ -4,7 +4,6 @@ import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { commandName } from '../keys.ts';
-import { LostFolder } from '../workspace/lostFolder.tsx';
 import { Attachments } from './attachments.tsx';
 import type { CaseFiles } from './caseFiles.ts';
 import { DeletedFiles } from './deletedFiles.tsx';
@@ -28,7 +27,6 @@ export function FilesTab() {
     return (
       <aside class="files">
         <p class="hint">{workspaces.problem}</p>
-        <LostFolder />
       </aside>
     );
   const document = openDocument.value;

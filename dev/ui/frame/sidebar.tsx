@@ -7,6 +7,7 @@ import { closeDocument } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { isSidebarWanted } from '../tabs.ts';
+import { LostFolders } from '../workspace/lostFolder.tsx';
 import { WaitingWorkspaces, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 
@@ -21,6 +22,7 @@ export function Sidebar() {
   return (
     <aside class={`sidebar ${isSidebarWanted() ? 'wanted' : ''}`}>
       <WorkspaceChoice />
+      <LostFolders />
       <WaitingWorkspaces />
       <Action class="begin" title={commandName('j')} run={() => openConversation(null)}>
         新对话

@@ -47,7 +47,7 @@ export const renameWorkspace = (workspaceId: string, name: string) =>
 export const showWorkspaceFolder = (workspaceId: string) =>
   askWorkspace('openWorkspaceFolder', { workspaceId });
 
-interface WorkspaceDetails {
+interface WorkspaceDetails extends Pick<Workspace, 'status'> {
   /** Also where nothing is found there any more. */
   readonly rootPath: string;
   readonly directoryAvailable: boolean;

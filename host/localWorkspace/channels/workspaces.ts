@@ -1,5 +1,6 @@
 // Channels for whole workspaces: creating them where the user points, choosing the active one, and what the page shows
 // about each.
+import { access } from 'node:fs/promises';
 import type { OpenDialogOptions } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
@@ -72,12 +73,23 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     return { ...state, initFailed: false, initErrorMessage: '' };
   }
 
-  function managementDetails(workspaceId: unknown) {
-    const request = { ownerScope: requireOwnerScope(), workspaceId: assertWorkspaceId(workspaceId) };
+  async function managementDetails(workspaceId: unknown) {
+    const requestNow = () => ({
+      ownerScope: requireOwnerScope(),
+      workspaceId: assertWorkspaceId(workspaceId),
+    });
+    const asked = requestNow();
+    const recordedRoot = requireStore().resolveWorkspaceRecordedRoot(asked);
+    // A file server that has gone may take half a minute to be missed. Everybody else would wait for it, too.
+    const isThere = await access(recordedRoot).then(
+      () => true,
+      () => false,
+    );
+    const request = requestNow();
     const store = requireStore();
     const workspace = store.findWorkspaceById(request);
     if (!workspace) throw new Error('WORKSPACE_NOT_FOUND');
-    const directoryAvailable = store.isWorkspaceRootAvailable(request);
+    const directoryAvailable = isThere && store.isWorkspaceRootAvailable(request);
     const { name, type, source, is_default: isDefault, status } = workspace;
     return {
       workspaceId: workspace.id,
