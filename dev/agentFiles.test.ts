@@ -1,7 +1,7 @@
 // Files that the agent makes, and a conversation that is deleted for good, clicked through on the page with the whole road
 // behind it. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
@@ -40,6 +40,13 @@ describe('files of the agent', () => {
 
     await ask('再整理成5份文件');
     const again = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '诉讼请求' });
+    await turn('再整理成5份文件').getByRole('button', { name: /md$/ }).nth(2).waitFor();
+    const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
+    const folder = path.join(clicked.folder, 'user/workspaces', workspace);
+    renameSync(folder, `${folder} renamed`);
+    await again.getByRole('button', { name: '保存' }).click();
+    await clicked.page.getByText('找不到工作空间的文件夹，它可能已改名或移走').waitFor();
+    renameSync(`${folder} renamed`, folder);
     await again.getByRole('button', { name: '保存' }).click();
     await again.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
     await again.getByRole('button', { name: '替换原文件' }).click();
@@ -89,7 +96,7 @@ describe('files of the agent', () => {
     const filePath = path.join(clicked.folder, '对话.docx');
     await clicked.answerDialog({ canceled: false, filePath });
     await clicked.chooseFor('把催款要点整理成文件', '导出为 Word');
-    await clicked.page.getByText('已存好').waitFor();
+    await clicked.page.getByText('《对话.docx》已存好').waitFor();
     assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
   });
 

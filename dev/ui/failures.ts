@@ -58,7 +58,7 @@ const UNSAVED_FILES = {
   expired: '这份文件已经失效，请让助手重新生成',
   'validation-failed': '这份文件有问题，没有保存',
   'turn-limit-exceeded': '这次回答的文件太多太大，没有保存',
-  'workspace-unavailable': '请先打开一个工作空间',
+  'workspace-unavailable': '找不到工作空间的文件夹，它可能已改名或移走',
   'version-mismatch': '原文件刚有改动，没有替换',
 } satisfies Partial<Record<ArtifactDecisionOutcome['outcome'], string>>;
 
@@ -73,6 +73,13 @@ const UNSAVED_REASONS = {
 
 export const wordsForUnsavedFile = (outcome: UnsavedFile, reason = ''): string =>
   ownValue(UNSAVED_REASONS, reason) ?? UNSAVED_FILES[outcome];
+
+/** The host writes no other encoding, so it takes another program. */
+export const MAKE_IT_UTF8 = '请在记事本里另存为 UTF-8 编码';
+
+/** The host's own words for a file that isn't sent, and more where the user can do something about it. */
+export const wordsForUnsentFile = (message: string): string =>
+  message.includes('UTF-8') ? `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来` : message;
 
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
   if (isForUser(message)) return message;

@@ -11,6 +11,7 @@ import type { PromptRequest } from '../../../src/services/dsh/protocol/agentRequ
 import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
+import { wordsForUnsentFile } from '../failures.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { askAgent, followSession } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
@@ -463,5 +464,6 @@ export class Conversation {
 }
 
 function wordsForDropped(files: readonly DroppedFile[]): string {
-  return `没有附上${files.map(({ displayName, message }) => `《${displayName}》：${message}`).join('；')}`;
+  const words = files.map(({ displayName, message }) => `《${displayName}》：${wordsForUnsentFile(message)}`);
+  return `没有附上${words.join('；')}`;
 }

@@ -8,8 +8,10 @@ import type { ConversationEntry } from './conversations.ts';
 import { documentsOf } from './exportedMessages.ts';
 
 hollarvineDesktop.onDownloadSaved((saved) => {
-  const { filename, state } = saved as { readonly filename: string; readonly state?: 'interrupted' };
-  notify(state ? `《${filename}》没有存好，请再试一次` : `《${filename}》已存好`);
+  const { filename, path, state } = saved as Record<'filename' | 'path', string> & { state?: 'interrupted' };
+  // The user may have chosen another name than the one that was proposed.
+  const name = path.split(/[/\\]/).at(-1) || filename;
+  notify(state ? `《${name}》没有存好，请再试一次` : `《${name}》已存好`);
 });
 
 const TOLD_WITHIN_MS = 15_000;

@@ -3,6 +3,7 @@ import type { RefObject } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { whenOf } from '../dates.ts';
+import { MAKE_IT_UTF8 } from '../failures.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu, type MenuItem } from '../frame/menu.tsx';
 import { NameField } from '../frame/nameField.tsx';
@@ -52,6 +53,9 @@ export function DocumentView({ document }: DocumentProps) {
           </Action>
         )}
       </header>
+      {value.kind === 'text' && value.text.isInOldEncoding && (
+        <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
+      )}
       {value.kind === 'text' ? (
         <div class="stage">
           <Editor key={value} name={file.name} text={value.text} document={document} />

@@ -29,6 +29,8 @@ export function openText(
     /** As it was read, or has been written since. */
     current: unsaved?.text ?? savedText,
     canChange: mayChange && isUtf8,
+    /** Could be changed if it were in the encoding in which the host writes. */
+    isInOldEncoding: mayChange && !isUtf8,
     /** Somebody else has changed the file since the text was written. */
     isOutdated: savedVersion !== version,
     isChanged(): boolean {
