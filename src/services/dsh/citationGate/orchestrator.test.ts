@@ -162,6 +162,7 @@ test('long answers without a break are judged at once', async () => {
     '"',
     '一',
     '《民法典》第一条“一”',
+    '\n- 民法典第一条“一”原则',
     '第 一 ',
     'https://',
     '合同（',

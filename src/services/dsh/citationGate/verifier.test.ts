@@ -72,6 +72,19 @@ test('articles belong to the nearest name before them, and clauses of case paper
     ['《民法典》和《带 空格的书名》第三条', ['民法典第三条']],
     ['《民法典》第五条，合同第八条、第九条，民法典第六条', ['民法典第五条', '民法典第六条']],
     ['《民法典》第五条，《租赁合同》中**第八条**，双方的协议中第九条', ['民法典第五条']],
+    [
+      '《民法典》第五条，《公司法》第三条，民法典第六条，刑法第七条，《刑法》第八条，同法第九条',
+      ['民法典第五条', '公司法第三条', '民法典第六条', '刑法第八条', '刑法第九条'],
+    ],
+    [
+      '### 1. 第三条 付款\n依《民法典》第五条。将第三条改为……\n\n### 2. 第四条 验收\n\n### 3. 争议解决（第八条）',
+      ['民法典第五条'],
+    ],
+    ['| 第三条 | 《民法典》第五条、第六条 |\n| 第四条 | 同上 |', ['民法典第五条', '民法典第六条']],
+    [
+      '- 《民法典》\n  - **第五条**\n  - **第六条**\n\n| 《公司法》 | 第三条 |',
+      ['民法典第五条', '民法典第六条', '公司法第三条'],
+    ],
   ];
   for (const [answer, expected] of cases) {
     const found = extractCitedArticles(answer).map((ref) => ref.law_name + ref.article_no_raw);
@@ -124,6 +137,10 @@ test('only what stands as a quotation in the sentence of an article is held agai
     ['，合同第八条“甲”过高', null],
     ['，《租赁合同》的“甲”过高', null],
     ['，双方约定的“甲”过高', null],
+    ['，合同中“甲”过高', null],
+    [' | “甲”', null],
+    ['确立了“甲”原则，即“乙”', '乙'],
+    ['（所谓“甲”）', null],
   ];
   for (const [rest, quote] of cases)
     assert.equal(extractCitedArticles(`《民法典》第五条${rest}`)[0]?.quote, quote, rest);
