@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
+import path from 'node:path';
 import { test } from 'node:test';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
 import { registerSessionDownloadHandler } from './sessionDownload.ts';
@@ -32,8 +33,8 @@ test('the user is asked where a download goes, and the page hears how it ended',
     return dialog.defaultPath;
   }
 
-  assert.equal(download(' a:b*c?.pdf', 'completed'), '/home/a/Downloads/a_b_c_.pdf');
-  assert.equal(download('  ', 'interrupted'), '/home/a/Downloads/下载文件');
+  assert.equal(download(' a:b*c?.pdf', 'completed'), path.join('/home/a/Downloads', 'a_b_c_.pdf'));
+  assert.equal(download('  ', 'interrupted'), path.join('/home/a/Downloads', '下载文件'));
   download('判决书.pdf', 'cancelled');
   getWindow = () => null;
   download('判决书.pdf', 'completed');

@@ -42,7 +42,7 @@ const WITHOUT_STORE: Record<string, unknown> = {
   },
   'local-workspace:tree-unwatch': { success: true, watched: false },
   'local-workspace:open-html-externally': true,
-  'local-workspace:read-external-file': "ENOENT: no such file or directory, stat '/nowhere.txt'",
+  'local-workspace:read-external-file': `ENOENT: no such file or directory, stat '${path.resolve('/nowhere.txt')}'`,
   'resource-cache:read': null,
   'resource-cache:write': { size: 0 },
   'resource-cache:invalidate': null,

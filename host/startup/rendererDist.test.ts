@@ -11,7 +11,7 @@ test('the page is found wherever the packaging put it, unpacked files first', (t
   const inArchive = path.join(resources, 'app.asar/build/host');
   const inTree = path.join(folder, 'tree/build/host');
   const find = (scriptDir: string, resourcesPath = resources) =>
-    path.relative(folder, resolveRendererDistDir(scriptDir, resourcesPath));
+    path.relative(folder, resolveRendererDistDir(scriptDir, resourcesPath)).replaceAll(path.sep, '/');
 
   assert.equal(find(inArchive), 'resources/app.asar.unpacked/dist');
   assert.equal(find(inTree, ''), 'tree/dist');

@@ -413,8 +413,8 @@ test('deleting a workspace leaves the user their files', (t) => {
   store.deleteWorkspace(mine);
   assert.deepEqual(left(), [
     'hollarvine-session-attachments',
-    'hollarvine-session-attachments/dshs_8',
-    'hollarvine-session-attachments/dshs_8/a.txt',
+    path.join('hollarvine-session-attachments', 'dshs_8'),
+    path.join('hollarvine-session-attachments', 'dshs_8', 'a.txt'),
     '起诉状.txt',
   ]);
   assert.deepEqual(

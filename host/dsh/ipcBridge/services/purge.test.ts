@@ -76,7 +76,10 @@ test('the logs of its sub-agents go with a session', async (t) => {
   t.after(resetSharedToolServices);
   mkdirSync(path.join(home, 'sessions', '2026-01', 'dshs_sub'), { recursive: true });
   assert.deepEqual(await purge(), DONE);
-  assert.deepEqual(readdirSync(home, { recursive: true }).sort(), ['sessions', 'sessions/2026-01']);
+  assert.deepEqual(readdirSync(home, { recursive: true }).sort(), [
+    'sessions',
+    path.join('sessions', '2026-01'),
+  ]);
 });
 
 test('a log to which the engine is still writing goes as well', async (t) => {

@@ -14,7 +14,7 @@ test('without the native canvas the engine gets plain geometry, and only the dat
   const { DOMMatrix, Path2D } = globalThis as { DOMMatrix?: unknown; Path2D?: unknown };
   assert.deepEqual([DOMMatrix, Path2D], [MinimalDOMMatrix, MinimalPath2D]);
   assert.equal(engine.getPdfEngineCanvasFactory(), null);
-  const found = { cMapUrl: `${appPath}/public/cmaps/` };
+  const found = { cMapUrl: `${path.join(appPath, 'public', 'cmaps')}/` };
   assert.deepEqual(await engine.resolvePdfResourcePaths(), found);
   mkdirSync(path.join(appPath, 'dist/wasm'), { recursive: true });
   assert.deepEqual(await engine.resolvePdfResourcePaths(), found);
