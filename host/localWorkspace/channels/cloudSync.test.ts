@@ -106,6 +106,7 @@ test('the page reaches the stores under the name of their owner', async (t) => {
   const { syncParts, calls } = recordingParts({
     'MirrorOutboxStore.enqueueTurn': { outcome: 'inserted', id: 3 },
     'MirrorOutboxStore.cancelPendingRowsByConversation': 2,
+    'MirrorOutboxStore.cancelPendingTurn': 1,
     'MirrorOutboxStore.listTerminalRowDigests': [],
     'MirrorOutboxSender.getStatus': { state: 'idle', sentCount: 1 },
     'MirrorOutboxStore.watchConversation': new Error('OUTBOX_WATCH_INVALID'),
@@ -167,6 +168,12 @@ test('the page reaches the stores under the name of their owner', async (t) => {
       both,
       { cancelled: 2 },
       ['MirrorOutboxStore.cancelPendingRowsByConversation', { ...OWNER, dshcConversationId: 'c1' }],
+    ],
+    [
+      'mirrorOutboxCancelPending',
+      { ...both, turnId: ' t1 ' },
+      { cancelled: 1 },
+      ['MirrorOutboxStore.cancelPendingTurn', { ...OWNER, turnId: 't1' }],
     ],
     [
       'mirrorOutboxDeletionMarksWrite',

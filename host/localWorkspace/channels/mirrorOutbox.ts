@@ -50,7 +50,9 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
   function cancelPending(request: PageRequest): number {
     const dshcConversationId = trimmedText(request.dshcConversationId);
     const localWorkspaceId = trimmedText(request.localWorkspaceId);
+    const turnId = trimmedText(request.turnId);
     return ask((outbox, ownerScope) => {
+      if (turnId) return outbox.cancelPendingTurn({ ownerScope, turnId });
       if (dshcConversationId)
         return outbox.cancelPendingRowsByConversation({ ownerScope, dshcConversationId });
       return localWorkspaceId ? outbox.cancelPendingRowsByWorkspace({ ownerScope, localWorkspaceId }) : 0;

@@ -76,6 +76,14 @@ export function cancelPendingRowsByConversation(
   return cancelPendingTurns(store, ownerScope, 'dshc_conversation_id', dshcConversationId, errorCode);
 }
 
+/** Whatever else waits goes on waiting. */
+export function cancelPendingTurn(
+  store: SyncDatabase,
+  { ownerScope, turnId }: OwnerRequest & { readonly turnId: string },
+): number {
+  return cancelPendingTurns(store, ownerScope, 'turn_id', turnId, 'TURN_CANCELLED');
+}
+
 export function cancelPendingRowsByWorkspace(
   store: SyncDatabase,
   request: OwnerRequest & { readonly localWorkspaceId: string; readonly errorCode?: string },
@@ -87,7 +95,7 @@ export function cancelPendingRowsByWorkspace(
 function cancelPendingTurns(
   store: SyncDatabase,
   ownerScope: string,
-  column: 'dshc_conversation_id' | 'local_workspace_id',
+  column: 'dshc_conversation_id' | 'local_workspace_id' | 'turn_id',
   givenId: string,
   errorCode: string,
 ): number {

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
@@ -23,7 +25,8 @@ type Reply = readonly [status: number, body?: object | string];
 /** A sender on a real store. The cloud makes conversations "c1", "c2" … and accepts every turn unless told otherwise. */
 function startSender(t: TestContext, options: { readonly shared?: boolean; readonly boundTo?: string } = {}) {
   const clock = createTestClock(Date.now());
-  const store = new MirrorOutboxStore({ baseDir: temporaryFolder(t), keyProtector: testKeyProtector });
+  const baseDir = temporaryFolder(t);
+  const store = new MirrorOutboxStore({ baseDir, keyProtector: testKeyProtector });
   store.initialize();
   t.after(() => store.close());
   const requests: Request[] = [];
@@ -66,6 +69,7 @@ function startSender(t: TestContext, options: { readonly shared?: boolean; reado
   });
   t.after(() => sender.stop());
   return {
+    baseDir,
     clock,
     store,
     sender,
@@ -502,21 +506,25 @@ test('a stop ends the sweep at its next row', async (t) => {
   assert.deepEqual(await sender.sweepOnce(), { processed: 0, skipped: 'stopped' });
 });
 
-test('while the disk is full, one conversation is made and not one at every sweep', async (t) => {
-  const { store, sender, clock, enqueue, requests, endOf } = startSender(t);
-  const full = t.mock.method(store, 'updateConversationTarget', () => {
-    throw new Error('database or disk is full');
-  });
+test('a disk that fills up while turns get their conversation leaves them one, and not one at every sweep', async (t) => {
+  const { baseDir, store, sender, clock, enqueue, requests, endOf } = startSender(t);
+  const database = new DatabaseSync(path.join(baseDir, 'mirror-outbox.sqlite'));
+  t.after(() => database.close());
+  // The first turn's address can be written, that of the next one can't.
+  database.exec(`CREATE TRIGGER full BEFORE UPDATE OF server_conversation_id ON outbox_entries WHEN NEW.turn_id = 't2'
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
   sender.start();
   sender.setIdentity(ANNA);
-  enqueue('t1');
+  for (const turn of ['t1', 't2']) enqueue(turn);
   await clock.advance(60_000);
   assert.equal(sender.getStatus().lastError, 'OUTBOX_SWEEP_FAILED');
-  full.mock.restore();
+  assert.equal(store.getRow(1)!.serverConversationId, '', 'what a kill leaves');
+  database.exec('DROP TRIGGER full');
   await clock.advance(15_000);
+  const recorded = '/bank/agents/conversations/c1/recorded-turns';
   assert.deepEqual(
-    requests.map(({ path }) => path),
-    [CREATE, '/bank/agents/conversations/c1/recorded-turns'],
+    requests.map((request) => request.path),
+    [CREATE, recorded, recorded],
   );
-  assert.equal(endOf(1), 'synced accepted');
+  assert.deepEqual([endOf(1), endOf(2)], ['synced accepted', 'synced accepted']);
 });

@@ -233,6 +233,7 @@ test('a change reaches the rows that it is about, and no other', (t) => {
     [(outbox) => outbox.removeTaskReceipts({ ...OWNER, taskId: 'task-1' }), [3]],
     [(outbox) => outbox.cancelPendingRowsByConversation({ ...OWNER, dshcConversationId }), [1]],
     [(outbox) => outbox.cancelPendingRowsByWorkspace({ ...OWNER, localWorkspaceId: 'lws_1' }), [1]],
+    [(outbox) => outbox.cancelPendingTurn({ ...OWNER, turnId: 't2' }), [2]],
   ];
   for (const [change, expected] of cases) {
     const { store } = openOutbox(t);

@@ -5,6 +5,7 @@ import { OperationStore, SyncDatabase, type SyncDatabaseOptions } from '../cloud
 import {
   cancelPendingRowsByConversation,
   cancelPendingRowsByWorkspace,
+  cancelPendingTurn,
   getDeletionMark,
   listDeletionMarks,
   upsertDeletionMark,
@@ -21,6 +22,7 @@ import {
   pruneExpiredRows,
   readdressPendingRows,
   scheduleRetry,
+  takeUpConversation,
   updateConversationTarget,
 } from './queue.ts';
 import { createSchema } from './schema.ts';
@@ -62,6 +64,7 @@ export class MirrorOutboxStore extends OperationStore {
   readonly scheduleRetry = this.method(scheduleRetry);
   readonly updateConversationTarget = this.method(updateConversationTarget);
   readonly readdressPendingRows = this.method(readdressPendingRows);
+  readonly takeUpConversation = this.method(takeUpConversation);
   readonly pruneExpiredRows = this.method(pruneExpiredRows);
 
   readonly upsertDeletionMark = this.method(upsertDeletionMark);
@@ -69,6 +72,7 @@ export class MirrorOutboxStore extends OperationStore {
   readonly listDeletionMarks = this.method(listDeletionMarks);
   readonly cancelPendingRowsByConversation = this.method(cancelPendingRowsByConversation);
   readonly cancelPendingRowsByWorkspace = this.method(cancelPendingRowsByWorkspace);
+  readonly cancelPendingTurn = this.method(cancelPendingTurn);
 
   readonly watchConversation = this.method(watchConversation);
   readonly listWatchedConversations = this.method(listWatchedConversations);

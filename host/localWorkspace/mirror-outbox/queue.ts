@@ -218,16 +218,15 @@ export function scheduleRetry(
   return { exhausted: false, nextDelayMs };
 }
 
+interface ConversationTarget {
+  readonly id: number;
+  readonly serverConversationId: string;
+  readonly serverWorkspaceId?: string | null;
+  readonly markRecreated?: boolean;
+}
+
 /** `serverWorkspaceId` null keeps the stored one; `markRecreated` says that the conversation was made for this row. */
-export function updateConversationTarget(
-  store: SyncDatabase,
-  target: {
-    readonly id: number;
-    readonly serverConversationId: string;
-    readonly serverWorkspaceId?: string | null;
-    readonly markRecreated?: boolean;
-  },
-): void {
+export function updateConversationTarget(store: SyncDatabase, target: ConversationTarget): void {
   const now = Date.now();
   store.current.run(
     `UPDATE outbox_entries SET server_conversation_id = ?, server_workspace_id = coalesce(?, server_workspace_id),
@@ -240,18 +239,28 @@ export function updateConversationTarget(
   );
 }
 
-/** Sends the waiting turns of a conversation to its new copy in the cloud, so that they make none of their own. */
-export function readdressPendingRows(
+interface Readdressing extends OwnerRequest {
+  readonly dshcConversationId: string;
+  readonly fromServerConversationId: string;
+  readonly toServerConversationId: string;
+  readonly serverWorkspaceId?: string | null;
+  /** Only turns above this one move. */
+  readonly minTurnSeq?: number | null;
+}
+
+/** Gives a row the conversation that was made for it, and the waiting turns with it, or neither. */
+export function takeUpConversation(
   store: SyncDatabase,
-  request: OwnerRequest & {
-    readonly dshcConversationId: string;
-    readonly fromServerConversationId: string;
-    readonly toServerConversationId: string;
-    readonly serverWorkspaceId?: string | null;
-    /** Only turns above this one move. */
-    readonly minTurnSeq?: number | null;
-  },
+  { row, siblings }: { readonly row: ConversationTarget; readonly siblings: Readdressing },
 ): number {
+  return store.current.transaction(() => {
+    updateConversationTarget(store, { ...row, markRecreated: true });
+    return readdressPendingRows(store, siblings);
+  });
+}
+
+/** Sends the waiting turns of a conversation to its new copy in the cloud, so that they make none of their own. */
+export function readdressPendingRows(store: SyncDatabase, request: Readdressing): number {
   const database = store.current;
   const conversation = textOrEmpty(request.dshcConversationId).trim();
   const target = textOrEmpty(request.toServerConversationId).trim();

@@ -107,22 +107,16 @@ function readMark({ delivery, sweep, row }: Turn): StoredDeletionMark | null {
 
 /** Answers the new conversation's id, or null when the turn can't go on: what failed is noted already. */
 async function makeConversation(turn: Turn, previousId: string): Promise<string | null> {
-  const { delivery, sweep, row, workspaceId } = turn;
-  const { store, unstoredConversations } = delivery;
+  const { delivery, row } = turn;
+  const { unstoredConversations } = delivery;
   const conversationId = unstoredConversations.get(row.id) ?? (await postConversation(turn));
   if (conversationId === null) return null;
   // Kept whatever has become of the turn: the next one would make another. So would each sweep while the disk is full.
   unstoredConversations.set(row.id, conversationId);
-  store.updateConversationTarget({
-    id: row.id,
-    serverConversationId: conversationId,
-    serverWorkspaceId: workspaceId || null,
-    markRecreated: true,
-  });
+  takeUpConversation(turn, previousId, conversationId);
   unstoredConversations.delete(row.id);
-  adoptForSiblings(turn, previousId, conversationId);
   // While it was made, the user may have cancelled the turn, or ended the sharing.
-  return isStillCurrent(delivery, row) && passGates(delivery, sweep, row) ? conversationId : null;
+  return isStillCurrent(delivery, row) && passGates(delivery, turn.sweep, row) ? conversationId : null;
 }
 
 async function postConversation(turn: Turn): Promise<string | null> {
@@ -141,10 +135,27 @@ async function postConversation(turn: Turn): Promise<string | null> {
   return null;
 }
 
-function adoptForSiblings(turn: Turn, previousId: string, conversationId: string): void {
+function takeUpConversation(turn: Turn, previousId: string, conversationId: string): void {
   const { delivery, sweep, row, workspaceId } = turn;
   const { ownerScope } = sweep;
   const { dshcConversationId, localWorkspaceId } = row;
+  const mark = readMark(turn);
+  const serverWorkspaceId = workspaceId || null;
+  const count = delivery.store.takeUpConversation({
+    row: { id: row.id, serverConversationId: conversationId, serverWorkspaceId },
+    siblings: {
+      ownerScope,
+      dshcConversationId,
+      fromServerConversationId: previousId,
+      toServerConversationId: conversationId,
+      serverWorkspaceId,
+      minTurnSeq: mark?.cloudDeletedAtMs != null ? mark.cloudDeletedThroughTurnSeq : null,
+    },
+  });
+  if (count > 0)
+    delivery.log(
+      `mirror outbox readdressed ${count} sibling row(s) to rebuilt conversation: dshc=${dshcConversationId}`,
+    );
   delivery.notifyRecreated({
     ownerScope,
     dshcConversationId,
@@ -153,24 +164,6 @@ function adoptForSiblings(turn: Turn, previousId: string, conversationId: string
     previousServerConversationId: previousId,
     serverConversationId: conversationId,
   });
-  if (dshcConversationId === '') return;
-  const mark = readMark(turn);
-  try {
-    const count = delivery.store.readdressPendingRows({
-      ownerScope,
-      dshcConversationId,
-      fromServerConversationId: previousId,
-      toServerConversationId: conversationId,
-      serverWorkspaceId: workspaceId || null,
-      minTurnSeq: mark?.cloudDeletedAtMs != null ? mark.cloudDeletedThroughTurnSeq : null,
-    });
-    if (count > 0)
-      delivery.log(
-        `mirror outbox readdressed ${count} sibling row(s) to rebuilt conversation: dshc=${dshcConversationId}`,
-      );
-  } catch (error) {
-    delivery.log(`mirror outbox sibling readdress failed: ${errorText(error)}`);
-  }
 }
 
 async function recordTurn(turn: Turn, conversationId: string): Promise<'conversation-gone' | 'noted'> {
