@@ -258,3 +258,17 @@ test('whoever signs in during a pull sees only what is his, and without waiting'
     [BEN.ownerScope],
   );
 });
+
+test('a cloud that sends one page again and again is asked later', async (t) => {
+  const { clock, puller, cloud, track, requests, cached, target, notices } = startPuller(t);
+  track('c1');
+  cloud.reply = () => [200, { data: { events: numbered(3), has_more: true } }];
+  puller.start();
+  puller.setIdentity(ANNA);
+  await clock.advance(0);
+  assert.deepEqual([requests.length, cached('c1').length, notices.length], [2, 3, 1]);
+  assert.equal(target('c1').lastError, 'PAGE_REPEATED');
+  puller.wake();
+  await clock.advance(0);
+  assert.equal(requests.length, 2);
+});

@@ -175,6 +175,11 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
         this.#store.resetConversation(key);
         continue;
       }
+      if (changes.hasMore && !hasNews(changes, target)) {
+        // Asked again at once, the cloud would send the same once more, and so on without end.
+        this.#putOff(key, 'PAGE_REPEATED');
+        break;
+      }
       if (!this.#absorb(key, target, changes)) break;
       const { length } = changes.events;
       pulled += length;
@@ -286,6 +291,10 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
       this.#log(`mirror inbox ${subject} failed: ${errorText(error)}`);
     }
   }
+}
+
+function hasNews({ events }: IncrementPage, { lastSyncSeq }: InboxTarget): boolean {
+  return events.some((event) => (sequenceOf(event) ?? 0) > lastSyncSeq);
 }
 
 function readPage({ payload }: CloudReply): IncrementPage {

@@ -24,6 +24,20 @@ function openInbox(t: TestContext) {
   };
 }
 
+test('a look without news writes nothing, unless something was amiss before', (t) => {
+  const { store } = openInbox(t);
+  const look = () => store.absorbBatch({ ...CHAT, events: [], serverSyncSeq: 7 });
+  const changes = () => store.getTarget(CHAT)!.updatedAtMs;
+  look();
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 60_000 });
+  const before = changes();
+  look();
+  assert.equal(changes(), before);
+  store.scheduleRetry(CHAT);
+  look();
+  assert.deepEqual([store.getTarget(CHAT)!.attempts, store.getTarget(CHAT)!.nextRetryAtMs], [0, 0]);
+});
+
 const message = (id: string, seq: number, content = '请补充证据') => ({
   kind: 'upsert',
   message_id: id,

@@ -55,13 +55,17 @@ export function absorbBatch(
   const now = Date.now();
   database.transaction(() => {
     for (const event of events) applyEvent(database, key, event, now);
+    // Thousands of conversations are asked for every few minutes, most of which have nothing new to be written.
     database.run(
-      `UPDATE inbox_targets SET last_sync_seq = max(last_sync_seq, ?), server_sync_seq_seen = max(server_sync_seq_seen, ?),
-         attempts = 0, next_retry_at_ms = 0, last_error = '', stopped = 0, updated_at_ms = ? ${OF_CONVERSATION}`,
+      `UPDATE inbox_targets SET last_sync_seq = max(last_sync_seq, ?1), server_sync_seq_seen = max(server_sync_seq_seen, ?2),
+         attempts = 0, next_retry_at_ms = 0, last_error = '', stopped = 0, updated_at_ms = ?3
+       WHERE owner_scope_hash = ?4 AND server_conversation_id = ?5 AND (?6 > 0 OR last_sync_seq < ?1
+         OR server_sync_seq_seen < ?2 OR attempts <> 0 OR next_retry_at_ms <> 0 OR last_error <> '' OR stopped <> 0)`,
       cursor ?? 0,
       serverSeq ?? 0,
       now,
       ...key,
+      events.length,
     );
   });
   return { absorbed: events.length, cursor };
