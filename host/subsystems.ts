@@ -17,7 +17,11 @@ import { createUserDecisions } from './dsh/ipcBridge/services/userDecisions.ts';
 import { createDshIpcBridge, type ShellBridgeDeps } from './dsh/ipcBridge.ts';
 import { registerMountedKnowledgeBases } from './dsh/kbSearch/mountedRegistry.ts';
 import { createDocumentExtraction } from './dsh/resourceContext/fileText/documentText.ts';
-import { registerDocumentExtraction } from './dsh/resourceContext/index.ts';
+import {
+  isAiReadAuthorizedForSession,
+  redactSensitiveContent,
+  registerDocumentExtraction,
+} from './dsh/resourceContext/index.ts';
 import { createDshRuntimeHost } from './dsh/sidecarBootstrap.ts';
 import { registerRuntimeSession, runtimeForSession } from './dsh/tools/runtimeSessionRegistry.ts';
 import { LocalDeviceAgent } from './localWorkspace/device-agent.ts';
@@ -52,6 +56,10 @@ export function createSubsystems(platform: HostPlatform) {
     shell,
     clock: platform.clock,
     runtimeHost: { ...runtimeHost, invalidateGrayscalePolicyCache },
+    fileRelease: {
+      isReadable: () => isAiReadAuthorizedForSession(null),
+      mask: (text) => redactSensitiveContent(text).text,
+    },
     syncParts: {
       MirrorOutboxStore,
       MirrorOutboxSender,

@@ -32,6 +32,7 @@ async function startPc(t: TestContext) {
   const claimed: Record<string, unknown>[] = [];
   const agent = new LocalDeviceAgent({
     store,
+    fileRelease: { isReadable: () => false, mask: (text) => text },
     baseUrl,
     clock,
     onTaskClaimedExecute: (task) => void claimed.push(task as Record<string, unknown>),

@@ -2,4 +2,4 @@
 export { DEFAULT_BASE_URL } from '../common/backendOrigins.ts';
 export { LocalDeviceAgent } from './device-agent/agent.ts';
 export { DeviceRequestError } from './device-agent/errand.ts';
-export { TaskFailure } from './device-agent/task.ts';
+export { type FileRelease, TaskFailure } from './device-agent/task.ts';

@@ -75,6 +75,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
       endDshSession: noting('endDshSession'),
       invalidateDshPcEffectiveConfigForIdentityChange: (userId) => void asked.push(['invalidate', userId]),
     },
+    fileRelease: { isReadable: () => false, mask: (text) => text },
     syncParts: run.syncParts,
   });
   workspace.initLocalWorkspace({

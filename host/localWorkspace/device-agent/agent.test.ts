@@ -38,6 +38,7 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
   };
   const agent = new LocalDeviceAgent({
     store,
+    fileRelease: { isReadable: () => true, mask: (text) => text.replaceAll('13800138000', '[手机号]') },
     stateDir: baseDir,
     baseUrl: 'https://cloud.test',
     hostname: 'PC',
@@ -358,8 +359,8 @@ test('a new token of the same user does not disturb a running task, nor does the
   assert.equal(sent('/complete')[0]!.token, 'anna-2');
 });
 
-test('files from the web are copied into the workspace, and one that is there already only when it differs', async (t) => {
-  const { agent, anna, clock, queue, claimed, store, scope, answers, sent } = startAgent(t);
+test('files from the web are copied into the workspace once, and never in place of another file', async (t) => {
+  const { agent, anna, clock, queue, claimed, store, scope, answers, sent, addFile, root } = startAgent(t);
   const files: Record<string, Uint8Array> = { a: Buffer.from('金额 100 元'), b: Buffer.from('新文件') };
   const reference = (id: string, name: string) => ({
     workspace_file_id: `wf_${id.repeat(32)}`,
@@ -404,9 +405,44 @@ test('files from the web are copied into the workspace, and one that is there al
   await run(reference('a', '合同.txt'));
   assert.equal(text(first!.local_file_id), '金额 100 元');
   answers['/download'] = usual!;
-  files.a = Buffer.from('金额 900 元');
-  const [changed] = await run(reference('a', '合同.txt'));
-  assert.equal(text(changed!.local_file_id), '金额 900 元');
+
+  addFile('李四案/照片.png', '李四的照片');
+  store.scanWorkspace(scope);
+  for (const id of ['1', '2', '3']) files[id] = Buffer.from(`照片 ${id}`);
+  const photos = () => run(...['1', '2', '3'].map((id) => reference(id, '照片.png')));
+  const names = ['照片.png', '照片 (2).png', '照片 (3).png'];
+  assert.deepEqual(await photos(), await photos(), 'not written again');
+  assert.deepEqual(
+    names.map((name) => readFileSync(path.join(root, name), 'utf8')),
+    ['照片 1', '照片 2', '照片 3'],
+  );
+  assert.equal(readFileSync(path.join(root, '李四案/照片.png'), 'utf8'), '李四的照片');
+  // The index doesn't know of it yet.
+  writeFileSync(path.join(root, '照片.png'), '改过 1');
+  const [anew] = await run(reference('1', '照片.png'));
+  assert.equal(store.listFiles(scope).find(({ id }) => id === anew!.local_file_id)!.name, '照片 (4).png');
+});
+
+test('two tasks that bring a file of one name at the same time each get their own', async (t) => {
+  const { agent, anna, clock, queue, claimed, store, scope, answers } = startAgent(t);
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  const bothAsked = Promise.withResolvers<void>();
+  answers['/download'] = async ({ path: service }) => {
+    if (service.includes('wf_b')) bothAsked.resolve();
+    await bothAsked.promise;
+    return Buffer.from(service.includes('wf_a') ? '甲的合同' : '乙的合同');
+  };
+  for (const id of ['a', 'b']) {
+    const file = { workspace_file_id: `wf_${id.repeat(32)}`, file_name: '买卖合同.txt' };
+    queue({ task_id: id, server_file_refs: [file] });
+    await clock.advance(4_000);
+  }
+  const read = claimed.map(({ task_id, required_file_refs }) => {
+    const [file] = required_file_refs as [{ local_file_id: string }];
+    return [task_id, store.readDocumentById({ ...scope, fileId: file.local_file_id }).content];
+  });
+  assert.deepEqual(Object.fromEntries(read), { a: '甲的合同', b: '乙的合同' });
 });
 
 test('without the page the cloud answers, and its documents are written here', async (t) => {
@@ -499,11 +535,55 @@ test('a file that an instruction names is found among hundreds of newer ones, an
   );
   answers['/download'] = () => Buffer.from('新的合同');
   const fromWeb = { workspace_file_id: `wf_${'a'.repeat(32)}`, file_name: '合同.txt' };
-  await ask('总结', { server_file_refs: [fromWeb] });
-  assert.equal(readFileSync(path.join(root, '合同.txt'), 'utf8'), '新的合同');
+  await ask('总结合同.txt', { server_file_refs: [fromWeb] });
+  const excerpts = JSON.stringify(
+    sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).at(-1)!.body,
+  );
+  assert.match(excerpts, /新的合同/);
+  assert.doesNotMatch(excerpts, /与此无关/);
+  assert.equal(readFileSync(path.join(root, '合同.txt'), 'utf8'), '与此无关');
   assert.match(await ask('总结判决书.pdf'), /未在当前工作区找到：判决书\.pdf/);
   addFiles(150, 500);
   assert.equal(await ask('总结判决书.pdf'), '已总结。', 'it may be among those that were not listed');
+});
+
+test('what the user keeps from the assistant does not reach the cloud, nor do numbers that are masked', async (t) => {
+  let isReadable = true;
+  const { agent, anna, clock, queue, addFile, folder, store, scope, answers, requests } = startAgent(t, {
+    onTaskClaimedExecute: undefined,
+    fileRelease: { isReadable: () => isReadable, mask: (text) => text.replaceAll('13800138000', '[手机号]') },
+  });
+  const rootPath = path.join(folder, '保密案');
+  mkdirSync(rootPath);
+  store.createWorkspace({ ownerScope: scope.ownerScope, name: '保密案', rootPath });
+  addFile('张三13800138000.txt', '张三电话 13800138000，欠款五万元');
+  store.scanWorkspace(scope);
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  const heard = async (text: string) => {
+    const before = requests.length;
+    queue({
+      instruction: { text },
+      required_file_refs: [{ local_file_id: file!.id, purpose: 'read_context' }],
+    });
+    await clock.advance(4_000);
+    return JSON.stringify(requests.slice(before).map(({ body }) => body));
+  };
+  const [file] = store.listFiles(scope);
+  for (const cloudAnswers of [true, false]) {
+    answers['/messages'] = () => (cloudAnswers ? { answer: '好。', assistant_message_id: 'm1' } : 503);
+    for (const question of ['总结材料', '当前工作区有哪些文件', '总结判决书.pdf']) {
+      isReadable = true;
+      assert.doesNotMatch(await heard(question), /13800138000|保密案/);
+      isReadable = false;
+      assert.doesNotMatch(await heard(question), /13800138000|保密案|五万元/);
+    }
+  }
+  isReadable = true;
+  assert.match(await heard('总结材料'), /张三电话 \[手机号\]，欠款五万元/);
+  isReadable = false;
+  answers['/messages'] = () => ({ answer: '好。', assistant_message_id: 'm1' });
+  assert.match(await heard('总结材料'), /没有勾选“可读文件”/);
 });
 
 test('without page and cloud the PC says what it can by itself', async (t) => {

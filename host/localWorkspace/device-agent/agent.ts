@@ -11,7 +11,7 @@ import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { createDeviceId, readDeviceId, writeDeviceId } from './device-id.ts';
 import { createErrands, DeviceRequestError, type Errand } from './errand.ts';
-import { isRootAvailable, readTasks, type TaskStore } from './task.ts';
+import { type FileRelease, isRootAvailable, readTasks, sharedWorkspaces, type TaskStore } from './task.ts';
 import { executeTask, type TaskExecution } from './task-execution.ts';
 import { createTaskReceipts } from './task-receipts.ts';
 import { createTaskReports, type ReportHooks } from './task-reports.ts';
@@ -28,6 +28,7 @@ const MAX_START_INTERVALS = 3;
 export interface LocalDeviceAgentOptions extends ReportHooks {
   /** Without it the agent never starts. */
   readonly store?: TaskStore;
+  readonly fileRelease: FileRelease;
   /** Without it the device's id lasts for a run. */
   readonly stateDir?: string;
   readonly log?: (message: string) => void;
@@ -277,7 +278,7 @@ export class LocalDeviceAgent {
   async #heartbeat(errand: Errand): Promise<void> {
     const session = this.#session;
     if (!session) return;
-    const workspaces = this.#sharedWorkspaces(errand);
+    const workspaces = sharedWorkspaces(this.#store, errand.ownerScope);
     if (signatureOf(workspaces) !== session.workspaces) await this.#registerWorkspaces(errand);
     await errand.post('/devices/heartbeat', {
       device_id: this.ensureDeviceId(),
@@ -286,17 +287,13 @@ export class LocalDeviceAgent {
     });
   }
 
-  #sharedWorkspaces({ ownerScope }: Errand): PublicWorkspace[] {
-    return this.#store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
-  }
-
   async #registerWorkspaces(errand: Errand): Promise<void> {
     if (!this.#session) return;
-    const workspaces = this.#sharedWorkspaces(errand);
+    const workspaces = sharedWorkspaces(this.#store, errand.ownerScope);
     this.#session.workspaces = signatureOf(workspaces);
     for (const { id } of workspaces) {
       // While the cloud answered for the one before, the user may have ended the sharing of this one.
-      const workspace = this.#sharedWorkspaces(errand).find((shared) => shared.id === id);
+      const workspace = sharedWorkspaces(this.#store, errand.ownerScope).find((shared) => shared.id === id);
       if (workspace) await this.#registerWorkspace(errand, workspace);
     }
   }
@@ -354,6 +351,7 @@ export class LocalDeviceAgent {
     const { taskExecuteResultTimeoutMs, taskExecuteFailureCorrectionWindowMs } = this.#options;
     return {
       store: this.#store,
+      fileRelease: this.#options.fileRelease,
       clock: this.#clock,
       log: this.#log,
       deviceId: () => this.ensureDeviceId(),

@@ -20,6 +20,7 @@ import {
   type LocalWorkspaceTask,
   listOf,
   reportProgress,
+  sharedWorkspaces,
   TaskFailure,
   type TaskSurroundings,
   workspaceOf,
@@ -84,7 +85,7 @@ function noteMissing(chain: Chain): string {
   const { materials, errand, workspace } = chain;
   const { missing } = materials;
   if (missing.length === 0) return '';
-  const names = listAllFiles(chain, errand.ownerScope, workspace.id).map(fileLabel);
+  const names = listAllFiles(chain, errand.ownerScope, workspace.id).map((file) => fileLabel(chain, file));
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }
 
@@ -205,12 +206,12 @@ function listWorkspace(chain: Chain): string {
   const made = listFilesOf(chain, ownerScope, workspace.id, 'output_file');
   const section = (title: string, lines: readonly string[]) =>
     lines.length > 0 ? ['', title, ...lines.map((line, index) => `${index + 1}. ${line}`)] : [];
-  const fileLine = (file: PublicFile) => fileLabel(file) + formatFileSize(file.size);
-  const workspaces = store
-    .listWorkspaces({ ownerScope })
-    .map((one) => workspaceLabel(one) + (one.id === workspace.id ? '（当前）' : ''));
+  const fileLine = (file: PublicFile) => fileLabel(chain, file) + formatFileSize(file.size);
+  const workspaces = sharedWorkspaces(store, ownerScope).map(
+    (one) => workspaceLabel(chain, one) + (one.id === workspace.id ? '（当前）' : ''),
+  );
   return [
-    `当前工作空间为：${workspaceLabel(workspace)}（本地）。`,
+    `当前工作空间为：${workspaceLabel(chain, workspace)}（本地）。`,
     '',
     `工作区文件共 ${own.length + made.length} 个。`,
     ...section('我的文件：', own.map(fileLine)),

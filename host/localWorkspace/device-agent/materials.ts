@@ -11,17 +11,21 @@ import {
 } from '../store/records.ts';
 import type { Errand } from './errand.ts';
 import { findNamedFiles } from './instruction.ts';
-import { type LocalWorkspaceTask, reportProgress, type TaskSurroundings } from './task.ts';
+import { type LocalWorkspaceTask, reportProgress, sharedWorkspaces, type TaskSurroundings } from './task.ts';
 
 const MAX_CONTEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
 /** Of each area. */
 const MAX_DESCRIBED_FILES = 100;
+/** In place of what the user hasn't let the assistant read. */
+const WITHHELD = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
 /** The store lists no more of an area. */
 export const MAX_LISTED_FILES = 500;
 export const EXCERPT_LENGTH = 4_000;
 
+/** As it may leave the computer. */
 export interface ContextFileText {
+  readonly fileId: string;
   readonly name: string;
   readonly text: string;
   readonly truncated: boolean;
@@ -40,10 +44,16 @@ export async function gatherMaterials(
   task: LocalWorkspaceTask,
   instruction: string,
 ): Promise<Materials> {
+  const areas = USER_FILE_AREAS.map((area) =>
+    listFilesOf(around, errand.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
+  );
+  const candidates = areas.flat();
   const wanted = task.requiredFileRefs.filter(({ purpose }) => purpose === 'read_context');
   const texts: ContextFileText[] = [];
-  for (const [index, { local_file_id: fileId }] of wanted.entries()) {
-    const file = readText(around, errand, task, textForm(fileId), textForm(fileId));
+  for (const [index, { local_file_id: givenId }] of wanted.entries()) {
+    const fileId = textForm(givenId);
+    const knownName = candidates.find(({ id }) => id === fileId)?.name ?? fileId;
+    const file = readText(around, errand, task, fileId, knownName);
     texts.push(file);
     await reportProgress(
       around,
@@ -53,14 +63,12 @@ export async function gatherMaterials(
     );
   }
 
-  const areas = USER_FILE_AREAS.map((area) =>
-    listFilesOf(around, errand.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
-  );
-  const candidates = areas.flat();
-  const { found, missing } = findNamedFiles(instruction, candidates);
-  for (const file of found) {
-    if (!texts.some(({ name }) => name === file.name))
-      texts.push(readText(around, errand, task, file.id, file.name));
+  // What came along with the instruction is meant by its name, and not a file of that name that was here before.
+  const attached = task.serverFileRefs.map(({ fileName }) => ({ name: path.basename(fileName), id: null }));
+  const { found, missing } = findNamedFiles(instruction, [...attached, ...candidates]);
+  for (const { id, name } of found) {
+    if (id !== null && !texts.some(({ fileId }) => fileId === id))
+      texts.push(readText(around, errand, task, id, name));
   }
   // A name may belong to a file beyond a full list.
   const isAllListed = areas.every((files) => files.length < MAX_LISTED_FILES);
@@ -68,12 +76,14 @@ export async function gatherMaterials(
 }
 
 function readText(
-  { store, log }: TaskSurroundings,
+  { store, fileRelease, log }: TaskSurroundings,
   { ownerScope }: Errand,
   { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
   fileId: string,
   knownName: string,
 ): ContextFileText {
+  const unread = { fileId, name: fileRelease.mask(knownName), truncated: false };
+  if (!fileRelease.isReadable()) return { ...unread, text: WITHHELD, unreadable: false };
   try {
     let text = '';
     let name = fileId;
@@ -90,10 +100,16 @@ function readText(
       if (!page.has_more || page.content === '' || text.length >= MAX_CONTEXT_LENGTH) break;
     }
     const truncated = text.length >= MAX_CONTEXT_LENGTH;
-    return { name, text: cutText(text, MAX_CONTEXT_LENGTH), truncated, unreadable: false };
+    return {
+      fileId,
+      name: fileRelease.mask(name),
+      text: cutText(fileRelease.mask(text), MAX_CONTEXT_LENGTH),
+      truncated,
+      unreadable: false,
+    };
   } catch (error) {
     log(`local file context read failed: ${fileId}: ${errorText(error)}`);
-    return { name: knownName, text: '', truncated: false, unreadable: true };
+    return { ...unread, text: '', unreadable: true };
   }
 }
 
@@ -127,40 +143,56 @@ export function describeWorkspace(
   workspace: PublicWorkspace,
   texts: readonly ContextFileText[],
 ): object {
+  const files = describeFiles(around, ownerScope, workspace, texts);
+  return {
+    workspace_name: workspaceLabel(around, workspace),
+    ...(workspace.directory_display
+      ? { directory_display: around.fileRelease.mask(workspace.directory_display) }
+      : {}),
+    total_files: files.length,
+    files,
+    workspaces: sharedWorkspaces(around.store, ownerScope).map((one) => ({
+      name: workspaceLabel(around, one),
+      type: 'local_hosted',
+    })),
+  };
+}
+
+function describeFiles(
+  around: TaskSurroundings,
+  ownerScope: string,
+  workspace: PublicWorkspace,
+  texts: readonly ContextFileText[],
+): readonly object[] {
+  if (!around.fileRelease.isReadable()) return [{ name: WITHHELD, size: 0, area: 'my_file' }];
   const described = USER_FILE_AREAS.flatMap((area) =>
     newestWith(texts, listFilesOf(around, ownerScope, workspace.id, area, MAX_LISTED_FILES)),
   );
-  const files = described.map((file) => {
-    const text = texts.find(({ name }) => name === file.name)?.text ?? '';
+  return described.map((file) => {
+    const text = texts.find(({ fileId }) => fileId === file.id)?.text ?? '';
     return {
-      name: fileLabel(file),
+      name: fileLabel(around, file),
       size: file.size || 0,
       area: file.area === 'output_file' ? file.area : 'my_file',
       ...(text ? { excerpt: cutText(text, EXCERPT_LENGTH) } : {}),
     };
   });
-  return {
-    workspace_name: workspaceLabel(workspace),
-    ...(workspace.directory_display ? { directory_display: workspace.directory_display } : {}),
-    total_files: files.length,
-    files,
-    workspaces: around.store
-      .listWorkspaces({ ownerScope })
-      .map((one) => ({ name: workspaceLabel(one), type: 'local_hosted' })),
-  };
 }
 
 /** The newest files, with older ones among them that the task is about: their texts go with their description. */
 function newestWith(texts: readonly ContextFileText[], files: readonly PublicFile[]): PublicFile[] {
-  const wanted = new Set(texts.map(({ name }) => name));
-  let room = MAX_DESCRIBED_FILES - files.filter(({ name }) => wanted.has(name)).length;
-  return files.filter(({ name }) => wanted.has(name) || room-- > 0).slice(0, MAX_DESCRIBED_FILES);
+  const wanted = new Set(texts.map(({ fileId }) => fileId));
+  let room = MAX_DESCRIBED_FILES - files.filter(({ id }) => wanted.has(id)).length;
+  return files.filter(({ id }) => wanted.has(id) || room-- > 0).slice(0, MAX_DESCRIBED_FILES);
 }
 
-export function workspaceLabel({ name, id }: PublicWorkspace): string {
-  return name || id;
+export function workspaceLabel({ fileRelease }: TaskSurroundings, { name, id }: PublicWorkspace): string {
+  return fileRelease.mask(name) || id;
 }
 
-export function fileLabel({ name, relative_path, id }: PublicFile): string {
-  return name || relative_path || id;
+export function fileLabel(
+  { fileRelease }: TaskSurroundings,
+  { name, relative_path, id }: PublicFile,
+): string {
+  return fileRelease.mask(name || relative_path) || id;
 }

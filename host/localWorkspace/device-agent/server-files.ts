@@ -1,5 +1,4 @@
 // Files that the user has attached on the web are copied into the task's workspace, where the agent can read them.
-import { createHash } from 'node:crypto';
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -68,37 +67,35 @@ async function copyServerFile(
 
   const scope = { ownerScope: errand.ownerScope, workspaceId };
   const name = safeServerFileName(fileName, workspaceFileId);
-  const findNamesake = () =>
-    store
-      .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
-      .find((file) => file.name === name);
-  const takeOver = async (file: PublicFile) => {
-    if (!holds(file, bytes))
-      await store.overwriteDocumentBytesById({
-        ...scope,
-        fileId: file.id,
-        bytes,
-        cloudFileExt: path.extname(name).slice(1).toLowerCase(),
-      });
-    return file.id;
+  const holdsTheSame = ({ id: fileId, size }: PublicFile) => {
+    try {
+      if (size !== bytes.length) return false;
+      return Buffer.compare(store.readFileBytesById({ ...scope, fileId }).bytes, bytes) === 0;
+    } catch {
+      return false;
+    }
   };
-
-  const namesake = findNamesake();
-  if (namesake) return takeOver(namesake);
-  try {
-    const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'cancel' } as const;
-    return (await store.importFileFromBytes(request)).id;
-  } catch (error) {
-    const latecomer = errorText(error) === 'FILE_EXISTS' ? findNamesake() : undefined;
-    if (!latecomer) throw error;
-    return takeOver(latecomer);
+  const known = store
+    .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
+    .find((file) => isNameOf(file.name, name) && holdsTheSame(file));
+  if (known) return known.id;
+  // Another content under that name is another file, and may be another client's.
+  const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'rename' } as const;
+  for (;;) {
+    try {
+      return (await store.importFileFromBytes(request)).id;
+    } catch (error) {
+      // Another task was quicker to take the name that was free.
+      if (errorText(error) !== 'FILE_EXISTS') throw error;
+      errand.ensureCurrent();
+    }
   }
 }
 
-/** A changed date or amount keeps the size, so that alone doesn't tell. */
-function holds(file: PublicFile, bytes: Uint8Array): boolean {
-  if (file.size !== bytes.length) return false;
-  return !file.content_hash || file.content_hash === createHash('sha256').update(bytes).digest('hex');
+/** Also for the name with a number that a file gets where its own is taken. */
+function isNameOf(found: string, wanted: string): boolean {
+  const { name, ext } = path.parse(found);
+  return found === wanted || name.replace(/ \(\d+\)$/, '') + ext === wanted;
 }
 
 function safeServerFileName(name: string, fallback: string): string {

@@ -11,9 +11,9 @@ export type TaskStore = Pick<
   | 'listEntries'
   | 'listFiles'
   | 'readDocumentById'
+  | 'readFileBytesById'
   | 'createDocument'
   | 'createBinaryDocument'
-  | 'overwriteDocumentBytesById'
   | 'importFileFromBytes'
   | 'unlinkWorkspaceCloudBinding'
   | 'setConversationWorkspaceId'
@@ -41,9 +41,18 @@ export interface LocalWorkspaceTask {
   readonly conversationSelection: Readonly<Record<string, unknown>>;
 }
 
+/** What of the user's files may leave the computer with an answer. */
+export interface FileRelease {
+  /** Whether the user lets the assistant read them. Asked for each task: nobody is here who could be asked instead. */
+  isReadable(): boolean;
+  /** Leaves out what identifies people. */
+  mask(text: string): string;
+}
+
 /** What a task's parts work with. */
 export interface TaskSurroundings {
   readonly store: TaskStore;
+  readonly fileRelease: FileRelease;
   readonly clock: Clock;
   readonly log: (message: string) => void;
   deviceId(): string;
@@ -96,6 +105,11 @@ export async function reportProgress(
   const event = { device_id: deviceId(), claim_token: task.claimToken, status: 'running', message };
   await errand.post(taskPath(task, 'events'), event).catch(() => {});
   errand.ensureCurrent();
+}
+
+/** Of the others not even the names leave the computer. */
+export function sharedWorkspaces(store: TaskStore, ownerScope: string): PublicWorkspace[] {
+  return store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
 }
 
 /** Fails the task where its workspace is gone. */

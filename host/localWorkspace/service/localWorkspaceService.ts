@@ -8,6 +8,7 @@ import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
 import type { LocalWorkspaceAccess } from '../access.ts';
 import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
 import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
+import type { FileRelease } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
@@ -24,6 +25,7 @@ export interface LocalWorkspaceDeps {
   readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
   readonly clock: Clock;
   readonly runtimeHost: UserRuntime;
+  readonly fileRelease: FileRelease;
   readonly syncParts?: Partial<SyncParts>;
 }
 
@@ -57,6 +59,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     workspaceStore: store,
     findWorkspace,
     desktop,
+    fileRelease: deps.fileRelease,
     broadcastArtifactsWritten,
     now: clock.now,
   });

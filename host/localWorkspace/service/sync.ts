@@ -4,7 +4,7 @@ import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.
 import { errorText } from '../../common/errorText.ts';
 import type { SyncStoreOptions } from '../cloud-sync/sync-database.ts';
 import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
-import type { LocalDeviceAgent } from '../device-agent.ts';
+import type { FileRelease, LocalDeviceAgent } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
 import type { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
@@ -27,6 +27,7 @@ export interface SyncSurroundings {
   readonly workspaceStore: LinkedWorkspaceStore | null;
   readonly findWorkspace: FindWorkspace;
   readonly desktop: Pick<Desktop, 'push' | 'announce'>;
+  readonly fileRelease: FileRelease;
   readonly broadcastArtifactsWritten: (notice: object) => void;
   now(): number;
 }
@@ -87,6 +88,7 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
 
   const deviceAgent = createWith(parts.LocalDeviceAgent, around.workspaceStore, (store) => ({
     store,
+    fileRelease: around.fileRelease,
     stateDir: storeOptions.baseDir,
     log: log('[device-agent]'),
     onCloudAnswer: () => outboxSender?.noteCloudAnswer(),
