@@ -5,6 +5,7 @@ import { readdirSync, readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
+import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
 
 describe('files of the agent', () => {
   let clicked: ClickedPage;
@@ -126,16 +127,11 @@ describe('files of the agent', () => {
     assert.deepEqual(clicked.sessionFolders(), before);
 
     await clicked.start();
-    const sessionId = path.basename(folder);
-    const [kept] = await clicked.page.evaluate<
-      unknown[]
-    >(`hollarvineDesktop.localWorkspace.listWorkspaces().then((all) =>
-      Promise.all(all.map(({ conversation_workspace_id: conversationWorkspaceId }) =>
-        hollarvineDesktop.conversationCache.read({
-          conversationWorkspaceId,
-          cacheKind: 'messages',
-          cacheKey: ${JSON.stringify(sessionId)},
-        }))))`);
-    assert.equal(kept, null);
+    const [workspace] = await clicked.page.evaluate<{ id: string }[]>(
+      'hollarvineDesktop.localWorkspace.listWorkspaces()',
+    );
+    const cacheKey = keptKey('messages', path.basename(folder));
+    const entry = JSON.stringify({ ...keptPlaceOf(workspace!.id), cacheKey });
+    assert.equal(await clicked.page.evaluate(`hollarvineDesktop.conversationCache.read(${entry})`), null);
   });
 });

@@ -1,12 +1,15 @@
 // What the user shares with his cloud account, and what he does there, clicked through on both sides. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
 
+const LIST_COPIES = 'GET /morvelin/api/bank/agents/conversation-workspaces/{workspace}/files';
+const UPLOAD = LIST_COPIES.replace('GET', 'POST');
+const ASK_ON_WEB = 'POST /morvelin/api/bank/agents/conversations/{conversation}/messages';
 const RECORD_TURN = 'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns';
 
 describe('the cloud account', () => {
@@ -30,7 +33,11 @@ describe('the cloud account', () => {
     throw new Error(`It never came to that:\n${await onWeb()}`);
   }
   /** Sends the last form of a workspace or conversation whose address ends like that. */
-  async function submit(title: string, end: RegExp, fields: Record<string, string> = {}): Promise<void> {
+  async function submit(
+    title: string,
+    end: RegExp,
+    fields: Record<string, string | File> = {},
+  ): Promise<void> {
     const sections = (await onWeb()).split('<section>');
     const section = sections.find((one) => one.startsWith(`<h3>${title}`)) ?? '';
     const actions = Array.from(section.matchAll(/action="([^"]+)"/g), ([, found]) => found!);
@@ -52,10 +59,13 @@ describe('the cloud account', () => {
     await lawyer.page.getByText('列出的 1 份文件传到云端？').waitFor();
     assert.doesNotMatch(await onWeb(), /付款记录/);
     await lawyer.button('同步').click();
+    await untilWeb((text) => text.includes('付款记录'));
+    await lawyer.ask('共享后的问题');
+    assert.match(await untilWeb((text) => text.includes(LAST_WORDS)), /<h3>共享后的问题/);
     await lawyer.button('新对话').click();
     await lawyer.ask('违约金怎么算？');
     await lawyer.turn('违约金怎么算').getByText(LAST_WORDS).waitFor();
-    const page = await untilWeb((text) => text.includes(LAST_WORDS));
+    const page = await untilWeb((text) => text.split(LAST_WORDS).length > 2);
     assert.match(page, /违约金怎么算？/);
     assert.doesNotMatch(page, /还没有共享/);
     await lawyer.ask('怎样举证？');
@@ -89,6 +99,25 @@ describe('the cloud account', () => {
     await deleted.waitFor({ state: 'detached' });
   });
 
+  test('a file that the cloud refuses is sent again once it has changed, and not at every occasion', async () => {
+    lawyer.backend.faults.set(UPLOAD, { status: 422 }, Number.POSITIVE_INFINITY);
+    const uploads = () => lawyer.backend.calls.filter(({ service }) => service === UPLOAD).length;
+    const before = uploads();
+    writeFileSync(path.join(folder, '录音.txt'), '内容一');
+    await lawyer.button(/录音.txt/).waitFor();
+    const looks = () => lawyer.backend.calls.filter(({ service }) => service === LIST_COPIES).length;
+    for (const conversation of ['违约金怎么算？', '还没有共享的问题', '违约金怎么算？']) {
+      const seen = looks();
+      await lawyer.button(conversation).click();
+      while (looks() === seen) await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    assert.equal(uploads(), before + 1);
+    lawyer.backend.faults.clear(UPLOAD);
+    writeFileSync(path.join(folder, '录音.txt'), '内容二');
+    await untilWeb((text) => text.includes('录音.txt'));
+    assert.equal(uploads(), before + 2);
+  });
+
   test('a copy takes on the new name of its file, whoever has renamed that', async () => {
     renameSync(path.join(folder, '证据目录.txt'), path.join(folder, '证据清单.txt'));
     assert.doesNotMatch(await untilWeb((text) => text.includes('证据清单.txt')), /证据目录.txt/);
@@ -102,11 +131,37 @@ describe('the cloud account', () => {
   });
 
   test('an instruction from the web is carried out here, and its answer stands there once', async () => {
-    await submit('远山案', /\/tasks$/, { text: '核对付款金额' });
+    const before = readFileSync(path.join(folder, '付款记录.txt'), 'utf8');
+    const file = new File(['乙方付款 7 元'], '付款记录.txt');
+    await submit('远山案', /\/tasks$/, { text: '核对付款金额', file });
     await lawyer.button(/核对付款金额/).click();
     await lawyer.turn('核对付款金额').getByText(LAST_WORDS).waitFor();
     const page = await untilWeb((text) => text.split('核对付款金额').length > 3);
     assert.equal(page.split('<pre>核对付款金额</pre>').length, 2);
+    assert.equal(readFileSync(path.join(folder, '付款记录.txt'), 'utf8'), before);
+    assert.equal(readFileSync(path.join(folder, '付款记录 (2).txt'), 'utf8'), '乙方付款 7 元');
+  });
+
+  test('instructions of one web conversation that come together stand in one conversation here', async () => {
+    const workspaces = await lawyer.page.evaluate<{ id: string; name: string }[]>(
+      'hollarvineDesktop.localWorkspace.listWorkspaces()',
+    );
+    const { id } = workspaces.find(({ name }) => name === '远山案')!;
+    const tasks = ['列出时间线', '再核对签名'].map((text) => ({
+      task_id: text,
+      conversation_id: 'web-1',
+      conversation_workspace_id: '',
+      local_workspace_id: id,
+      instruction: { text },
+      required_file_refs: [],
+    }));
+    await lawyer.application.run(({ BrowserWindow }, given) => {
+      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      for (const task of given) webContents.send('local-workspace:task-claimed-execute', task);
+    }, tasks);
+    await lawyer.button(/列出时间线/).click();
+    for (const { task_id: question } of tasks) await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+    assert.equal(await lawyer.button(/再核对签名/).count(), 0);
   });
 
   test('an answer whose copy the cloud refuses is reported as text, and stands once on either side', async () => {
@@ -157,12 +212,76 @@ describe('the cloud account', () => {
     );
   });
 
+  test('an answer that takes long is announced on the web, and follows', async () => {
+    lawyer.backend.models.hold();
+    await submit('远山案', /\/tasks$/, { text: '核对交货地点' });
+    await lawyer.page.clock.install();
+    await lawyer.button(/核对交货地点/).click();
+    await lawyer.turn('核对交货地点').getByText('一、先确认事实').waitFor();
+    await lawyer.page.clock.fastForward(290_000);
+    await untilWeb((text) => text.includes('电脑还在处理'));
+    lawyer.backend.models.letGo();
+    const page = await untilWeb((text) => text.includes('关于“核对交货地点'));
+    assert.equal(page.split('<pre>核对交货地点</pre>').length, 2);
+    await submit('核对交货地点', /\/messages$/, { text: '知道了' });
+    await lawyer.button('设置').click();
+    await lawyer.button('立即同步').click();
+    await lawyer.page.keyboard.press('Escape');
+    await lawyer.turn('核对交货地点').getByText('知道了').waitFor();
+    assert.equal(await lawyer.turn('核对交货地点').getByText('电脑还在处理').count(), 0);
+
+    await lawyer.page.getByLabel('可读文件').uncheck();
+    await submit('远山案', /\/tasks$/, { text: '《付款记录.txt》写了什么？' });
+    await lawyer.button(/《付款记录.txt》写了什么/).click();
+    await lawyer.button('允许').first().waitFor();
+    await lawyer.page.clock.fastForward(290_000);
+    await untilWeb((text) => text.includes('在等您确认'));
+    await lawyer.button('停止').click();
+    await untilWeb((text) => text.includes('已取消'));
+    await lawyer.page.getByLabel('可读文件').check();
+  });
+
+  test('for a case that is not open, the assistant on the web reads only what it may', async () => {
+    writeFileSync(path.join(folder, '证人.txt'), '张三 13800138000，欠款五万元');
+    await untilWeb((text) => text.includes('证人.txt'));
+    await lawyer.openFolder('另一案', { '说明.txt': '与此无关' });
+    const heard = async (question: string) => {
+      await submit('远山案', /\/tasks$/, { text: question });
+      await untilWeb((text) => text.includes(`关于“${question}`));
+      return JSON.stringify(lawyer.backend.calls.findLast(({ service }) => service === ASK_ON_WEB)!.body);
+    };
+    assert.match(await heard('总结证人.txt'), /张三 \[已脱敏:手机号\]，欠款五万元/);
+    await lawyer.page.getByLabel('可读文件').uncheck();
+    assert.doesNotMatch(await heard('再总结证人.txt'), /13800138000|五万元/);
+    await lawyer.page.getByLabel('工作空间').selectOption('远山案');
+    await lawyer.button(/证人.txt/).waitFor();
+  });
+
+  test('a workspace that is deleted on the web keeps its conversations here, and can be shared anew', async () => {
+    await submit('远山案', /workspaces\/[^/]+\/delete$/);
+    await lawyer.restart();
+    await lawyer.button('违约金怎么算？').click();
+    await lawyer.turn('第三个后续').getByText(LAST_WORDS).waitFor();
+    const box = lawyer.page.getByLabel('与云端同步');
+    while (await box.first().isChecked()) {
+      // As for a user who returns from the web.
+      await lawyer.page.evaluate('dispatchEvent(new Event("focus"))');
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+    await switchSharing();
+    await lawyer.button('同步').click();
+    await untilWeb((text) => text.includes('付款记录.txt'));
+    await lawyer.button('新对话').click();
+    await lawyer.ask('再次共享后的问题');
+    await untilWeb((text) => text.includes('再次共享后的问题'));
+  });
+
   test('a shared workspace leaves the list, and the web keeps what it has', async () => {
     await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
     await lawyer.button('移出列表').click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
     const page = await untilWeb((text) => text.includes('没有电脑提供它'));
-    assert.match(page, /付款记录.txt[\s\S]*第三个后续/);
+    assert.match(page, /付款记录.txt[\s\S]*再次共享后的问题/);
     await lawyer.page
       .getByLabel('工作空间')
       .getByRole('option', { name: '远山案' })

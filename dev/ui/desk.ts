@@ -22,7 +22,7 @@ export interface Desk {
 export const desk = signal<Desk>({
   workspaces: { all: [], active: null, problem: '' },
   files: null,
-  ...withNewConversation(conversationsOf(null)),
+  ...withNewConversation(conversationsOf()),
 });
 
 /** After an answer's end so much time is left for what belongs to it, such as sources that were looked up late. */
@@ -82,7 +82,7 @@ export async function openWorkspace(): Promise<void> {
   // Without what was kept, one can still ask.
   const conversations = await openConversations(active).catch((error) => {
     notifyFailure(error);
-    return conversationsOf(null);
+    return conversationsOf();
   });
   if (left.aborted) return;
   const files = active && caseFilesOf(active.id, left);

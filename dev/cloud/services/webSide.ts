@@ -11,7 +11,15 @@ import {
   renumber,
 } from '../sync/conversations.ts';
 import { queueTask, tasksOf } from '../sync/tasks.ts';
-import { type CloudWorkspace, isHosted, putFile, removeFile, workspacesOf } from '../sync/workspaces.ts';
+import {
+  type CloudWorkspace,
+  deleteWorkspace,
+  findWorkspace,
+  isHosted,
+  putFile,
+  removeFile,
+  workspacesOf,
+} from '../sync/workspaces.ts';
 import type { UserState } from '../userStates.ts';
 
 interface Visit extends Call {
@@ -67,6 +75,13 @@ export const webSide: Subject = {
       const workspace = workspacesOf(state)[places.workspace];
       if (workspace) removeFile(state, workspace, places.file);
     }),
+    'POST /web/{user}/workspaces/{workspace}/delete': changing(({ state, places }) => {
+      const workspace = findWorkspace(state, places.workspace);
+      if (!workspace) return;
+      deleteWorkspace(state, workspace);
+      for (const conversation of Object.values(conversationsOf(state)))
+        if (conversation.workspaceId === workspace.id) conversation.isDeleted = true;
+    }),
     'POST /web/{user}/workspaces/{workspace}/tasks': changing(async ({ state, places }, form) => {
       const workspace = workspacesOf(state)[places.workspace];
       const text = String(form.get('text') ?? '').trim();
@@ -86,9 +101,9 @@ function overview({ userId }: Account, state: UserState): string {
   const conversations = Object.values(conversationsOf(state)).filter(({ isDeleted }) => !isDeleted);
   return [
     '<h2>工作空间</h2>',
-    ...Object.values(workspacesOf(state)).map((workspace) =>
-      workspaceSection(`${base}/workspaces`, workspace),
-    ),
+    ...Object.values(workspacesOf(state))
+      .filter(({ isDeleted }) => !isDeleted)
+      .map((workspace) => workspaceSection(`${base}/workspaces`, workspace)),
     '<h2>对话</h2>',
     ...conversations.reverse().map((conversation) => conversationSection(base, conversation, state)),
   ].join('');
@@ -104,7 +119,8 @@ function workspaceSection(base: string, workspace: CloudWorkspace): string {
   const instruction =
     '<input name="text" required placeholder="请电脑处理：整理一份证据清单"><input type="file" name="file">';
   return `<section><h3>${asText(name)}</h3><p>${isOnPc ? '在电脑上' : '没有电脑提供它'}</p><ul>${rows.join('')}</ul>
-    ${isOnPc ? form(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}</section>`;
+    ${isOnPc ? form(`${base}/${id}/tasks`, instruction, '交给电脑') : ''}
+    ${form(`${base}/${id}/delete`, '', '删除工作空间')}</section>`;
 }
 
 function conversationSection(base: string, conversation: CloudConversation, state: UserState): string {

@@ -20,6 +20,7 @@ export interface CloudWorkspace {
   deviceId: string;
   /** Until the PC's user ends its sharing. */
   isShared: boolean;
+  /** On the web, until the PC has been told. */
   isDeleted: boolean;
   files: CloudFile[];
 }
@@ -28,26 +29,30 @@ export function workspacesOf(state: UserState): Record<string, CloudWorkspace> {
   return state.document('workspaces', (): Record<string, CloudWorkspace> => ({}));
 }
 
-/** The same as a page makes up for a workspace that it binds by itself: the digits of its own id. */
-export function cloudIdOf(localWorkspaceId: string): string {
-  const digits = localWorkspaceId.replace(/^lws_/, '');
-  return [8, 12, 16, 20].reduceRight((id, place) => `${id.slice(0, place)}-${id.slice(place)}`, digits);
+export function findWorkspace(state: UserState, id: string): CloudWorkspace | undefined {
+  const workspace = workspacesOf(state)[id];
+  return workspace?.isDeleted ? undefined : workspace;
 }
 
-/** The workspace of this id, made with the first file where no PC has registered it yet. */
-export function workspaceOf(state: UserState, id: string): CloudWorkspace {
+/** Null for one that the user has deleted here. The PC is told so once; shared again, it is another workspace. */
+export function registerWorkspace(
+  state: UserState,
+  given: Pick<CloudWorkspace, 'localId' | 'name' | 'status' | 'deviceId'>,
+): CloudWorkspace | null {
   const all = workspacesOf(state);
-  all[id] ??= {
-    id,
-    localId: '',
-    name: '工作空间',
-    status: 'available',
-    deviceId: '',
-    isShared: false,
-    isDeleted: false,
-    files: [],
-  };
+  const known = Object.values(all).find(({ localId }) => localId === given.localId);
+  if (known?.isDeleted) {
+    delete all[known.id];
+    return null;
+  }
+  const { id, files } = known ?? { id: randomUUID(), files: [] };
+  all[id] = { ...given, id, files, isShared: true, isDeleted: false };
   return all[id];
+}
+
+export function deleteWorkspace(state: UserState, workspace: CloudWorkspace): void {
+  for (const { id } of workspace.files) removeFile(state, workspace, id);
+  workspace.isDeleted = true;
 }
 
 /** Whether a PC takes instructions for it. */

@@ -2,20 +2,25 @@
 // held when it was sent.
 import { effect, signal } from '@preact/signals';
 import { askBackend } from '../account/account.ts';
-import { desk } from '../desk.ts';
+import { desk, refreshWorkspaces } from '../desk.ts';
 import { type CaseFile, type CaseFiles, caseFilesOf } from '../files/caseFiles.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
+import { readWorkspaces } from '../workspace/workspaces.ts';
 import { findShared } from './sharedWorkspaces.ts';
 
-interface Copy {
+/** Of a copy in one workspace of the cloud. Where the user has deleted that, the next one has none of them. */
+interface CopyRecord {
   readonly localFileId: string;
+  readonly conversationWorkspaceId: string;
+}
+
+interface Copy extends CopyRecord {
   readonly workspaceFileId: string;
   readonly fileName: string;
   readonly syncedDigest: string;
 }
 
-interface DeletedCopy {
-  readonly localFileId: string;
+interface DeletedCopy extends CopyRecord {
   readonly lastSyncedDigest: string;
 }
 
@@ -26,6 +31,9 @@ interface Ledger {
 }
 
 const UPLOAD_LIMIT_MS = 10 * 60_000;
+/** The cloud gives a workspace its id when this computer registers it, which the host does once it is shared. */
+const REGISTERED_WITHIN_MS = 20_000;
+const LOOK_AGAIN_MS = 250;
 const RETRY_AFTER_MS = 60_000;
 /** A file that the cloud never takes is sent again and again, but less and less often. */
 const MAX_RETRY_AFTER_MS = 30 * 60_000;
@@ -34,6 +42,10 @@ const MAX_RETRY_AFTER_MS = 30 * 60_000;
 const withoutCopy = signal<Readonly<Record<string, ReadonlySet<string>>>>({});
 /** Workspaces to look through. */
 const wanted = new Set<string>();
+/** Workspaces of which something couldn't be sent. */
+const failed = new Set<string>();
+/** What the cloud didn't take, by the file's id: it waits for the timer, unless it has changed. */
+const refused = new Map<string, string>();
 let isRunning = false;
 let retry = 0;
 let retryAfterMs = RETRY_AFTER_MS;
@@ -60,15 +72,43 @@ async function copyFiles(workspaceId: string): Promise<void> {
   wanted.add(workspaceId);
   if (isRunning) return;
   isRunning = true;
-  const failed: string[] = [];
   for (const id of wanted) {
     wanted.delete(id);
-    await bringUpToDate(id).catch(() => failed.push(id));
+    await bringUpToDate(id).then(
+      () => failed.delete(id),
+      () => failed.add(id),
+    );
   }
   isRunning = false;
-  clearTimeout(retry);
-  retryAfterMs = failed.length > 0 ? Math.min(2 * retryAfterMs, MAX_RETRY_AFTER_MS) : RETRY_AFTER_MS;
-  if (failed.length > 0) retry = setTimeout(() => failed.forEach(copyFiles), retryAfterMs);
+  if (failed.size === 0) retryAfterMs = RETRY_AFTER_MS;
+  else if (retry === 0) {
+    retryAfterMs = Math.min(2 * retryAfterMs, MAX_RETRY_AFTER_MS);
+    retry = setTimeout(tryAgain, retryAfterMs);
+  }
+}
+
+function tryAgain(): void {
+  retry = 0;
+  refused.clear();
+  for (const id of failed) void copyFiles(id);
+}
+
+/** Null where the workspace isn't shared any more. Fails while the cloud doesn't know it. */
+async function registeredId(workspaceId: string): Promise<string | null> {
+  for (let waited = 0; waited < REGISTERED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
+    const { all } = await readWorkspaces();
+    const workspace = all.find(({ id }) => id === workspaceId);
+    const known = desk.value.workspaces.all.find(({ id }) => id === workspaceId);
+    // The host hears from the cloud of its id, and of its deletion there, and tells nobody.
+    const isNews =
+      workspace?.shared !== known?.shared ||
+      workspace?.conversation_workspace_id !== known?.conversation_workspace_id;
+    if (isNews) await refreshWorkspaces();
+    if (!workspace?.shared) return null;
+    if (workspace.conversation_workspace_id) return workspace.conversation_workspace_id;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  }
+  throw new Error('the cloud has not registered the workspace');
 }
 
 interface Copying {
@@ -87,10 +127,13 @@ interface Copying {
 
 /** Fails in the end where a file couldn't be sent. */
 async function bringUpToDate(workspaceId: string): Promise<void> {
-  const conversationWorkspaceId = findShared(workspaceId)?.conversation_workspace_id;
+  const conversationWorkspaceId = await registeredId(workspaceId);
   if (!conversationWorkspaceId) return;
-  const { available, mappings, cloudDeleted } = await readLedger(workspaceId);
-  if (!available) return;
+  const ledger = await readLedger(workspaceId);
+  if (!ledger.available) return;
+  const isHere = (copy: CopyRecord) => copy.conversationWorkspaceId === conversationWorkspaceId;
+  const mappings = ledger.mappings.filter(isHere);
+  const cloudDeleted = ledger.cloudDeleted.filter(isHere);
   const deleted = new Map(cloudDeleted.map((copy) => [copy.localFileId, copy.lastSyncedDigest]));
   noteDeleted(workspaceId, deleted);
   const { files: onWeb } = await askBackend<{ files: readonly { readonly id: string }[] }>(
@@ -116,9 +159,13 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
   for (const file of listed) {
     // All of them may take a while, in which the user thinks better of it.
     if (!findShared(workspaceId)) return;
-    await copyFile(copying, file).catch((error) => {
-      failure = error;
-    });
+    const state = `${file.content_hash} ${file.relative_path}`;
+    if (refused.get(file.id) === state) failure ??= new Error('still waiting');
+    else
+      await copyFile(copying, file).catch((error) => {
+        failure = error;
+        refused.set(file.id, state);
+      });
   }
   noteDeleted(workspaceId, deleted);
   if (failure) throw failure;
@@ -162,12 +209,13 @@ async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
     });
 }
 
-/** For a workspace that is taken off the list. */
+/** For a workspace that is taken off the list, or that the cloud doesn't know any more. */
 export async function forgetFileCopies(workspaceId: string): Promise<void> {
-  await forget(workspaceId, (await readLedger(workspaceId)).mappings);
+  const { mappings, cloudDeleted } = await readLedger(workspaceId);
+  await forget(workspaceId, [...mappings, ...cloudDeleted]);
 }
 
-async function forget(localWorkspaceId: string, copies: readonly Copy[]): Promise<void> {
+async function forget(localWorkspaceId: string, copies: readonly CopyRecord[]): Promise<void> {
   const localFileIds = copies.map(({ localFileId }) => localFileId);
   if (localFileIds.length > 0)
     await askWorkspace('workspaceFileMirrorRemoveFiles', { localWorkspaceId, localFileIds });

@@ -2,7 +2,7 @@
 // here what became of a conversation's copy.
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { ShownTurn } from '../conversation/conversation.ts';
-import { type Conversations, openConversations } from '../conversation/conversations.ts';
+import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
 import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
@@ -64,6 +64,10 @@ export async function enqueueTurn(
 ): Promise<boolean> {
   if (view?.status !== 'completed' || isBlank(text) || isBlank(view.answerText)) return true;
   const entry = conversations.find(conversationId);
+  const title = entry?.cloudTitle ?? (entry?.cloudId ? entry.title : titleOf(text));
+  // Not waited for, so that turns are handed over in their order.
+  if (entry?.cloudTitle !== title)
+    conversations.change(conversationId, { cloudTitle: title }).catch(notifyFailure);
   const { accepted, outcome } = await askWorkspace<Enqueued>('mirrorOutboxEnqueue', {
     turnId,
     taskId,
@@ -73,7 +77,7 @@ export async function enqueueTurn(
     dshcConversationId: conversationId,
     serverConversationId: entry?.cloudId,
     turnSeq,
-    title: entry?.title,
+    title,
     question: text,
     answer: view.answerText,
     citations: view.citations,

@@ -20,7 +20,16 @@ export async function offerSharing(workspace: Workspace): Promise<void> {
 
 async function share(workspace: Workspace): Promise<void> {
   await keepEarlierTurns(await openConversations(workspace));
+  const { conversation_workspace_id: isKnown } = await currentStateOf(workspace);
+  // Whatever copies there were, the user has deleted them on the web with their workspace.
+  if (!isKnown) await forgetFileCopies(workspace.id);
   await noteShared(workspace, true);
+}
+
+/** The host may have learned from the cloud of changes that the page hasn't heard of. */
+async function currentStateOf(workspace: Workspace): Promise<Workspace> {
+  await refreshWorkspaces();
+  return desk.value.workspaces.all.find(({ id }) => id === workspace.id) ?? workspace;
 }
 
 export async function stopSharing(workspace: Workspace): Promise<void> {
@@ -46,7 +55,8 @@ async function keepEarlierTurns(conversations: Conversations): Promise<void> {
 
 /** For a workspace that is taken off the list. What is in the cloud stays there. */
 export async function endSharing(workspace: Workspace): Promise<void> {
-  const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = workspace;
+  const current = await currentStateOf(workspace);
+  const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = current;
   // First, so that nothing is sent after the cloud has let go of it.
   if (shared) await noteShared(workspace, false);
   const unlinked = conversationWorkspaceId ? unlink(conversationWorkspaceId) : Promise.resolve(true);

@@ -16,6 +16,11 @@ export interface CloudMessage {
   readonly requestId: string;
 }
 
+/** What the web is told while it waits for an answer from here. */
+export const DELAYS = {
+  waiting: '电脑上的助手在等您确认。在电脑上确认后，回答会出现在这里。',
+  working: '电脑还在处理，完成后回答会出现在这里。',
+};
 /** Before the id of the turn as which a message went to the cloud. */
 const OWN_TURN = 'dsh-mirror-';
 
@@ -107,7 +112,7 @@ const placed = computed(() => {
   const tasks = turns.filter(({ taskId }) => taskId);
   const words: Readonly<Record<string, ReadonlySet<string | undefined>>> = {
     user: new Set(tasks.map(({ text }) => text.trim())),
-    assistant: new Set(tasks.map(({ view }) => view?.answerText.trim())),
+    assistant: new Set([...Object.values(DELAYS), ...tasks.map(({ view }) => view?.answerText.trim())]),
   };
   let place = turns[0]?.turnId ?? null;
   for (const message of all) {

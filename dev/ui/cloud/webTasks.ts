@@ -3,7 +3,9 @@
 import { effect } from '@preact/signals';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import { provideModelAccess, user } from '../account/account.ts';
-import type { ShownTurn } from '../conversation/conversation.ts';
+import { waitsForUser } from '../cards/openCards.ts';
+import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
+import type { Conversations } from '../conversation/conversations.ts';
 import { attachedFile } from '../conversation/draft.ts';
 import { desk, openAside } from '../desk.ts';
 import { wordsForTurnFailure } from '../failures.ts';
@@ -12,7 +14,7 @@ import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
 import { enqueueTurn, placeOf } from './copiedTurns.ts';
 import { findShared } from './sharedWorkspaces.ts';
-import { followCopy } from './webMessages.ts';
+import { DELAYS, followCopy } from './webMessages.ts';
 
 /** What the page reads of the host's notice. */
 interface Task {
@@ -26,25 +28,54 @@ interface Task {
 
 interface CopiedTurn {
   readonly turnId: string;
-  readonly resultVersion: number;
   readonly sendStatus: string;
   readonly assistantMessageId: string;
 }
 
 const COPIED_WITHIN_MS = 20_000;
 const LOOK_AGAIN_MS = 500;
-/** Since the page was loaded. Of earlier ones the host may know nothing any more. */
-const takenOn = new Set<string>();
+/** A little less than the host waits, after which the cloud would answer by itself. */
+const TOLD_AFTER_MS = 285_000;
+
+interface TaskAtWork {
+  /** Runs until the end is told. */
+  readonly timer: number;
+  conversationId?: string;
+}
+
+/** Those for which the host waits. Of one that was taken on before the page was loaded it may know nothing any more. */
+const takenOn = new Map<string, TaskAtWork>();
+/** Conversations that are being begun, by their ids on the web. */
+const beginning = new Map<string, Promise<Conversation>>();
 
 // The first may come before the page has opened the workspace.
-hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task as Task));
+hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task as Task).catch(notifyFailure));
 
 async function carryOut(task: Task): Promise<void> {
-  takenOn.add(task.task_id);
+  const { task_id } = task;
+  takenOn.set(task_id, { timer: setTimeout(() => tellOfDelay(task_id), TOLD_AFTER_MS) });
   await opened();
   // Where the question can't be asked here, the host has a way of its own.
   const isAsked = await ask(task).catch(() => false);
-  if (!isAsked) await report(task.task_id, { status: 'not-here' });
+  if (isAsked || (await report(task_id, { status: 'not-here' })) || takenOn.has(task_id)) return;
+  // The web has been told that an answer follows.
+  await askWorkspace('mirrorOutboxEnqueue', {
+    turnId: task_id,
+    taskId: task_id,
+    resultVersion: 1,
+    statusKind: 'completed',
+    localWorkspaceId: task.local_workspace_id,
+    serverConversationId: task.conversation_id,
+    question: task.instruction.text,
+    answer: '电脑没能处理这条指令，请再发一次。',
+  });
+}
+
+/** The answer follows as the copy of its turn. */
+async function tellOfDelay(taskId: string): Promise<void> {
+  const isWaiting = waitsForUser(takenOn.get(taskId)?.conversationId ?? '');
+  const assistant_message = isWaiting ? DELAYS.waiting : DELAYS.working;
+  if (await report(taskId, { status: 'local-done', assistant_message })) takenOn.delete(taskId);
 }
 
 /** False for a task that another workspace has to do, or whose files aren't here. */
@@ -59,13 +90,13 @@ async function ask(task: Task): Promise<boolean> {
   if (named.includes(undefined)) return false;
 
   await provideModelAccess();
-  const known = conversations.entries.value.find(({ cloudId }) => cloudId === task.conversation_id);
-  const conversation = await openAside(known?.id ?? null);
+  const { conversation_id: cloudId } = task;
+  const opening = beginning.get(cloudId) ?? conversationFor(cloudId, conversations, text);
+  beginning.set(cloudId, opening);
+  const conversation = await opening.finally(() => beginning.delete(cloudId));
   const id = conversation.id!;
-  // The answer may be there before the question counts as asked, and has to find its way back by then.
-  await conversations.note(id, text);
-  await conversations.change(id, { cloudId: task.conversation_id, isFromWeb: known?.isFromWeb ?? !known });
-  await followCopy(conversations, id);
+  const atWork = takenOn.get(task.task_id);
+  if (atWork) atWork.conversationId = id;
   await askWorkspace('mirrorOutboxWatchConversation', {
     dshcConversationId: id,
     serverConversationId: task.conversation_id,
@@ -75,6 +106,18 @@ async function ask(task: Task): Promise<boolean> {
   });
   await conversation.ask({ text, files: named.map((file) => attachedFile(file!)), taskId: task.task_id });
   return true;
+}
+
+/** Of several instructions that come while the agent starts, the first begins the conversation. */
+async function conversationFor(cloudId: string, conversations: Conversations, text: string) {
+  const known = conversations.entries.value.find((entry) => entry.cloudId === cloudId);
+  const conversation = await openAside(known?.id ?? null);
+  const id = conversation.id!;
+  // The answer may be there before the question counts as asked, and has to find its way back by then.
+  await conversations.note(id, text);
+  await conversations.change(id, { cloudId, isFromWeb: known?.isFromWeb ?? !known });
+  await followCopy(conversations, id);
+  return conversation;
 }
 
 /** Its copy is the answer on the web. Where that doesn't get through in time, the text is. */
@@ -115,22 +158,11 @@ async function settledCopy(news: TurnNews, withinMs: number): Promise<CopiedTurn
     copy = await read();
   }
   if (!isOnItsWay(copy)) return copy;
-  await cancelCopy(news);
+  await askWorkspace('mirrorOutboxCancelPending', { turnId: news.turn.turnId });
   return read();
 }
 
 const isOnItsWay = (copy: CopiedTurn | undefined) => !copy || copy.sendStatus === 'pending';
-
-/** The host cancels all that wait of a conversation. The others go on as newer versions. */
-async function cancelCopy({ conversation, turn }: TurnNews): Promise<void> {
-  const { id, conversations, turns } = conversation;
-  const waiting = (await copiesOf(id!)).filter(({ sendStatus }) => sendStatus === 'pending');
-  await askWorkspace('mirrorOutboxCancelPending', { dshcConversationId: id });
-  for (const { turnId, resultVersion } of waiting) {
-    const other = turnId === turn.turnId ? undefined : turns.find((known) => known.turnId === turnId);
-    if (other) await enqueueTurn(conversations, id!, other, placeOf(conversation, other), resultVersion + 1);
-  }
-}
 
 /** Answers that were there when the application ended, and hadn't been handed over. */
 export async function copyMissedTurns(): Promise<void> {
@@ -161,6 +193,7 @@ async function copiesOf(dshcConversationId: string): Promise<readonly CopiedTurn
 
 /** False where the task has ended without it. */
 async function report(task_id: string, receipt: object): Promise<boolean> {
+  clearTimeout(takenOn.get(task_id)?.timer);
   const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
   return answer.then(
     (given) => (given as { readonly accepted: boolean }).accepted,

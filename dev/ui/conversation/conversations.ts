@@ -3,10 +3,12 @@
 import { signal } from '@preact/signals';
 import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
 import type { UnsavedText } from '../files/openText.ts';
-import { askCache, askWorkspace } from '../host.ts';
+import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import type { ShownTurn } from './conversation.ts';
 import type { Draft } from './draft.ts';
+import { moveFormerList } from './formerLists.ts';
+import { keptKey, keptPlaceOf } from './keptPlace.ts';
 import { turnsToKeep } from './keptTurns.ts';
 
 export interface ConversationEntry {
@@ -14,6 +16,8 @@ export interface ConversationEntry {
   readonly title: string;
   /** Its copy in the user's cloud account. */
   readonly cloudId?: string;
+  /** There it tells the first question that was copied, and none from before. */
+  readonly cloudTitle?: string;
   /** Begun with an instruction that was written there. */
   readonly isFromWeb?: boolean;
   /** So many of its first turns were there when the workspace was shared, and aren't copied afterwards. */
@@ -22,13 +26,15 @@ export interface ConversationEntry {
 
 const TITLE_LENGTH = 24;
 
+export const titleOf = (question: string): string => cutCodePoints(toOneLine(question), TITLE_LENGTH);
+
 export type Conversations = ReturnType<typeof conversationsOf>;
 
 const opened = new Map<string, Promise<Conversations>>();
 
 /** The same for everybody who asks. Without a workspace they last as long as the page. */
 export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
-  if (!workspace) return conversationsOf(null);
+  if (!workspace) return conversationsOf();
   const { id } = workspace;
   const known = opened.get(id) ?? loadConversations(workspace);
   opened.set(id, known);
@@ -37,24 +43,32 @@ export async function openConversations(workspace: Workspace | null): Promise<Co
 }
 
 async function loadConversations(workspace: Workspace): Promise<Conversations> {
-  const conversations = conversationsOf(await bindWorkspace(workspace), workspace.id);
+  await moveFormerList(workspace);
+  const conversations = conversationsOf(workspace.id);
   await conversations.load();
   return conversations;
 }
 
-export function conversationsOf(conversationWorkspaceId: string | null, workspaceId = '') {
+/** For a workspace that is taken off the list. */
+export async function forgetConversations(workspace: Workspace): Promise<void> {
+  const conversations = await openConversations(workspace);
+  opened.delete(workspace.id);
+  await conversations.forget();
+}
+
+export function conversationsOf(workspaceId = '') {
   /** The last used first. */
   const entries = signal<readonly ConversationEntry[]>([]);
-  const placeOf = (cacheKind: string, cacheKey: string) => ({ conversationWorkspaceId, cacheKind, cacheKey });
-  const read = async <Value>(cacheKind: string, cacheKey: string): Promise<readonly Value[]> =>
-    (conversationWorkspaceId && (await askCache<readonly Value[]>('read', placeOf(cacheKind, cacheKey)))) ||
-    [];
+  /** Without one, nothing is kept. */
+  let place = workspaceId ? keptPlaceOf(workspaceId) : null;
+  const read = async <Value>(kind: string, key: string): Promise<readonly Value[]> =>
+    (place && (await askCache<readonly Value[]>('read', { ...place, cacheKey: keptKey(kind, key) }))) || [];
   /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
-  const keep = oneAtATime(async (cacheKind, cacheKey, payloadOf: () => readonly unknown[] | null) => {
-    if (conversationWorkspaceId === null) return;
-    const place = placeOf(cacheKind, cacheKey);
+  const keep = oneAtATime(async (kind, key, payloadOf: () => readonly unknown[] | null) => {
+    if (place === null) return;
+    const entry = { ...place, cacheKey: keptKey(kind, key) };
     const payload = payloadOf();
-    await (payload ? askCache('write', { ...place, payload }) : askCache('delete', place));
+    await (payload ? askCache('write', { ...entry, payload }) : askCache('delete', entry));
   });
   const keepEntries = (next: readonly ConversationEntry[]) => {
     entries.value = next;
@@ -75,7 +89,7 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
     },
     /** Puts a conversation first, with its first question as its title. */
     note(id: string, firstQuestion: string): Promise<void> {
-      const title = cutCodePoints(toOneLine(firstQuestion), TITLE_LENGTH);
+      const title = titleOf(firstQuestion);
       const known = find(id);
       return keepEntries([known ?? { id, title }, ...entries.value.filter((entry) => entry !== known)]);
     },
@@ -89,6 +103,12 @@ export function conversationsOf(conversationWorkspaceId: string | null, workspac
       this.leftDrafts.delete(id);
       await keep('files', draftKey(id), () => null);
       await keepEntries(entries.value.filter((entry) => entry.id !== id));
+    },
+    /** Nothing that still arrives is kept. */
+    async forget(): Promise<void> {
+      const kept = place;
+      place = null;
+      if (kept) await askCache('delete', kept);
     },
     /** As they were last seen. */
     readTurns: (id: string) => read<ShownTurn>('messages', id),
@@ -135,17 +155,4 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
     last.set(place, job.written);
     return job.written;
   };
-}
-
-/** Conversations are kept under the id that the cloud gives a workspace: the digits of the workspace's own. */
-async function bindWorkspace({ id, conversation_workspace_id: bound }: Workspace): Promise<string> {
-  if (bound) return bound;
-  const conversationWorkspaceId = cloudIdOf(id);
-  await askWorkspace('setConversationWorkspaceId', { workspaceId: id, conversationWorkspaceId });
-  return conversationWorkspaceId;
-}
-
-function cloudIdOf(workspaceId: string): string {
-  const digits = workspaceId.replace(/^\w+_/, '');
-  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }

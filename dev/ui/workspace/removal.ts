@@ -1,5 +1,6 @@
 // Takes a workspace off the list. The user's folder stays as it is.
 import { endSharing } from '../cloud/sharing.ts';
+import { forgetConversations } from '../conversation/conversations.ts';
 import { desk, openWorkspace, refreshWorkspaces } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { askFirst } from '../notices.ts';
@@ -18,4 +19,5 @@ async function remove(workspace: Workspace): Promise<void> {
   // What is being written there is put away first, and goes with the workspace.
   await openWorkspace();
   await removeWorkspace(workspace.id).finally(refreshWorkspaces);
+  await forgetConversations(workspace);
 }
