@@ -326,11 +326,13 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
   // The same user may be back at once, and finds his question in its box.
   signIn = 2;
   engine('ready');
+  // Though the files are still being read that he had asked with.
+  assert.deepEqual(await prompt('r4'), ACCEPTED);
+  assert.deepEqual(calls.splice(0), ['prompt r4']);
   reading.resolve(await readFirst());
   await clock.advance(400);
   assert.deepEqual(await Promise.all([withFiles, ...early]), [STOPPED, STOPPED, signedOut]);
   assert.deepEqual([calls, contextStore.size()], [[], 0]);
-  assert.deepEqual(await prompt('r4'), ACCEPTED);
 });
 
 test('a consent that is taken back holds at once, one that is given from the next prompt', async () => {

@@ -19,7 +19,11 @@ export class PromptHandover {
   }
 
   get isStopped(): boolean {
-    return this.#wasStopped || signInOf(this.#bridge) !== this.signIn;
+    return this.#wasStopped || this.hasAskerLeft;
+  }
+
+  get hasAskerLeft(): boolean {
+    return signInOf(this.#bridge) !== this.signIn;
   }
 
   stop(): void {
@@ -34,8 +38,11 @@ export class PromptHandover {
   }
 }
 
+/** What was begun before a sign-out may still be reading its files for minutes, and is in nobody's way. */
 export function isHandingOver({ handovers }: Bridge, sessionId: string): boolean {
-  return handovers.values().some((handover) => handover.isAdmitted && handover.sessionId === sessionId);
+  return handovers
+    .values()
+    .some((handover) => handover.isAdmitted && !handover.hasAskerLeft && handover.sessionId === sessionId);
 }
 
 /** True when there was a prompt to stop. */
