@@ -94,6 +94,8 @@ describe('the agent asks', () => {
     await approval().waitFor();
     await clicked.openFolder('李四案', { '借条.txt': '' });
     assert.equal(await approval().count(), 0);
+    await button('“默认工作空间”等您处理').waitFor();
+    await clicked.page.reload();
     await button('“默认工作空间”等您处理').click();
     await approval().getByText('涉及《草稿.md》').waitFor();
     assert.equal(await button('等您处理').filter({ hasText: '默认工作空间' }).count(), 0);

@@ -51,11 +51,14 @@ export function expectNews(conversation: Conversation, withinMs: number): void {
 
 occasions.turnEnded.hear(({ conversation }) => expectNews(conversation, LAST_NEWS_MS));
 
-/** Follows a conversation of the workspace without showing it; a new one where there is no id. */
-export async function openAside(id: string | null): Promise<Conversation> {
+/** Follows a conversation without showing it; a new one where there is no id. */
+export async function openAside(
+  id: string | null,
+  conversations = desk.value.conversations,
+): Promise<Conversation> {
   const followed = followedConversation(id);
   if (followed) return followed;
-  const conversation = new Conversation(id, desk.value.conversations);
+  const conversation = new Conversation(id, conversations);
   expectNews(conversation, OPENS_WITHIN_MS);
   aside.value = [...aside.value, conversation];
   await (id ? conversation.open() : conversation.session());
@@ -123,10 +126,11 @@ export async function openConversation(id: string | null): Promise<void> {
 
 /** The open one, or one that still answers. */
 export function followedConversation(id: string | null): Conversation | undefined {
-  return [desk.value.conversation, ...aside.value].find(
-    (conversation) => id !== null && conversation.id === id,
-  );
+  return followedConversations().find((conversation) => id !== null && conversation.id === id);
 }
+
+/** Also of workspaces that aren't open. */
+export const followedConversations = (): readonly Conversation[] => [desk.value.conversation, ...aside.value];
 
 /** As they stand, or were last seen where the conversation isn't followed. */
 export async function turnsOf(conversations: Conversations, id: string): Promise<readonly ShownTurn[]> {

@@ -1,22 +1,36 @@
-// Conversations that were answering when the page was loaded again are followed on: the agent may be waiting for the
-// user in one of them.
+// Conversations that were answering when the page was loaded again are followed on, whatever workspace is open: the agent
+// may be waiting for the user in one of them.
 import { effect } from '@preact/signals';
-import { desk, followedConversation, openAside } from '../desk.ts';
+import { desk, followedConversations, openAside } from '../desk.ts';
+import { openConversations } from './conversations.ts';
+
+interface Unfinished {
+  readonly id: string;
+  readonly workspaceId: string;
+}
 
 /** Of this window, and gone with it. */
 const PLACE = 'unfinished-conversations';
 
-let unfinished: readonly string[] = JSON.parse(sessionStorage.getItem(PLACE) ?? '[]');
+let unfinished: readonly Unfinished[] = JSON.parse(sessionStorage.getItem(PLACE) ?? '[]');
 
 effect(() => {
-  const { entries } = desk.value.conversations;
-  const answering = entries.value.filter(({ id }) => followedConversation(id)?.isAnswering.value);
-  sessionStorage.setItem(PLACE, JSON.stringify(answering.map(({ id }) => id)));
+  const answering = followedConversations().flatMap(({ id, conversations, isAnswering }) =>
+    id && isAnswering.value && conversations.find(id) ? { id, workspaceId: conversations.workspaceId } : [],
+  );
+  sessionStorage.setItem(PLACE, JSON.stringify(answering));
 });
 
+/** Those of another user wait until he is back. */
 export async function followUnfinished(): Promise<void> {
-  const { find } = desk.value.conversations;
-  const found = unfinished.filter(find);
-  unfinished = unfinished.filter((id) => !find(id));
-  await Promise.all(found.map(openAside));
+  const { all } = desk.value.workspaces;
+  const workspaceOf = ({ workspaceId }: Unfinished) => all.find(({ id }) => id === workspaceId);
+  const found = unfinished.filter(workspaceOf);
+  unfinished = unfinished.filter((one) => !workspaceOf(one));
+  await Promise.all(
+    found.map(async (one) => {
+      const conversations = await openConversations(workspaceOf(one) ?? null);
+      if (conversations.find(one.id)) await openAside(one.id, conversations);
+    }),
+  );
 }
