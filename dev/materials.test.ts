@@ -1,10 +1,10 @@
 // The agent works through the user's material, clicked through in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { docx } from '../host/common/testDocuments.ts';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
 const CASE = `原告姓名：张三
@@ -89,6 +89,31 @@ describe('material', () => {
     const masked = CASE.replace(/张三|货款|\d{18}/g, ({ length }) => '□'.repeat(length));
     assert.equal(copy, `\ufeff${masked}`);
     assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
+  });
+
+  test('on no road a number leaves the computer, be it in a text or in a file’s name', async () => {
+    const { models, calls } = lawyer.backend;
+    const earlier = [models.received.length, calls.length];
+    writeFileSync(path.join(folder, '13800138000借条.txt'), '张三：138 0013 8000，110101 19900307 0011');
+    await lawyer.button('新对话').click();
+    await lawyer.attach('借条');
+    await lawyer.ask(`看看借条
+调用 workspace_list {}
+调用 contract_review {"resources":["r1"]}
+调用 document_capability {"action":"read","resourceId":"r1"}
+调用 file_desensitization {"resources":["r1"]}`);
+    await allow();
+    await allow();
+    await lawyer.turn('看看借条').getByText(LAST_WORDS).waitFor();
+    await lawyer.ask('《借条.txt》写了什么');
+    await lawyer.turn('写了什么').getByText('张三：[已脱敏:手机号]，[已脱敏:身份证]').waitFor();
+    const sent = [models.received.slice(earlier[0]), calls.slice(earlier[1])];
+    // The engine keeps with a question which files it had, in a code.
+    const inClear = JSON.stringify(sent).replace(/(?<=:v2 )[\w-]+/g, (code) =>
+      Buffer.from(code, 'base64url').toString(),
+    );
+    assert.match(inClear, /"name":"\[已脱敏:手机号\]借条\.txt"/);
+    assert.doesNotMatch(inClear, /138 ?0013 ?8000|110101 ?19900307/);
   });
 
   test('a pleading asks for the number that the model never sees, and has it in the end', async () => {

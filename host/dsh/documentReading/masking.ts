@@ -18,7 +18,9 @@ import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from '../fileDesensitiz
 import {
   createDefaultWorkspaceResourceStoreAdapter,
   DSH_REDACTION_PLACEHOLDERS,
+  nameInList,
   redactSensitiveContent,
+  type WorkspaceFileEntry,
 } from '../resourceContext/index.ts';
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
@@ -101,12 +103,12 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
         if (refusal) return refusal;
         const saved = await keepDocument(deps, { place, sessionId, name, bytes });
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
-        desensitized.push({ file: file.name, output, ...report });
+        desensitized.push({ file: nameInList(file), output: redactSensitiveContent(output).text, ...report });
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
         const detail = cutText(maskWords(withoutPath(text), wishes.extraTerms), 120);
-        skipped.push({ name: file.name, reason: `脱敏处理失败${detail && `（${detail}）`}` });
+        skipped.push({ name: nameInList(file), reason: `脱敏处理失败${detail && `（${detail}）`}` });
       }
     }
     const counts = `files=${desensitized.length} skipped=${skipped.length}`;
@@ -124,7 +126,8 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const skipped: SkippedMaterial[] = [];
     const resources = Array.isArray(input.resources) ? input.resources.filter(isFilled) : [];
     for (const resource of resources) {
-      const skip = (reason: string, name = resource) => skipped.push({ name, reason });
+      const skip = (reason: string, file?: WorkspaceFileEntry) =>
+        skipped.push({ name: file ? nameInList(file) : resource, reason });
       const ref = materialOf(deps, sessionId, place.workspaceId, resource);
       if (ref?.workspaceId !== place.workspaceId) {
         skip('文件不可访问');
@@ -137,12 +140,12 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
       }
       const { entry } = found;
       const extension = entry.extension.toLowerCase();
-      if (AV_EXTENSIONS.includes(extension)) skip('音视频本地暂不支持脱敏', entry.name);
-      else if (!EXTENSIONS.includes(extension)) skip('本地暂不支持该格式', entry.name);
+      if (AV_EXTENSIONS.includes(extension)) skip('音视频本地暂不支持脱敏', entry);
+      else if (!EXTENSIONS.includes(extension)) skip('本地暂不支持该格式', entry);
       else {
         const read = await readWorkspaceFileBytes(entry, adapter);
         if (read.ok) files.push(workerFileOf(entry, read.bytes));
-        else skip('读取失败', entry.name);
+        else skip('读取失败', entry);
       }
     }
     return { files, skipped };

@@ -1,8 +1,8 @@
 // What the model reads of the materials that a tool has read: their paragraphs with numbers, so that it can say where
 // something stands, and which materials are missing or cut.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
-import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { readOnHint } from '../documentWorker/modelHints.ts';
+import { listedName } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import { fitReadingTextSemantically, OMITTED_MIDDLE_MARKER } from './fittedText.ts';
 
@@ -45,7 +45,7 @@ export function formatDocumentReadingInjection({
 }: ReadingMaterial): MaterialInjection {
   const { text, truncated } = fitReadingTextSemantically(raw);
   const extractedChars = text.length;
-  const shownName = sanitizeDisplayName(name);
+  const shownName = listedName(name);
   const injection = frameInjection('document-reading', INJECTION_NOTICE, {
     attributes: `name="${shownName}" parser="${parser}" chars=${extractedChars} truncated=${truncated}`,
     body:
@@ -64,7 +64,7 @@ export function formatCaseRetrospectiveInjection({
   readonly outOfScope?: readonly SkippedMaterial[];
   readonly budget?: number;
 }): MaterialInjection {
-  const names = materials.map(({ name }) => breakUpHeaders(sanitizeDisplayName(name)));
+  const names = materials.map(({ name }) => breakUpHeaders(listedName(name)));
   const sections = materials.map((material, index) => {
     const paragraphs = numberParagraphs(paragraphize(material));
     return `${headerOf(index)}${names[index]}】\n${breakUpHeaders(paragraphs)}`;
@@ -80,7 +80,7 @@ export function formatCaseRetrospectiveInjection({
   if (truncatedMaterials.length > 0)
     text += [`\n${MATERIAL_TRUNCATION_NOTICE}${truncatedMaterials.join('、')}`, ...readOn].join('\n');
   if (outOfScope.length > 0) {
-    const lines = outOfScope.map(({ name, reason }) => `- ${sanitizeDisplayName(name)}——${reason}`);
+    const lines = outOfScope.map(({ name, reason }) => `- ${listedName(name)}——${reason}`);
     text += `\n【超出本次处理范围的材料】\n${lines.join('\n')}`;
   }
   const parser = [...new Set(materials.map((material) => material.parser))].join('+');

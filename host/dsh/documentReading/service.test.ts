@@ -253,7 +253,8 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
   assert.deepEqual(answer.outOfScope, [
     { name: '收据.txt', reason: '脱敏处理失败（EACCES: permission denied, open）' },
   ]);
-  const { file: _, ...copy } = (answer.desensitized as { file: string }[])[0]!;
+  const { file, ...copy } = (answer.desensitized as { file: string }[])[0]!;
+  assert.equal(file, '张三合同[已脱敏:手机号].docx');
   assert.doesNotMatch(JSON.stringify({ ...answer, desensitized: copy }), /张三|赵六|王五|保留日期/);
 });
 

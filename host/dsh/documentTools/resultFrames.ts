@@ -1,8 +1,8 @@
 // What the model reads in place of the document tool's marker: the text of a file, or where a new one lies.
 import { cutUtf8, utf8Size } from '../../../src/services/dsh/text.ts';
-import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { readOnHint } from '../documentWorker/modelHints.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
+import { listedName } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 
 const READ_INJECTION_MAX_BYTES = 65_536;
@@ -17,7 +17,7 @@ export interface FileRead extends SnapshotText {
 export function formatReadInjection(file: FileRead): string {
   const { name, parser, blockCount, tableCount } = file;
   return frameInjection('doc-read', INJECTION_NOTICE, {
-    attributes: `name="${sanitizeDisplayName(name)}" parser="${parser}" blocks=${blockCount} tables=${tableCount}`,
+    attributes: `name="${listedName(name)}" parser="${parser}" blocks=${blockCount} tables=${tableCount}`,
     body: fitText(file),
   });
 }
@@ -54,7 +54,7 @@ export function formatGenerateInjection(file: FileMade, { hasGaps = false } = {}
     attributes: attributesOf(file),
     body: [
       '文档已在本机生成（真实文档文件），产物已写入用户的本地工作空间（output_file 区）；可在后续回复中按文件名提及该产物。',
-      `产物文件 ${sanitizeDisplayName(file.displayName)} 已写入本会话工作区产出文件区（工作区可查看/下载）。`,
+      `产物文件 ${listedName(file.displayName)} 已写入本会话工作区产出文件区（工作区可查看/下载）。`,
       GENERATE_DELIVERY_LINE,
       ...(hasGaps ? [GAPS_LINE] : []),
     ].join('\n'),
@@ -62,4 +62,4 @@ export function formatGenerateInjection(file: FileMade, { hasGaps = false } = {}
 }
 
 const attributesOf = ({ displayName, byteLength, sha256 }: FileMade) =>
-  `name="${sanitizeDisplayName(displayName)}" bytes=${byteLength} sha256=${sha256} saved="local-workspace"`;
+  `name="${listedName(displayName)}" bytes=${byteLength} sha256=${sha256} saved="local-workspace"`;

@@ -224,7 +224,7 @@ test('a consent to keep also answers the open cards of the tool, and those that 
   };
   open('甲');
   open('乙');
-  open('每次', { isAskedEachTime: true });
+  open('每次', { isAskedEachTime: () => true });
   open('别处', { sessionId: 's2' });
   open('别的', { toolId: 'document_reading' });
   ask('e1');

@@ -51,8 +51,8 @@ export interface LocalApprovalAsk {
   readonly action?: string;
   readonly target?: string;
   readonly dataEgress?: GrantCapabilitySource['dataEgress'];
-  /** The user is asked about each such call, whatever he has granted. */
-  readonly isAskedEachTime?: boolean;
+  /** Whether the user is asked about the call, whatever he has granted. It may come to that while the card is open. */
+  readonly isAskedEachTime?: () => boolean;
 }
 
 export interface ApprovalChannelDeps {
@@ -73,6 +73,7 @@ export interface ApprovalChannelDeps {
 interface ApprovalRequest extends DeskRequest<ApprovalOutcome> {
   readonly card: ApprovalCard;
   readonly capability: GrantCapabilitySource;
+  readonly isAskedEachTime: () => boolean;
 }
 
 export interface DecisionOutcome extends AnswerOutcome {
@@ -139,7 +140,15 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   function raise(
     id: string,
     eventId: string | null,
-    { sessionId: askedBy, toolId, reason, action, target, dataEgress, isAskedEachTime }: LocalApprovalAsk,
+    {
+      sessionId: askedBy,
+      toolId,
+      reason,
+      action,
+      target,
+      dataEgress,
+      isAskedEachTime = () => false,
+    }: LocalApprovalAsk,
     tell?: ApprovalRequest['tell'],
   ): void {
     const sessionId = askingSessionOf(askedBy);
@@ -156,6 +165,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       expiresAt,
       tell,
       capability: { sessionId, toolId, ...(action && { action }), ...(dataEgress && { dataEgress }) },
+      isAskedEachTime,
       card: {
         sessionId,
         approvalId: id,
@@ -164,7 +174,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
         operation: deriveApprovalOperation(toolId, action, isReading),
         target: deriveApprovalTarget(toolId, target),
         expiresAt,
-        rememberable: !isAskedEachTime && (isReading || !isLocalWriteCapability(toolId, action)),
+        rememberable: !isAskedEachTime() && (isReading || !isLocalWriteCapability(toolId, action)),
       },
     });
     onApprovalRequested(card);
@@ -179,8 +189,11 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
 
   /** The other cards of the conversation that the consent answers, too. Gives their ids. */
   async function answerGranted({ id, sessionId }: ApprovalRequest): Promise<string[]> {
-    const isGranted = ({ card, capability }: ApprovalRequest) =>
-      card.rememberable && card.sessionId === sessionId && broker.grants.check(capability).hit;
+    const isGranted = ({ card, capability, isAskedEachTime }: ApprovalRequest) =>
+      card.rememberable &&
+      !isAskedEachTime() &&
+      card.sessionId === sessionId &&
+      broker.grants.check(capability).hit;
     const granted = desk.pending.filter((other) => other.id !== id && isGranted(other));
     const outcomes = await Promise.all(granted.map((other) => desk.answer(other.id, 'allowed-once')));
     return granted.filter((_, index) => outcomes[index]?.status === 'answered').map((other) => other.id);

@@ -3,11 +3,9 @@
 import type { DroppedFile } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeErrorCode } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
-import {
-  sanitizeDisplayName,
-  WORKSPACE_FILE_MAX_BYTES,
-} from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { type FramedSection, frameInjection } from '../tools/injectionFrame.ts';
+import { listedName } from './fileNames.ts';
 
 /** Who may read the text of attached files. */
 const CONSUMERS = ['dsh-resource-proxy', 'dsh-cloud-delegate'];
@@ -94,7 +92,7 @@ export function formatModelContextBlock(files: readonly AttachedFile[]): string 
 function fileSection(file: AttachedFile): FramedSection {
   const { resourceIndex, displayName, contentVersion, truncated, content } = file;
   const id = `resourceId=r${resourceIndex}`;
-  const name = sanitizeDisplayName(displayName);
+  const name = listedName(displayName);
   return {
     attributes: `${id} name="${name}" contentVersion=${contentVersion} truncated=${truncated}`,
     closingAttributes: id,

@@ -21,6 +21,14 @@ export function listedName(name: string): string {
   return cutText(redactSensitiveContent(withoutFraming(name)).text, DISPLAY_NAME_MAX_LENGTH);
 }
 
+export const nameInList = ({
+  name,
+  toldName = name,
+}: {
+  readonly name: string;
+  readonly toldName?: string;
+}) => listedName(toldName);
+
 /** What to add to the record of a file that lies among these, or is attached beside them. */
 export function tellApart(
   files: readonly ListedFile[],

@@ -15,7 +15,7 @@ export type CallToAuthorize = Pick<
   'requestId' | 'sessionId' | 'callId' | 'toolId' | 'arguments' | 'capabilityVersion' | 'dataEgress'
 >;
 
-export interface ApprovalCardText extends Pick<LocalApprovalAsk, 'action'> {
+export interface ApprovalCardText extends Pick<LocalApprovalAsk, 'action' | 'dataEgress'> {
   readonly reason: string;
   /** As a function where it takes a search that only a card is worth. */
   readonly target?: string | (() => Promise<string>);
@@ -34,8 +34,8 @@ export async function authorizeToolCall(
   { broker, channel }: ToolAuthority,
   call: CallToAuthorize,
   { target, ...card }: ApprovalCardText,
-  /** With `mustAsk` the user is asked although the broker would allow the call. */
-  { mustAsk = false } = {},
+  /** Where `mustAsk` says so, the user is asked although the broker would allow the call. */
+  { mustAsk = () => false }: { readonly mustAsk?: () => boolean } = {},
 ): Promise<ToolAuthorization> {
   const { requestId, sessionId, callId, toolId, capabilityVersion, dataEgress } = call;
   const decision = broker.decide({
@@ -52,13 +52,13 @@ export async function authorizeToolCall(
     dataEgress,
   });
   if (decision.kind === 'deny') return { ok: false, refusal: 'denied', reason: decision.reason };
-  if (decision.kind === 'allow' && !mustAsk) return { ok: true, via: decision.via };
+  if (decision.kind === 'allow' && !mustAsk()) return { ok: true, via: decision.via };
   const answer = await channel.askLocal({
     sessionId,
     toolId,
     ...card,
     ...(target && { target: typeof target === 'string' ? target : await target() }),
-    ...(mustAsk && { isAskedEachTime: true }),
+    isAskedEachTime: mustAsk,
     ...(dataEgress && { dataEgress: { contentClass: dataEgress.contentClass } }),
   });
   return answer === 'allowed-once' ? { ok: true, via: 'approval' } : { ok: false, refusal: 'rejected' };

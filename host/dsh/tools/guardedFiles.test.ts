@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createApprovalChannel } from '../permissionBroker/approvalChannel.ts';
+import { createApprovalGrants } from '../permissionBroker/approvalGrants.ts';
+import { createPermissionBroker } from '../permissionBroker/permissionBroker.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
 import { authorizeFileCall, forgetGuardedFiles, noteFilesToMask } from './guardedFiles.ts';
 
@@ -63,4 +66,37 @@ test('a file that is only to be masked is asked about before it is read for the 
   assert.equal(await isAsked('workspace_read', 'd'), false);
   forgetGuardedFiles(SESSION);
   assert.equal(await isAsked('workspace_read', 'c'), false);
+});
+
+test('a consent to keep doesn’t answer for a file that was refused while its card was open', async () => {
+  const broker = createPermissionBroker({ grants: createApprovalGrants() });
+  const cards: string[] = [];
+  const channel = createApprovalChannel({
+    broker,
+    sendResult: async () => {},
+    onApprovalRequested: ({ approvalId }) => void cards.push(approvalId),
+  });
+  const read = (...fileIds: readonly string[]) => {
+    const call = { requestId: 'r', sessionId: SESSION, callId: '', arguments: {}, capabilityVersion: 'v1' };
+    return authorizeFileCall(
+      { broker, channel },
+      { ...call, toolId: 'contract_review' },
+      { reason: '' },
+      { fileIds },
+    );
+  };
+  const calls = [read('a'), read('a', 'b'), read('b'), read('b')];
+  const [refused = '', both = '', allowed = '', other = ''] = cards;
+  await channel.decide({ approvalId: refused, decision: 'reject' });
+  await calls[0];
+  assert.deepEqual(await channel.decide({ approvalId: allowed, decision: 'allow-once', grant: 'session' }), {
+    status: 'answered',
+    alsoAnswered: [other],
+  });
+  await channel.decide({ approvalId: both, decision: 'reject' });
+  assert.deepEqual(
+    (await Promise.all(calls)).map(({ ok }) => ok),
+    [false, false, true, true],
+  );
+  forgetGuardedFiles(SESSION);
 });

@@ -36,11 +36,12 @@ export async function authorizeFileCall(
   },
 ): Promise<ToolAuthorization> {
   const asking = askingSessionOf(call.sessionId);
-  const wasRefused = filesInCalls.of(asking).some((file) => file.isRefused && fileIds.includes(file.fileId));
-  const isGuarded = wasRefused || (isForModel && isOnlyToBeMasked(asking, fileIds));
+  const isGuarded = () =>
+    filesInCalls.of(asking).some((file) => file.isRefused && fileIds.includes(file.fileId)) ||
+    (isForModel && isOnlyToBeMasked(asking, fileIds));
   const files = fileIds.map((fileId) => ({ fileId, isRefused: false }));
   for (const file of files) filesInCalls.add(asking, file);
-  const leave = await authorizeToolCall(authority, call, card, { mustAsk: mustAsk || isGuarded });
+  const leave = await authorizeToolCall(authority, call, card, { mustAsk: () => mustAsk || isGuarded() });
   if (!leave.ok && leave.refusal === 'rejected') for (const file of files) file.isRefused = true;
   return leave;
 }

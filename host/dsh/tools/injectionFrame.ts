@@ -6,7 +6,7 @@ import {
   type InjectionFrame,
   type InjectionFrameKind,
 } from '../../../src/services/dsh/markerFamilies.ts';
-import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { listedName } from '../resourceContext/fileNames.ts';
 
 export interface FramedSection {
   /** Attributes as they stand in the opening tag, such as `name="合同" bytes=12`. */
@@ -52,7 +52,7 @@ export interface LocalFileText {
 export function formatWorkspaceReadInjection(file: LocalFileText): string {
   const { displayName, contentVersion, truncated, content } = file;
   return frameInjection('local-file', LOCAL_FILE_NOTICE, {
-    attributes: `name="${sanitizeDisplayName(displayName)}" contentVersion=${contentVersion} truncated=${truncated}`,
+    attributes: `name="${listedName(displayName)}" contentVersion=${contentVersion} truncated=${truncated}`,
     body: content,
   });
 }

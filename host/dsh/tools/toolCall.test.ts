@@ -91,12 +91,12 @@ test('a call asks the broker, and the user where the broker leaves it to him or 
       queueMicrotask(() => void channel.decide({ approvalId, decision, ...grant }));
     },
   });
-  const ask = (changes: Partial<CallToAuthorize>, mustAsk?: boolean) =>
+  const ask = (changes: Partial<CallToAuthorize>, mustAsk = false) =>
     authorizeToolCall(
       { broker, channel },
       { ...ids, callId: '', arguments: {}, capabilityVersion: 'v1', ...changes },
       { reason: '助手请求', target: '甲.docx' },
-      { mustAsk },
+      { mustAsk: () => mustAsk },
     );
   const reading: Partial<CallToAuthorize> = {
     toolId: 'document_capability',

@@ -1,7 +1,7 @@
 // `workspace_list` and `workspace_search`: which files the case has, and which of them have a word in their name. Tells
 // nothing of what stands in them or where they lie.
 import { isBlank, isTextUpTo, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { listedName } from '../resourceContext/index.ts';
+import { nameInList } from '../resourceContext/index.ts';
 import { answerCall, refuseCall } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import {
@@ -130,8 +130,6 @@ function compareTexts(one: string, other: string): number {
   if (one === other) return 0;
   return one < other ? -1 : 1;
 }
-
-const nameInList = ({ name, toldName = name }: WorkspaceFileListRow) => listedName(toldName);
 
 function fileMeta(row: WorkspaceFileListRow) {
   const { fileId, extension, sizeBytes, updatedAtRaw } = row;

@@ -19,6 +19,7 @@ import {
   type WorkspaceResourceResolution,
   type WorkspaceResourceStoreAdapter,
 } from '../resourceContext/index.ts';
+import type { ApprovalCardText } from '../tools/authorizeToolCall.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
 import { isOnlyToBeMasked } from '../tools/guardedFiles.ts';
 import { formatWorkspaceReadInjection, type LocalFileText } from '../tools/injectionFrame.ts';
@@ -58,7 +59,13 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
   const { activeWorkspaceId, getAdapter = createDefaultWorkspaceResourceStoreAdapter } = deps;
   const target = async () =>
     targetOfRef(await getAdapter(), { workspaceId: activeWorkspaceId(sessionId) ?? '', fileId });
-  const leave = await call.authorize({ fileId }, { reason: '助手请求读取一个本地工作空间文件', target });
+  const card: ApprovalCardText = {
+    reason: '助手请求读取一个本地工作空间文件',
+    target,
+    // Without consent the text will be withheld from the model.
+    ...(call.hasConsent && { dataEgress: { contentClass: 'full-content' } }),
+  };
+  const leave = await call.authorize({ fileId }, card);
   if ('refusal' in leave) {
     const isDenied = leave.refusal === 'denied';
     call.audit(isDenied ? 'broker-denied' : 'approval-rejected', { fileId });
@@ -135,7 +142,7 @@ async function loadOcr(
     );
   const { cloudOcrFallback } = ocr ?? {};
   if (!ocr || !cloudOcrFallback) return ocr;
-  // Without consent the text will be withheld from the model, so the file needn't go to the cloud for it.
+  // A text that will be withheld from the model needn't be recognised in the cloud.
   const mayUpload = () => call.hasConsent && !isOnlyToBeMasked(call.sessionId, [fileId]);
   return { ...ocr, cloudOcrFallback: async (file) => (mayUpload() ? cloudOcrFallback(file) : null) };
 }

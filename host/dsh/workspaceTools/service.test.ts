@@ -56,8 +56,8 @@ function openTools(
           : { kind: 'allow', via: 'read-only-workspace', capabilityKey: `tool:${toolId}` },
     },
     channel: {
-      async askLocal({ reason, target }) {
-        asked.push(`${reason} ${target}`);
+      async askLocal({ reason, target, dataEgress }) {
+        asked.push([reason, target, dataEgress?.contentClass].filter(Boolean).join(' '));
         return state.answer;
       },
     },
@@ -186,7 +186,7 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   Object.assign(state, { aiRead: true, answer: 'allowed-once' });
   asked.length = 0;
   assert.equal(await read('合同.pdf'), '云端文字');
-  assert.equal(asked.length, 1);
+  assert.deepEqual(asked, ['助手请求读取一个本地工作空间文件 《合同.pdf》 full-content']);
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
   assert.deepEqual(noted, [fileId, fileId, fileId]);

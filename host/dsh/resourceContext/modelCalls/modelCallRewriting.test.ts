@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { encodeDurableResourceMarkerV2 } from '../../../../src/services/dsh/resourceMarker.ts';
 import {
   createWorkspaceReadTokenStore,
   getSharedDocumentToolTokenStore,
@@ -117,6 +118,12 @@ test('attached files go to the newest message that has them, and their markers g
   ]);
   assert.deepEqual(rewrite([{ role: 'user', content: newer }]), [{ role: 'user', content: masked }]);
   assert.equal(rewrite([{ role: 'user', content: `问\n${unknown}` }]), null);
+
+  const earlier = { ...testFile(4), displayName: '借条13800138000.txt' };
+  const markerOf = (displayName: string) => encodeDurableResourceMarkerV2({ ...earlier, displayName });
+  assert.deepEqual(rewrite([{ role: 'user', content: `问\n${markerOf(earlier.displayName)}` }]), [
+    { role: 'user', content: `问\n${markerOf('借条[已脱敏:手机号].txt')}` },
+  ]);
 });
 
 test('a request for a title loses the markers of files and nothing else', () => {

@@ -4,6 +4,9 @@
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import {
   containsDurableResourceMarkerToken,
+  DURABLE_RESOURCE_MARKER_TAG,
+  encodeDurableResourceMarkerV2,
+  parseDurableResourceMarkerToken,
   stripDurableResourceMarkerTokens,
 } from '../../../../src/services/dsh/resourceMarker.ts';
 import { isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
@@ -50,7 +53,7 @@ export function mutateChatCompletionsBody(
     : call.messages;
 
   const withFiles = containsDurableResourceMarkerToken(text)
-    ? appendAttachedFiles(messages, contextStore)
+    ? (appendAttachedFiles(messages, contextStore) ?? maskMarkedNames(messages))
     : null;
   if (withFiles !== null) return withMessages(withFiles);
   return hasToolMarkers ? withMessages(messages) : null;
@@ -213,6 +216,25 @@ function appendAttachedFiles(
     });
   }
   return null;
+}
+
+const FILE_MARKER = new RegExp(`\\[${DURABLE_RESOURCE_MARKER_TAG}(?::v2)? [^\\]\\n]+\\]`, 'g');
+
+/** Markers that stay hold their files' names, in a code that anybody can read. Null when no name has to be masked. */
+function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
+  let hasMasked = false;
+  const maskedMarker = (token: string) => {
+    const marker = parseDurableResourceMarkerToken(token);
+    const masked = redactSensitiveContent(marker?.name);
+    if (!marker?.valid || !masked.applied) return token;
+    hasMasked = true;
+    const resourceIndex = marker.resourceId.slice(1);
+    return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName: masked.text }) ?? '';
+  };
+  const changed = messages.map((message) =>
+    hasRole(message, 'user') ? mapTexts(message, (text) => text.replace(FILE_MARKER, maskedMarker)) : message,
+  );
+  return hasMasked ? changed : null;
 }
 
 function appendBlock(message: Message, block: string): Message {
