@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, isBlank, isRecord } from '../src/services/dsh/text.ts';
+import type { ResourceCacheHit } from '../src/services/dsh/workspaceRequests.ts';
 import { removeTree } from './common/removal.ts';
 import { readJsonDocument, renameFile } from './common/smallDocument.ts';
 import {
@@ -38,10 +39,6 @@ interface ResourceCacheEntry {
   readonly lastAccess: number;
   readonly mime?: string;
   readonly version?: string;
-}
-
-export interface ResourceCacheHit extends Pick<ResourceCacheEntry, 'size' | 'savedAt' | 'mime' | 'version'> {
-  readonly bytes: Uint8Array;
 }
 
 interface OwnerRequest {

@@ -35,7 +35,7 @@ async function startPc(t: TestContext) {
     fileRelease: { isReadable: () => false, mask: (text) => text },
     baseUrl,
     clock,
-    onTaskClaimedExecute: (task) => void claimed.push(task as Record<string, unknown>),
+    onTaskClaimedExecute: (task) => void claimed.push({ ...task }),
   });
   const sender = new MirrorOutboxSender({
     store: outbox,

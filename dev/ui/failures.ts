@@ -1,6 +1,6 @@
 // What the user reads when the host refuses something. The host's own Chinese texts stay as they are; codes get a
 // sentence here.
-import type { LocalWorkspaceErrorCode } from '../../host/localWorkspace/store/errors.ts';
+import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeError, DshBridgeErrorCode } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import {
@@ -25,7 +25,7 @@ const WORKSPACE_FAILURES = {
   WORKSPACE_NOT_ACTIVE_CANDIDATE: '找不到这个工作空间的文件夹',
   CONVERSATION_CACHE_TOO_LARGE: '对话太长，关闭后只能看到助手留存的部分',
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
-} satisfies Partial<Record<LocalWorkspaceErrorCode, string>>;
+} satisfies Record<UserErrorCode, string>;
 
 /** The system's own codes, which it puts before its words. */
 const DISK_FAILURES = {
@@ -39,6 +39,23 @@ const DISK_FAILURES = {
 /** Messages that tell failures of one code apart. */
 type DocumentWorkerFailure = 'document worker unavailable' | 'conversation export failed';
 
+/** Their words come from the host, or from its table of what keeps the agent from serving. */
+type OtherAgentFailure =
+  | 'not-implemented'
+  | 'runtime-unavailable'
+  | 'origin-rejected'
+  | 'channel-rejected'
+  | 'invalid-request'
+  | 'field-limit-exceeded'
+  | 'internal-error'
+  | 'gateway-unreachable'
+  | 'auth-required'
+  | 'resource-not-found'
+  | 'resource-forbidden'
+  | 'resource-unsupported'
+  | 'resource-too-large'
+  | 'resource-version-mismatch';
+
 const AGENT_FAILURES = {
   // The words of its row in the table below are for an answer, which can be had anew.
   'sidecar-rpc-failed': '助手没有回应，请再试一次',
@@ -49,7 +66,7 @@ const AGENT_FAILURES = {
   'question-not-found': '这个问题已经失效',
   'document worker unavailable': '文档组件还没有就绪，请稍后再试',
   'conversation export failed': '没能生成文件，请稍后再试',
-} satisfies Partial<Record<DshBridgeErrorCode | DocumentWorkerFailure, string>>;
+} satisfies Record<Exclude<DshBridgeErrorCode, OtherAgentFailure> | DocumentWorkerFailure, string>;
 
 /** By what became of a file that the agent has made, where it is neither saved nor refused. */
 const UNSAVED_FILES = {

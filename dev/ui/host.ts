@@ -17,7 +17,7 @@ interface PageObjects {
 export const { desktop, hollarvineDesktop, dshBridge } = window as unknown as PageObjects;
 const { localWorkspace, conversationCache } = hollarvineDesktop;
 
-type WorkspaceRequest = Exclude<keyof typeof localWorkspace, 'getPathForFile'>;
+type WorkspaceMethods = Omit<typeof localWorkspace, 'getPathForFile'>;
 
 const requestHead = () => ({ protocolVersion: PROTOCOL_VERSION, requestId: crypto.randomUUID() });
 
@@ -53,18 +53,26 @@ export async function agentStatus(): Promise<string> {
   return answer.ok ? answer.value.status : 'stopped';
 }
 
-export function askWorkspace<Value>(request: WorkspaceRequest, payload?: unknown): Promise<Value> {
-  return orWords(localWorkspace[request](payload));
+export function askWorkspace<Method extends keyof WorkspaceMethods>(
+  method: Method,
+  ...input: Parameters<WorkspaceMethods[Method]>
+): ReturnType<WorkspaceMethods[Method]> {
+  return orWords(localWorkspace[method] as Call, input) as ReturnType<WorkspaceMethods[Method]>;
 }
 
 /** Sealed documents that the host keeps for the page. */
-export function askCache<Value>(request: keyof typeof conversationCache, entry: object): Promise<Value> {
-  return orWords(conversationCache[request](entry));
+export function askCache<Method extends keyof typeof conversationCache>(
+  method: Method,
+  ...input: Parameters<(typeof conversationCache)[Method]>
+): ReturnType<(typeof conversationCache)[Method]> {
+  return orWords(conversationCache[method] as Call, input) as ReturnType<(typeof conversationCache)[Method]>;
 }
 
-async function orWords<Value>(answer: Promise<unknown>): Promise<Value> {
+type Call = (...input: readonly unknown[]) => Promise<unknown>;
+
+async function orWords(call: Call, input: readonly unknown[]): Promise<unknown> {
   try {
-    return (await answer) as Value;
+    return await call(...input);
   } catch (error) {
     throw new Error(wordsForWorkspaceFailure(error), { cause: error });
   }

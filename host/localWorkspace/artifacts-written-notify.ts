@@ -1,13 +1,9 @@
 // Tells the page that the host wrote files into a workspace. It needs to know only where the workspace is synchronised
 // with a conversation workspace of the cloud.
 import { isRecord, textOrEmpty } from '../../src/services/dsh/text.ts';
+import type { WorkspaceNews } from '../../src/services/dsh/workspaceRequests.ts';
 
-export interface ArtifactsWrittenPayload {
-  readonly localWorkspaceId: string;
-  readonly conversationWorkspaceId: string;
-  readonly ownerScope: string;
-  readonly names: string[];
-}
+type ArtifactsWrittenPayload = WorkspaceNews<'onArtifactsWritten'>;
 
 /** Null where the workspace is not synchronised or no name is left. */
 export function buildArtifactsWrittenPayload({

@@ -116,7 +116,7 @@ test('each method of the page has its channel, and serves nobody but the page', 
     ...Object.values(conversationCache),
     ...Object.values(resourceCache),
     reportTaskExecuteResult,
-  ];
+  ] as ((request: object) => Promise<unknown>)[];
   assert.equal(running.channels().length, methods.length);
 
   const { page, caller } = running;
@@ -160,7 +160,7 @@ test('without the resource cache only its own channels fail', async (t) => {
   const running = startLocalWorkspace(t, { prepare: spoil('resource-cache') });
   await running.signIn('7');
   for (const method of Object.values(running.desktop.resourceCache)) {
-    await assert.rejects(method({ key: 'a' }), { message: 'resource cache unavailable' });
+    await assert.rejects(method({ key: 'a' } as never), { message: 'resource cache unavailable' });
   }
   assert.deepEqual(await running.ask('listWorkspaces').then((list) => (list as []).length), 1);
 });

@@ -1,7 +1,8 @@
 // The local workspace as the rest of the host and the page see it: a few entry points, and the page's request channels.
-import type { IpcMain } from 'electron';
+import type { IpcMain, WebContents } from 'electron';
 import { isRecord } from '../../src/services/dsh/text.ts';
 import { WORKSPACE_CHANNELS, type WorkspaceMethod } from '../../src/services/dsh/workspaceChannels.ts';
+import type { WorkspaceAnswer, WorkspaceInput } from '../../src/services/dsh/workspaceRequests.ts';
 import { livePageOf, refuseCaller } from '../common/callerCheck.ts';
 import type { MainWindowSource } from '../common/platform.ts';
 import {
@@ -9,7 +10,7 @@ import {
   type LocalWorkspaceEntryPoints,
   registerLocalWorkspaceEntryPoints,
 } from './access.ts';
-import type { Channels, PageRequest } from './channels/channel.ts';
+import type { Channels } from './channels/channel.ts';
 import { createDeviceAgentChannels } from './channels/deviceAgent.ts';
 import { createDocumentChannels } from './channels/documents.ts';
 import { createExternalFileChannels, removeEarlierPreviews } from './channels/externalFiles.ts';
@@ -25,6 +26,7 @@ import {
   type LocalWorkspaceDeps,
   type LocalWorkspaceService,
 } from './service/localWorkspaceService.ts';
+import type { OwnerRequest } from './store/records.ts';
 
 /**
  * The methods whose record goes to one operation of the workspace store, which checks it. They need the store, then an
@@ -63,12 +65,32 @@ const STORE_OPERATIONS = {
   'conversationCache.read': 'readConversationCache',
   'conversationCache.write': 'writeConversationCache',
   'conversationCache.delete': 'deleteConversationCache',
-} as const satisfies { readonly [Method in WorkspaceMethod]?: keyof LinkedWorkspaceStore };
+} as const satisfies { readonly [Method in WorkspaceMethod]?: OperationFor<Method> };
+
+type OwnedInput<Method extends WorkspaceMethod> = OwnerRequest & WorkspaceInput<Method>;
+/** An operation without a result answers null. */
+type Answered<Result> = undefined extends Result ? null : Result;
+
+/** The store's operations that take the method's fields, all of them and no other, and give its answer. */
+type OperationFor<Method extends WorkspaceMethod> = {
+  [Name in keyof LinkedWorkspaceStore]: LinkedWorkspaceStore[Name] extends (
+    request: infer Taken,
+  ) => infer Result
+    ? [OwnedInput<Method>, keyof OwnedInput<Method>, keyof Taken, Answered<Awaited<Result>>] extends [
+        Taken,
+        keyof Taken,
+        keyof OwnedInput<Method>,
+        WorkspaceAnswer<Method>,
+      ]
+      ? Name
+      : never
+    : never;
+}[keyof LinkedWorkspaceStore];
 
 function createStoreChannels({ requireOwnerScope, requireStore }: LocalWorkspaceService) {
   const channels = Object.entries(STORE_OPERATIONS).map(([method, operation]) => [
     method,
-    (request: PageRequest) => {
+    (request: object) => {
       const run = requireStore()[operation] as (request: object) => unknown;
       return run({ ...request, ownerScope: requireOwnerScope() });
     },
@@ -118,7 +140,7 @@ function registerLocalWorkspaceIpc(
   let previewsAreRemoved = false;
 
   for (const method of Object.keys(WORKSPACE_CHANNELS) as WorkspaceMethod[]) {
-    const answer = channels[method];
+    const answer = channels[method] as (request: object, page: WebContents) => unknown;
     ipcMain.handle(WORKSPACE_CHANNELS[method], async (event, payload: unknown) => {
       if (refuseCaller(event, livePageOf(getMainWindow()), getTrustedRendererOrigin()) !== null) {
         throw new Error('untrusted IPC caller');

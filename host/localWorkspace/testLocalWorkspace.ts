@@ -103,7 +103,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     desktop,
     /** Calls one of the page's methods for workspaces. */
     ask: async <Answer = unknown>(method: LocalWorkspaceMethod, request?: object) =>
-      (await desktop.localWorkspace[method](request)) as Answer,
+      (await (desktop.localWorkspace[method] as (request?: object) => Promise<unknown>)(request)) as Answer,
     signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(testToken({ userId })),
     page,
     caller,

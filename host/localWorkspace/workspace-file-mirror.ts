@@ -2,6 +2,8 @@
 // them have disappeared in the cloud. The page does the synchronising; nothing here reaches the cloud.
 import { createHash } from 'node:crypto';
 import { isBlank, isRecord, isWholeNumber, textForm, textOrEmpty } from '../../src/services/dsh/text.ts';
+import type { CloudDeletedRecord, FileMirrorMapping } from '../../src/services/dsh/workspaceCopies.ts';
+import type { PageRequest } from '../../src/services/dsh/workspaceRequests.ts';
 import { SyncDatabase, type SyncDatabaseOptions } from './cloud-sync/sync-database.ts';
 import { hashIdentity } from './local-agent-crypto.ts';
 import type { SealedDatabase } from './sealed-database.ts';
@@ -49,29 +51,6 @@ CREATE INDEX IF NOT EXISTS idx_wfm_deleted_name
   ON workspace_file_cloud_deleted (owner_scope_hash, local_workspace_id, area, file_name_hmac);
 `;
 
-export interface FileMirrorMapping {
-  readonly localFileId: string;
-  readonly conversationWorkspaceId: string;
-  readonly workspaceFileId: string;
-  readonly area: UserFileArea;
-  readonly fileName: string;
-  readonly syncedDigest: string;
-  readonly syncedContentVersion: number | null;
-  readonly updatedAtMs: number;
-}
-
-export interface CloudDeletedRecord {
-  readonly localFileId: string;
-  readonly conversationWorkspaceId: string;
-  readonly cloudWorkspaceFileId: string;
-  readonly area: UserFileArea;
-  readonly fileName: string;
-  /** What the file held when its copy went: until it changes, it isn't sent again. */
-  readonly lastSyncedDigest: string;
-  readonly cloudDeletedAtMs: number;
-  readonly updatedAtMs: number;
-}
-
 type InWorkspace = OwnerRequest & { readonly localWorkspaceId: string };
 type FileRequest = InWorkspace & { readonly localFileId: string };
 type FilesRequest = InWorkspace & { readonly localFileIds: readonly string[] };
@@ -102,7 +81,7 @@ export class WorkspaceFileMirrorStore {
   }
 
   /** Checks the mapping, which comes from the page. */
-  upsertMapping(mapping: OwnerRequest & Readonly<Record<string, unknown>>): true {
+  upsertMapping(mapping: OwnerRequest & PageRequest<'workspaceFileMirrorUpsert'>): true {
     const file = checkedFile(mapping, { needsCloudFile: true });
     const digest = checkedDigest(mapping.syncedDigest);
     const version = Number(mapping.syncedContentVersion);
@@ -148,7 +127,7 @@ export class WorkspaceFileMirrorStore {
   }
 
   /** Checks the record, which comes from the page. The mapping stays. */
-  recordCloudDeleted(record: OwnerRequest & Readonly<Record<string, unknown>>): true {
+  recordCloudDeleted(record: OwnerRequest & PageRequest<'workspaceFileMirrorRecordCloudDeleted'>): true {
     const file = checkedFile(record, { needsCloudFile: false });
     this.#write('workspace_file_cloud_deleted', file, {
       cloud_workspace_file_id: textOrEmpty(record.cloudWorkspaceFileId).trim(),
@@ -278,7 +257,7 @@ interface CheckedFile {
 }
 
 function checkedFile(
-  given: Readonly<Record<string, unknown>>,
+  given: OwnerRequest & PageRequest<'workspaceFileMirrorUpsert'>,
   { needsCloudFile }: { needsCloudFile: boolean },
 ): CheckedFile {
   const ownerScope = checkedId(given.ownerScope, 'MIRROR_OWNER_SCOPE_INVALID');

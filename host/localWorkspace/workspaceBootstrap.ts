@@ -2,6 +2,7 @@
 // default workspace, which is created on first need and repaired where nothing can be lost.
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
+import type { BootstrapState } from '../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../common/errorText.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
@@ -11,16 +12,6 @@ import type { OwnerRequest, PublicWorkspace } from './store/records.ts';
 import type { RuntimeScope } from './store/workspace-registry.ts';
 
 export const DEFAULT_WORKSPACE_NAME = '默认工作空间';
-
-export interface BootstrapState {
-  /** "pending" until a first run has ended. */
-  readonly state: 'pending' | 'unavailable' | 'ready';
-  readonly ownerScope: string;
-  readonly activeWorkspaceId: string | null;
-  readonly activeWorkspaceIsDefault: boolean;
-  /** The default workspace, where its folder is missing although it held files. */
-  readonly degradedWorkspaceIds: readonly string[];
-}
 
 export interface WorkspaceBootstrapDeps {
   /** Null while the store is not ready. */

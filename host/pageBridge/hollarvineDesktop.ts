@@ -5,10 +5,13 @@ import {
   type LocalWorkspaceMethod,
   WORKSPACE_CHANNELS,
   WORKSPACE_PUSH_CHANNELS,
+  type WorkspaceMethod,
+  type WorkspacePush,
 } from '../../src/services/dsh/workspaceChannels.ts';
+import type { WorkspaceCall, WorkspaceNews } from '../../src/services/dsh/workspaceRequests.ts';
 import { asks, listens, type PageTransport, sends } from './transport.ts';
 
-const METHODS_WITHOUT_ARGUMENT: ReadonlySet<string> = new Set<LocalWorkspaceMethod>([
+const METHODS_WITHOUT_ARGUMENT: ReadonlySet<WorkspaceMethod> = new Set<WorkspaceMethod>([
   'isAvailable',
   'deviceAgentStatus',
   'listWorkspaces',
@@ -18,6 +21,7 @@ const METHODS_WITHOUT_ARGUMENT: ReadonlySet<string> = new Set<LocalWorkspaceMeth
   'mirrorOutboxListWatchedConversations',
   'mirrorInboxStatus',
   'mirrorOutboxDeletionMarksRead',
+  'resourceCache.stats',
 ]);
 
 export interface PagePlatform {
@@ -27,52 +31,61 @@ export interface PagePlatform {
 }
 
 export function createHollarvineDesktopObject(transport: PageTransport, platform: PagePlatform) {
-  const pushedOn = (channel: string) => listens(transport, channel);
+  const pushed = <Push extends WorkspacePush>(push: Push) =>
+    listens<WorkspaceNews<Push>>(transport, WORKSPACE_PUSH_CHANNELS[push]);
+  const request = <Method extends WorkspaceMethod>(method: Method) => requests(transport, method);
 
   return Object.freeze({
     platform: platform.name,
     isDesktop: true,
-    onDshFileWritten: pushedOn(WORKSPACE_PUSH_CHANNELS.onDshFileWritten),
-    onLocalWorkspaceTreeChanged: pushedOn(WORKSPACE_PUSH_CHANNELS.onLocalWorkspaceTreeChanged),
-    onArtifactsWritten: pushedOn(WORKSPACE_PUSH_CHANNELS.onArtifactsWritten),
-    onTaskClaimedExecute: pushedOn(WORKSPACE_PUSH_CHANNELS.onTaskClaimedExecute),
-    onMirrorConversationRecreated: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorConversationRecreated),
-    onMirrorConversationDeleted: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorConversationDeleted),
-    onMirrorInboxUpdated: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorInboxUpdated),
-    onMirrorInboxDeleted: pushedOn(WORKSPACE_PUSH_CHANNELS.onMirrorInboxDeleted),
-    onDownloadSaved: pushedOn(SHELL_PUSH_CHANNELS.onDownloadSaved),
-    reportTaskExecuteResult: sends(transport, WORKSPACE_CHANNELS.reportTaskExecuteResult),
+    onDshFileWritten: pushed('onDshFileWritten'),
+    onLocalWorkspaceTreeChanged: pushed('onLocalWorkspaceTreeChanged'),
+    onArtifactsWritten: pushed('onArtifactsWritten'),
+    onTaskClaimedExecute: pushed('onTaskClaimedExecute'),
+    onMirrorConversationRecreated: pushed('onMirrorConversationRecreated'),
+    onMirrorConversationDeleted: pushed('onMirrorConversationDeleted'),
+    onMirrorInboxUpdated: pushed('onMirrorInboxUpdated'),
+    onMirrorInboxDeleted: pushed('onMirrorInboxDeleted'),
+    onDownloadSaved: listens(transport, SHELL_PUSH_CHANNELS.onDownloadSaved),
+    reportTaskExecuteResult: request('reportTaskExecuteResult'),
     localWorkspace: createLocalWorkspace(transport, platform),
     conversationCache: Object.freeze({
-      read: sends(transport, WORKSPACE_CHANNELS['conversationCache.read']),
-      write: sends(transport, WORKSPACE_CHANNELS['conversationCache.write']),
-      delete: sends(transport, WORKSPACE_CHANNELS['conversationCache.delete']),
+      read: request('conversationCache.read'),
+      write: request('conversationCache.write'),
+      delete: request('conversationCache.delete'),
     }),
     resourceCache: Object.freeze({
-      read: sends(transport, WORKSPACE_CHANNELS['resourceCache.read']),
-      write: sends(transport, WORKSPACE_CHANNELS['resourceCache.write']),
-      invalidate: sends(transport, WORKSPACE_CHANNELS['resourceCache.invalidate']),
-      invalidatePrefix: sends(transport, WORKSPACE_CHANNELS['resourceCache.invalidatePrefix']),
-      stats: asks(transport, WORKSPACE_CHANNELS['resourceCache.stats']),
+      read: request('resourceCache.read'),
+      write: request('resourceCache.write'),
+      invalidate: request('resourceCache.invalidate'),
+      invalidatePrefix: request('resourceCache.invalidatePrefix'),
+      stats: request('resourceCache.stats'),
     }),
     browserGuest: Object.freeze({
       acquire: sends(transport, SHELL_CHANNELS['browserGuest.acquire']),
       release: sends(transport, SHELL_CHANNELS['browserGuest.release']),
-      onOpenRequested: pushedOn(SHELL_PUSH_CHANNELS['browserGuest.onOpenRequested']),
+      onOpenRequested: listens(transport, SHELL_PUSH_CHANNELS['browserGuest.onOpenRequested']),
     }),
   });
 }
 
+function requests<Method extends WorkspaceMethod>(
+  transport: PageTransport,
+  method: Method,
+): WorkspaceCall<Method> {
+  const create = METHODS_WITHOUT_ARGUMENT.has(method) ? asks : sends;
+  return create(transport, WORKSPACE_CHANNELS[method]) as WorkspaceCall<Method>;
+}
+
 function createLocalWorkspace(transport: PageTransport, platform: PagePlatform) {
-  const methods = Object.entries(LOCAL_WORKSPACE_CHANNELS).map(([method, channel]) => {
-    const create = METHODS_WITHOUT_ARGUMENT.has(method) ? asks : sends;
-    return [method, create(transport, channel)] as const;
-  });
-  const requests = Object.fromEntries(methods) as Record<LocalWorkspaceMethod, ReturnType<typeof sends>>;
+  const names = Object.keys(LOCAL_WORKSPACE_CHANNELS) as LocalWorkspaceMethod[];
+  const methods = Object.fromEntries(names.map((method) => [method, requests(transport, method)])) as {
+    readonly [Method in LocalWorkspaceMethod]: WorkspaceCall<Method>;
+  };
 
   return Object.freeze({
-    ...requests,
-    setIdentityToken: (token: unknown) => requests.setIdentityToken({ token }),
+    ...methods,
+    setIdentityToken: (token: string) => methods.setIdentityToken({ token }),
     getPathForFile(file: unknown): string {
       try {
         return isFileObject(file) ? platform.getPathForFile(file) : '';

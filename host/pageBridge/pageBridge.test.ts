@@ -47,7 +47,7 @@ test('each workspace method reaches its channel with its own payload', async () 
     getPathForFile: () => '',
   });
   const { getPathForFile: _local, ...requests } = localWorkspace;
-  for (const request of Object.values(requests)) await request('given');
+  for (const request of Object.values(requests) as ((given: unknown) => unknown)[]) await request('given');
 
   assert.equal(new Set(sent.map(([channel]) => channel)).size, 72);
   const payloads = new Map(sent.map(([channel, ...payload]) => [channel, payload]));

@@ -20,12 +20,12 @@ export function asks(transport: PageTransport, channel: string): () => Promise<u
 }
 
 /** A method that hands each pushed payload to the page's callback and gives the function that ends it. */
-export function listens(
+export function listens<News = unknown>(
   transport: PageTransport,
   channel: string,
-): (callback: (payload: unknown) => void) => () => void {
+): (callback: (payload: News) => void) => () => void {
   return (callback) => {
-    const listener: PushListener = (_event, payload) => callback(payload);
+    const listener: PushListener = (_event, payload) => callback(payload as News);
     transport.addListener(channel, listener);
     return () => transport.removeListener(channel, listener);
   };

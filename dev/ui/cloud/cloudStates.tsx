@@ -1,35 +1,11 @@
 // How it stands with the user's cloud account: what goes there, what comes from there, and this computer as a device.
+import type { SendStatus, SyncLoopState } from '../../../src/services/dsh/workspaceCopies.ts';
 import { Action } from '../frame/action.tsx';
 import { askWorkspace } from '../host.ts';
 import { notify } from '../notices.ts';
 import { NOT_THERE, type State, StateRow } from '../settings/stateRow.tsx';
 
-interface Loop {
-  readonly available: boolean;
-  readonly state: 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
-}
-
-interface Outbox extends Loop {
-  readonly counts: Readonly<
-    Record<'pending' | 'synced' | 'conflicted' | 'exhausted' | 'terminal_error', number>
-  >;
-  readonly terminalRows: readonly { readonly send_status: string; readonly last_error_code: string | null }[];
-}
-
-interface Inbox extends Loop {
-  readonly targets: readonly {
-    readonly lastError: string;
-    readonly stopped: boolean;
-    readonly shared: boolean;
-  }[];
-}
-
-interface Device {
-  readonly registered?: boolean;
-  readonly pending_reports: number;
-}
-
-const FAILED = ['conflicted', 'exhausted', 'terminal_error'] as const;
+const FAILED: readonly SendStatus[] = ['conflicted', 'exhausted', 'terminal_error'];
 /** By the beginning of the code that the host has noted. */
 const REASONS: Readonly<Record<string, string>> = {
   CONVERSATION_GONE_TWICE: '网页端的对话已不存在',
@@ -58,10 +34,11 @@ export function CloudStates() {
 }
 
 async function outboxState(): Promise<State> {
-  const { available, state, counts, terminalRows } = await askWorkspace<Outbox>('mirrorOutboxStatus');
-  if (!available) return NOT_THERE;
+  const outbox = await askWorkspace('mirrorOutboxStatus');
+  if (!('counts' in outbox) || outbox.counts === null) return NOT_THERE;
+  const { state, counts, terminalRows } = outbox;
   const failed = FAILED.reduce((sum, status) => sum + counts[status], 0);
-  const last = terminalRows.find(({ send_status }) => (FAILED as readonly string[]).includes(send_status));
+  const last = terminalRows.find(({ send_status }) => FAILED.includes(send_status));
   const text = [
     `已送达 ${counts.synced}`,
     counts.pending > 0 && `等待 ${counts.pending}`,
@@ -80,8 +57,9 @@ function reasonOf(code: string): string {
 }
 
 async function inboxState(): Promise<State> {
-  const { available, state, targets } = await askWorkspace<Inbox>('mirrorInboxStatus');
-  if (!available) return NOT_THERE;
+  const inbox = await askWorkspace('mirrorInboxStatus');
+  if (!('targets' in inbox)) return NOT_THERE;
+  const { state, targets } = inbox;
   const followed = targets.filter(({ shared, stopped }) => shared && !stopped);
   if (followed.length === 0) return { text: '没有同步的对话', mood: 'off' };
   // A message that can't be kept is left out, and the conversation goes on.
@@ -95,14 +73,14 @@ async function inboxState(): Promise<State> {
 }
 
 async function deviceState(): Promise<State> {
-  const { registered, pending_reports } = await askWorkspace<Device>('deviceAgentStatus');
-  if (!registered) return { text: '云端还没有登记这台电脑', mood: 'off' };
-  return pending_reports > 0
-    ? { text: `${pending_reports} 个结果等待送出`, mood: 'busy' }
+  const device = await askWorkspace('deviceAgentStatus');
+  if (!('registered' in device) || !device.registered) return { text: '云端还没有登记这台电脑', mood: 'off' };
+  return device.pending_reports > 0
+    ? { text: `${device.pending_reports} 个结果等待送出`, mood: 'busy' }
     : { text: '就绪', mood: 'good' };
 }
 
-function moodOf(state: Loop['state'], isBehind: boolean): State['mood'] {
+function moodOf(state: SyncLoopState, isBehind: boolean): State['mood'] {
   if (state !== 'idle' && state !== 'sending') return 'off';
   return isBehind ? 'busy' : 'good';
 }

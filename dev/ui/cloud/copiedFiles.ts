@@ -1,6 +1,7 @@
 // Keeps copies of shared workspaces' files in the cloud. The host's ledger knows which file has which copy, and what it
 // held when it was sent.
 import { effect, signal } from '@preact/signals';
+import type { CloudDeletedRecord, FileMirrorMapping } from '../../../src/services/dsh/workspaceCopies.ts';
 import { askBackend } from '../account/account.ts';
 import { desk, refreshWorkspaces } from '../desk.ts';
 import { type CaseFile, type CaseFiles, caseFilesOf } from '../files/caseFiles.ts';
@@ -9,26 +10,7 @@ import { readWorkspaces } from '../workspace/workspaces.ts';
 import { findShared } from './sharedWorkspaces.ts';
 
 /** Of a copy in one workspace of the cloud. Where the user has deleted that, the next one has none of them. */
-interface CopyRecord {
-  readonly localFileId: string;
-  readonly conversationWorkspaceId: string;
-}
-
-interface Copy extends CopyRecord {
-  readonly workspaceFileId: string;
-  readonly fileName: string;
-  readonly syncedDigest: string;
-}
-
-interface DeletedCopy extends CopyRecord {
-  readonly lastSyncedDigest: string;
-}
-
-interface Ledger {
-  readonly available: boolean;
-  readonly mappings: readonly Copy[];
-  readonly cloudDeleted: readonly DeletedCopy[];
-}
+type CopyRecord = FileMirrorMapping | CloudDeletedRecord;
 
 const UPLOAD_LIMIT_MS = 10 * 60_000;
 /** The cloud gives a workspace its id when this computer registers it, which the host does once it is shared. */
@@ -60,8 +42,7 @@ effect(() => {
   const { active } = workspaces;
   if (active && files?.listed.value.length) queueMicrotask(() => copyFiles(active.id));
 });
-hollarvineDesktop.onArtifactsWritten((news) => {
-  const { localWorkspaceId } = news as { readonly localWorkspaceId: string };
+hollarvineDesktop.onArtifactsWritten(({ localWorkspaceId }) => {
   const { files, workspaces } = desk.value;
   if (workspaces.active?.id !== localWorkspaceId) void copyFiles(localWorkspaceId);
   else files?.rescan().catch(() => {});
@@ -117,11 +98,11 @@ interface Copying {
   readonly conversationWorkspaceId: string;
   readonly files: CaseFiles;
   /** By the ids of their files, as is the next. */
-  readonly copies: ReadonlyMap<string, Copy>;
+  readonly copies: ReadonlyMap<string, FileMirrorMapping>;
   /** What each file held whose copy was deleted on the web. */
   readonly deleted: Map<string, string>;
   /** Copies of files that are gone. A new file with the content of one is the same, moved by another program. */
-  readonly orphans: Set<Copy>;
+  readonly orphans: Set<FileMirrorMapping>;
   readonly onWeb: ReadonlySet<string>;
 }
 
@@ -222,7 +203,7 @@ async function forget(localWorkspaceId: string, copies: readonly CopyRecord[]): 
 }
 
 const readLedger = (localWorkspaceId: string) =>
-  askWorkspace<Ledger>('workspaceFileMirrorList', { localWorkspaceId });
+  askWorkspace('workspaceFileMirrorList', { localWorkspaceId });
 
 const pathOf = (conversationWorkspaceId: string) =>
   `bank/agents/conversation-workspaces/${conversationWorkspaceId}/files`;

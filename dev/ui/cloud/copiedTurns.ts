@@ -1,46 +1,28 @@
 // What is answered in a shared workspace is copied to the user's cloud account. The host sends it when it can, and tells
 // here what became of a conversation's copy.
 import { isBlank } from '../../../src/services/dsh/text.ts';
+import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { ShownTurn } from '../conversation/conversation.ts';
 import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
 import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
-import type { Workspace } from '../workspace/workspaces.ts';
 import { findShared } from './sharedWorkspaces.ts';
 import { followCopy, forgetCopy } from './webMessages.ts';
 
-/** What the page reads of the host's news about the copy of a conversation. */
-interface CopyNews {
-  readonly dshcConversationId: string;
-  readonly localWorkspaceId: string;
-  readonly serverConversationId: string;
-  /** The copy whose place a new one takes; empty for the first. */
-  readonly previousServerConversationId?: string;
-}
-
-interface Enqueued {
-  readonly accepted: boolean;
-  readonly outcome: string;
-}
-
-interface DeletionMark {
-  readonly dshcConversationId: string;
-  readonly cloudMirrorConversationId: string;
-  readonly cloudDeletedAtMs: number | null;
-  readonly cloudDeletedThroughTurnSeq: number | null;
-}
+type CopyNews = WorkspaceNews<'onMirrorConversationRecreated'>;
 
 /** Copies that were made for somebody who had signed out by then. They wait for him. */
 const MISSED_COPIES = 'missed-copies';
 
 // The host sends as soon as somebody has signed in, which may be before the page has opened the workspace.
 hollarvineDesktop.onMirrorConversationRecreated((news) => {
-  noteCopy(news as CopyNews).catch(notifyFailure);
+  noteCopy(news).catch(notifyFailure);
 });
 for (const hear of [hollarvineDesktop.onMirrorConversationDeleted, hollarvineDesktop.onMirrorInboxDeleted])
-  hear((news) => noteDeletion(news as CopyNews).catch(notifyFailure));
+  hear((news) => noteDeletion(news).catch(notifyFailure));
 
 export async function copyTurn({ conversation, turn }: TurnNews): Promise<void> {
   const { conversations, id } = conversation;
@@ -68,8 +50,8 @@ export async function enqueueTurn(
   // Not waited for, so that turns are handed over in their order.
   if (entry?.cloudTitle !== title)
     conversations.change(conversationId, { cloudTitle: title }).catch(notifyFailure);
-  const { accepted, outcome } = await askWorkspace<Enqueued>('mirrorOutboxEnqueue', {
-    turnId,
+  const { accepted, outcome } = await askWorkspace('mirrorOutboxEnqueue', {
+    turnId: turnId ?? '',
     taskId,
     resultVersion,
     statusKind: 'completed',
@@ -85,7 +67,9 @@ export async function enqueueTurn(
   return accepted && outcome !== 'rejected_capacity';
 }
 
-async function noteDeletion({ localWorkspaceId }: CopyNews): Promise<void> {
+async function noteDeletion({
+  localWorkspaceId,
+}: WorkspaceNews<'onMirrorConversationDeleted'>): Promise<void> {
   const conversations = await conversationsIn(localWorkspaceId);
   if (conversations) await noteDeletions(conversations);
 }
@@ -98,7 +82,7 @@ export const noteMissedDeletions = (): Promise<void> => noteDeletions(desk.value
  * have another copy, which stays.
  */
 async function noteDeletions(conversations: Conversations): Promise<void> {
-  const { marks } = await askWorkspace<{ marks: readonly DeletionMark[] }>('mirrorOutboxDeletionMarksRead');
+  const { marks } = await askWorkspace('mirrorOutboxDeletionMarksRead');
   for (const mark of marks) {
     const entry = conversations.find(mark.dshcConversationId);
     const isNoted =
@@ -147,7 +131,7 @@ export async function noteMissedCopies(): Promise<void> {
 
 /** Null for a workspace of somebody who has signed out meanwhile. */
 async function conversationsIn(workspaceId: string): Promise<Conversations | null> {
-  const workspaces = await askWorkspace<readonly Workspace[]>('listWorkspaces').catch(() => []);
+  const workspaces = await askWorkspace('listWorkspaces').catch(() => []);
   const workspace = workspaces.find(({ id }) => id === workspaceId);
   return workspace ? openConversations(workspace) : null;
 }

@@ -73,7 +73,7 @@ export async function endSharing(workspace: Workspace): Promise<void> {
 /** False where the cloud wasn't reached. */
 async function unlink(conversationWorkspaceId: string): Promise<boolean> {
   const request = { conversationWorkspaceId };
-  const answer = askWorkspace<{ ok: boolean; reason?: string }>('unlinkWorkspaceDevice', request);
+  const answer = askWorkspace('unlinkWorkspaceDevice', request);
   const { ok, reason } = await answer.catch(() => ({ ok: false, reason: '' }));
   // In a conflict another computer has taken the workspace over.
   return ok || reason === 'conflict';

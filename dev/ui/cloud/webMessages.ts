@@ -1,20 +1,13 @@
 // What was written on the web into the copy of a conversation. The host pulls it; here it gets its place between the
 // conversation's own turns.
 import { computed, signal } from '@preact/signals';
+import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
 import { desk } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import { findShared } from './sharedWorkspaces.ts';
-
-export interface CloudMessage {
-  readonly messageId: string;
-  readonly role: string;
-  readonly content: string;
-  readonly createdAt: string;
-  readonly requestId: string;
-}
 
 /** What the web is told while it waits for an answer from here. */
 export const DELAYS = {
@@ -25,22 +18,14 @@ export const DELAYS = {
 const OWN_TURN = 'dsh-mirror-';
 
 /** By the conversation's id, its own turns included. */
-const messages = signal<Readonly<Record<string, readonly CloudMessage[]>>>({});
-
-/** What the page reads of the host's news: they come with each part of a conversation. */
-interface InboxNews {
-  readonly dshcConversationId: string;
-  readonly absorbed: number;
-  readonly hasMore: boolean;
-}
+const messages = signal<Readonly<Record<string, readonly InboxEvent[]>>>({});
 
 /** After so long without news the host has stopped, also where more is left. */
 const QUIET_AFTER_MS = 1000;
 const unfinished = new Set<string>();
 let quiet = 0;
 
-hollarvineDesktop.onMirrorInboxUpdated((given) => {
-  const { dshcConversationId: id, absorbed, hasMore } = given as InboxNews;
+hollarvineDesktop.onMirrorInboxUpdated(({ dshcConversationId: id, absorbed, hasMore }) => {
   if (hasMore && absorbed > 0) unfinished.add(id);
   else unfinished.delete(id);
   clearTimeout(quiet);
@@ -87,12 +72,12 @@ async function readMessages({ id, conversations }: Conversation): Promise<void> 
   const serverConversationId = conversations.find(id)?.cloudId;
   if (!id || !serverConversationId) return;
   const request = { serverConversationId };
-  const { events } = await askWorkspace<{ events: readonly CloudMessage[] }>('mirrorInboxEvents', request);
+  const { events } = await askWorkspace('mirrorInboxEvents', request);
   messages.value = { ...messages.value, [id]: events.toSorted(byTime) };
 }
 
 /** Thousands of them: comparing by the rules of a language would take a while. */
-function byTime({ createdAt: one }: CloudMessage, { createdAt: other }: CloudMessage): number {
+function byTime({ createdAt: one }: InboxEvent, { createdAt: other }: InboxEvent): number {
   return Number(one > other) - Number(one < other);
 }
 
@@ -104,7 +89,7 @@ export function forgetCopy(id: string): void {
 /** Of the open conversation, by the turn after which they were written. */
 const placed = computed(() => {
   const { id, turns } = desk.value.conversation;
-  const places = new Map<string | null, CloudMessage[]>();
+  const places = new Map<string | null, InboxEvent[]>();
   const all = messages.value[id ?? ''] ?? [];
   if (all.length === 0) return places;
   const known = new Set(turns.map(({ turnId }) => turnId));
@@ -125,6 +110,6 @@ const placed = computed(() => {
   return places;
 });
 
-export function messagesAfter({ turnId }: ShownTurn): readonly CloudMessage[] {
+export function messagesAfter({ turnId }: ShownTurn): readonly InboxEvent[] {
   return placed.value.get(turnId) ?? [];
 }

@@ -1,7 +1,8 @@
 // Instructions that the user has written on the web for this computer. Each is asked here like any question, in a
 // conversation of its own, and the answer goes back as the copy of that turn.
 import { effect } from '@preact/signals';
-import { isBlank } from '../../../src/services/dsh/text.ts';
+import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import { provideModelAccess, user } from '../account/account.ts';
 import { waitsForUser } from '../cards/openCards.ts';
 import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
@@ -15,22 +16,6 @@ import type { TurnNews } from '../occasions.ts';
 import { enqueueTurn, placeOf } from './copiedTurns.ts';
 import { findShared } from './sharedWorkspaces.ts';
 import { DELAYS, followCopy } from './webMessages.ts';
-
-/** What the page reads of the host's notice. */
-interface Task {
-  readonly task_id: string;
-  readonly conversation_id: string;
-  readonly conversation_workspace_id: string;
-  readonly local_workspace_id: string;
-  readonly instruction: { readonly text?: string };
-  readonly required_file_refs: readonly { readonly local_file_id: string }[];
-}
-
-interface CopiedTurn {
-  readonly turnId: string;
-  readonly sendStatus: string;
-  readonly assistantMessageId: string;
-}
 
 const COPIED_WITHIN_MS = 20_000;
 const LOOK_AGAIN_MS = 500;
@@ -49,9 +34,9 @@ const takenOn = new Map<string, TaskAtWork>();
 const beginning = new Map<string, Promise<Conversation>>();
 
 // The first may come before the page has opened the workspace.
-hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task as Task).catch(notifyFailure));
+hollarvineDesktop.onTaskClaimedExecute((task) => void carryOut(task).catch(notifyFailure));
 
-async function carryOut(task: Task): Promise<void> {
+async function carryOut(task: ClaimedTask): Promise<void> {
   const { task_id } = task;
   takenOn.set(task_id, { timer: setTimeout(() => tellOfDelay(task_id), TOLD_AFTER_MS) });
   await opened();
@@ -66,7 +51,7 @@ async function carryOut(task: Task): Promise<void> {
     statusKind: 'completed',
     localWorkspaceId: task.local_workspace_id,
     serverConversationId: task.conversation_id,
-    question: task.instruction.text,
+    question: textOrEmpty(task.instruction.text),
     answer: '电脑没能处理这条指令，请再发一次。',
   });
 }
@@ -79,9 +64,9 @@ async function tellOfDelay(taskId: string): Promise<void> {
 }
 
 /** False for a task that another workspace has to do, or whose files aren't here. */
-async function ask(task: Task): Promise<boolean> {
+async function ask(task: ClaimedTask): Promise<boolean> {
   const { workspaces, files, conversations } = desk.value;
-  const text = task.instruction.text ?? '';
+  const text = textOrEmpty(task.instruction.text);
   if (!files || workspaces.active?.id !== task.local_workspace_id || isBlank(text)) return false;
   await files.refresh();
   const named = task.required_file_refs.map(({ local_file_id }) =>
@@ -149,27 +134,25 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
 }
 
 /** One that doesn't arrive in time is cancelled: the web must not get the answer twice. */
-async function settledCopy(news: TurnNews, withinMs: number): Promise<CopiedTurn | undefined> {
+async function settledCopy(news: TurnNews, withinMs: number): Promise<TurnDigest | undefined> {
   const read = async () =>
     (await copiesOf(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
-  let copy: CopiedTurn | undefined;
+  let copy: TurnDigest | undefined;
   for (let waited = 0; isOnItsWay(copy) && waited < withinMs; waited += LOOK_AGAIN_MS) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
     copy = await read();
   }
   if (!isOnItsWay(copy)) return copy;
-  await askWorkspace('mirrorOutboxCancelPending', { turnId: news.turn.turnId });
+  await askWorkspace('mirrorOutboxCancelPending', { turnId: news.turn.turnId ?? '' });
   return read();
 }
 
-const isOnItsWay = (copy: CopiedTurn | undefined) => !copy || copy.sendStatus === 'pending';
+const isOnItsWay = (copy: TurnDigest | undefined) => !copy || copy.sendStatus === 'pending';
 
 /** Answers that were there when the application ended, and hadn't been handed over. */
 export async function copyMissedTurns(): Promise<void> {
   const { conversations } = desk.value;
-  const watched = await askWorkspace<{ conversations: readonly { readonly dshcConversationId: string }[] }>(
-    'mirrorOutboxListWatchedConversations',
-  );
+  const watched = await askWorkspace('mirrorOutboxListWatchedConversations');
   for (const { dshcConversationId: id } of watched.conversations) {
     const entry = conversations.find(id);
     if (!entry || !findShared(conversations.workspaceId)) continue;
@@ -185,18 +168,18 @@ export async function copyMissedTurns(): Promise<void> {
 
 const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === 'streaming';
 
-async function copiesOf(dshcConversationId: string): Promise<readonly CopiedTurn[]> {
+async function copiesOf(dshcConversationId: string): Promise<readonly TurnDigest[]> {
   const request = { dshcConversationId };
-  const { turns } = await askWorkspace<{ turns: readonly CopiedTurn[] }>('mirrorOutboxTurnDigests', request);
+  const { turns } = await askWorkspace('mirrorOutboxTurnDigests', request);
   return turns;
 }
 
 /** False where the task has ended without it. */
-async function report(task_id: string, receipt: object): Promise<boolean> {
+async function report(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {
   clearTimeout(takenOn.get(task_id)?.timer);
   const answer = hollarvineDesktop.reportTaskExecuteResult({ task_id, ...receipt });
   return answer.then(
-    (given) => (given as { readonly accepted: boolean }).accepted,
+    ({ accepted }) => accepted,
     () => false,
   );
 }

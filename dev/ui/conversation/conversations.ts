@@ -62,7 +62,7 @@ export function conversationsOf(workspaceId = '') {
   /** Without one, nothing is kept. */
   let place = workspaceId ? keptPlaceOf(workspaceId) : null;
   const read = async <Value>(kind: string, key: string): Promise<readonly Value[]> =>
-    (place && (await askCache<readonly Value[]>('read', { ...place, cacheKey: keptKey(kind, key) }))) || [];
+    ((place && (await askCache('read', { ...place, cacheKey: keptKey(kind, key) }))) as Value[] | null) ?? [];
   /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
   const keep = oneAtATime(async (kind, key, payloadOf: () => readonly unknown[] | null) => {
     if (place === null) return;

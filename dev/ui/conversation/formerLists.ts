@@ -10,14 +10,14 @@ export async function moveFormerList({ id, conversation_workspace_id }: Workspac
   const place = keptPlaceOf(id);
   const list = { ...place, cacheKey: keptKey('history', 'conversations') };
   if ((await askCache('read', list)) === null) {
-    const move = async (cacheKind: string, cacheKey: string) => {
+    const move = async (cacheKind: 'messages' | 'files', cacheKey: string) => {
       const payload = await askCache('read', { ...former, cacheKind, cacheKey });
       if (payload !== null)
         await askCache('write', { ...place, cacheKey: keptKey(cacheKind, cacheKey), payload });
       return payload;
     };
-    const listed = { ...former, cacheKind: 'history', cacheKey: 'conversations' };
-    const entries = await askCache<readonly { readonly id: string }[] | null>('read', listed);
+    const listed = { ...former, cacheKind: 'history', cacheKey: 'conversations' } as const;
+    const entries = (await askCache('read', listed)) as readonly { readonly id: string }[] | null;
     for (const { id: conversation } of entries ?? []) {
       await move('messages', conversation);
       await move('files', `draft:${conversation}`);
@@ -25,6 +25,6 @@ export async function moveFormerList({ id, conversation_workspace_id }: Workspac
     for (const key of ['draft:new', 'document']) await move('files', key);
     await askCache('write', { ...list, payload: entries ?? [] });
   }
-  for (const cacheKind of ['messages', 'files', 'history'])
+  for (const cacheKind of ['messages', 'files', 'history'] as const)
     await askCache('delete', { ...former, cacheKind });
 }

@@ -1,58 +1,18 @@
 // The files of one workspace: listing, bringing in, reading and writing them, and their earlier versions.
 import { signal } from '@preact/signals';
+import {
+  type PublicFile as CaseFile,
+  type FileBytesContent as FileContent,
+  type PublicBackup as FileVersion,
+  type WorkspaceTreeLevel as Folder,
+  type WorkspaceTreeEntry as FolderEntry,
+  USER_FILE_AREAS,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { tryEach } from './droppedFiles.ts';
 
-/** What the page reads of the host's record. */
-export interface CaseFile {
-  readonly id: string;
-  readonly workspace_id: string;
-  readonly name: string;
-  readonly summary: string;
-  readonly relative_path: string;
-  readonly version: string;
-  readonly content_hash: string;
-  /** In bytes. */
-  readonly size: number;
-  readonly area: 'my_file' | 'output_file' | 'session_attachment';
-  readonly updated_at: string;
-  readonly capability: {
-    readonly mime_type: string;
-    readonly preview_kind: string;
-    readonly can_read_text: boolean;
-    readonly can_edit_directly: boolean;
-  };
-}
+export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
-/** What a file held until it was replaced or deleted. */
-export interface FileVersion {
-  readonly id: string;
-  readonly file_id: string;
-  readonly name: string;
-  readonly area: CaseFile['area'];
-  /** When it was replaced or deleted. */
-  readonly created_at: string;
-}
-
-export interface FileContent {
-  readonly bytes: Uint8Array<ArrayBuffer>;
-  /** To be given back when the file is written, so that nobody else's change is lost. */
-  readonly version: string;
-}
-
-export interface FolderEntry {
-  readonly name: string;
-  readonly path: string;
-  readonly is_directory: boolean;
-}
-
-export interface Folder {
-  readonly entries: readonly FolderEntry[];
-  /** There is more in it. */
-  readonly truncated: boolean;
-}
-
-const AREAS = ['my_file', 'output_file'];
 /** Of each area. */
 const MAX_LISTED = 500;
 const MAX_VERSIONS = 500;
@@ -65,12 +25,10 @@ export type CaseFiles = ReturnType<typeof caseFilesOf>;
 
 /** The signal tells that the user has left the case: it isn't scanned any more then. */
 export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
-  const ask = <Value>(request: Parameters<typeof askWorkspace>[0], payload: object = {}) =>
-    askWorkspace<Value>(request, { workspaceId, ...payload });
   const listVersions = (fileId?: string) =>
-    ask<FileVersion[]>('listDocumentBackups', { fileId, limit: MAX_VERSIONS });
+    askWorkspace('listDocumentBackups', { workspaceId, fileId, limit: MAX_VERSIONS });
   /** One level, folders first. */
-  const listFolder = (relativePath: string) => ask<Folder>('treeList', { relativePath });
+  const listFolder = (relativePath: string) => askWorkspace('treeList', { workspaceId, relativePath });
   /** Those that came or changed last stand first. */
   const listed = signal<readonly CaseFile[]>([]);
   /** Empty where every file is listed, else the time since which every changed one is. */
@@ -85,7 +43,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
   async function refresh(): Promise<void> {
     const lists = await Promise.all(
-      AREAS.map((area) => ask<CaseFile[]>('listFiles', { area, limit: MAX_LISTED })),
+      USER_FILE_AREAS.map((area) => askWorkspace('listFiles', { workspaceId, area, limit: MAX_LISTED })),
     );
     const full = lists.filter(({ length }) => length === MAX_LISTED);
     listedSince.value =
@@ -109,7 +67,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
   async function scan(): Promise<void> {
     // A file that can't be read keeps no other from being listed, only from being counted.
-    const found = ask<{ scanned: number }>('scan', { limit: SCAN_LIMIT }).then(
+    const found = askWorkspace('scan', { workspaceId, limit: SCAN_LIMIT }).then(
       ({ scanned }) => scanned,
       () => 0,
     );
@@ -126,14 +84,16 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
   async function bringIn(file: File): Promise<void> {
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
-    if (path) await ask('importFiles', { sourcePaths: [path] });
-    else await ask('importFileBytes', await bytesOf(file));
+    if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
+    else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
   }
 
-  const removeVersion = (backupId: string) => ask('deleteDocumentBackup', { backupId });
+  const removeVersion = (backupId: string) => askWorkspace('deleteDocumentBackup', { workspaceId, backupId });
   /** Under its name of that time, or one like it. */
   const restoreBeside = (fileId: string, backupId: string) =>
-    ask<CaseFile>('restoreDocumentBackup', { fileId, backupId, conflict: 'auto_rename' }).finally(refresh);
+    askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, conflict: 'auto_rename' }).finally(
+      refresh,
+    );
 
   return {
     workspaceId,
@@ -153,7 +113,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     /** Lets the user choose the files. The host stops at the first that it refuses, and doesn't say which. */
     async choose(): Promise<void> {
       try {
-        await ask('importFiles');
+        await askWorkspace('importFiles', { workspaceId });
       } catch (error) {
         throw new Error(`${(error as Error).message}。它和排在后面的都没有导入，拖进列表可以逐份导入`);
       } finally {
@@ -164,7 +124,8 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     bringIn: (files: readonly File[]) => tryEach(files, bringIn).finally(refresh),
     async create(name: string, content: string): Promise<CaseFile> {
       const relativePath = freeName(name, (await listFolder('')).entries);
-      const created = await ask<{ file_id: string }>('createDocument', {
+      const created = await askWorkspace('createDocument', {
+        workspaceId,
         relativePath,
         content,
         area: 'my_file',
@@ -174,39 +135,49 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
 
     /** A file dropped into a conversation belongs to that alone. */
-    async attachTo(sessionId: string, file: File): Promise<CaseFile> {
+    async attachTo(sessionId: string, file: File) {
       const sourcePath = hollarvineDesktop.localWorkspace.getPathForFile(file);
       const source = sourcePath ? { name: file.name, sourcePath } : await bytesOf(file);
-      return ask('importSessionAttachment', { sessionId, ...source });
+      return askWorkspace('importSessionAttachment', { workspaceId, sessionId, ...source });
     },
-    listAttachments: (sessionId: string) => ask<CaseFile[]>('listSessionAttachments', { sessionId }),
+    listAttachments: (sessionId: string) =>
+      askWorkspace('listSessionAttachments', { workspaceId, sessionId }),
     removeAttachment: (sessionId: string, fileId: string) =>
-      ask('removeSessionAttachment', { sessionId, fileId }),
+      askWorkspace('removeSessionAttachment', { workspaceId, sessionId, fileId }),
     keepAttachment: (sessionId: string, fileId: string) =>
-      ask('moveSessionAttachmentToMyFile', { sessionId, fileId }).finally(refresh),
+      askWorkspace('moveSessionAttachmentToMyFile', { workspaceId, sessionId, fileId }).finally(refresh),
 
-    read: (fileId: string) => ask<FileContent>('readFileBytesById', { fileId }),
+    read: (fileId: string) => askWorkspace('readFileBytesById', { workspaceId, fileId }),
     /** Gives the new version. */
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
-      const written = await ask<FileContent>('updateDocumentById', { fileId, content, expectedVersion });
+      const written = await askWorkspace('updateDocumentById', {
+        workspaceId,
+        fileId,
+        content,
+        expectedVersion,
+      });
       await refresh();
       return written.version;
     },
-    rename: (fileId: string, name: string) => ask('renameDocument', { fileId, name }).finally(refresh),
-    openInSystem: (fileId: string) => ask('openDocument', { fileId }),
-    showInFolder: (fileId: string) => ask('showItemInFolder', { fileId }),
+    rename: (fileId: string, name: string) =>
+      askWorkspace('renameDocument', { workspaceId, fileId, name }).finally(refresh),
+    openInSystem: (fileId: string) => askWorkspace('openDocument', { workspaceId, fileId }),
+    showInFolder: (fileId: string) => askWorkspace('showItemInFolder', { workspaceId, fileId }),
     /** For one that isn't listed. */
-    openPathInSystem: (relativePath: string) => ask('openPathInSystem', { relativePath }),
+    openPathInSystem: (relativePath: string) =>
+      askWorkspace('openPathInSystem', { workspaceId, relativePath }),
     /** False when the user has chosen no place for it. */
-    saveCopy: (fileId: string) => ask<boolean>('exportDocument', { fileId }),
+    saveCopy: (fileId: string) => askWorkspace('exportDocument', { workspaceId, fileId }),
 
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
-      ask('restoreDocumentBackup', { fileId, backupId, expectedVersion }).finally(refresh),
+      askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, expectedVersion }).finally(
+        refresh,
+      ),
     restoreBeside,
     removeVersion,
 
-    remove: (fileId: string) => ask('deleteDocument', { fileId }).finally(refresh),
+    remove: (fileId: string) => askWorkspace('deleteDocument', { workspaceId, fileId }).finally(refresh),
     /** The last state of each, the last deleted first. */
     async listDeleted(): Promise<FileVersion[]> {
       const present = new Set(listed.value.map(({ id }) => id));
@@ -228,7 +199,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       for (const { id } of await listVersions(fileId)) await removeVersion(id);
     },
     /** Of all files, deleted or not. */
-    removeAllVersions: () => ask('cleanupDocumentBackups', { maxAgeMs: 0 }),
+    removeAllVersions: () => askWorkspace('cleanupDocumentBackups', { workspaceId, maxAgeMs: 0 }),
   };
 }
 

@@ -1,17 +1,8 @@
 // The user's workspaces: folders of case files, of which one is active. The agent works in that one, too.
+import type { PublicWorkspace as Workspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 
-/** What the page reads of the host's record. */
-export interface Workspace {
-  readonly id: string;
-  readonly name: string;
-  readonly status: 'available' | 'degraded';
-  /** The one that there always is. */
-  readonly is_default: boolean;
-  /** With the user's cloud account. */
-  readonly shared: boolean;
-  readonly conversation_workspace_id?: string;
-}
+export type { Workspace };
 
 export interface Workspaces {
   readonly all: readonly Workspace[];
@@ -21,19 +12,19 @@ export interface Workspaces {
 }
 
 export async function readWorkspaces(): Promise<Workspaces> {
-  const state = await askWorkspace<{ state: string; activeWorkspaceId: string | null }>('getBootstrapState');
+  const state = await askWorkspace('getBootstrapState');
   if (state.state === 'unavailable') return { all: [], active: null, problem: '本地工作空间打不开' };
-  const all = await askWorkspace<Workspace[]>('listWorkspaces');
+  const all = await askWorkspace('listWorkspaces');
   const active = all.find(({ id }) => id === state.activeWorkspaceId) ?? null;
   return { all, active, problem: active ? '' : '找不到工作空间的文件夹，请另选一个' };
 }
 
 /** Lets the user choose a folder and makes it the active workspace. False when the user has chosen none. */
 export async function addWorkspace(): Promise<boolean> {
-  const { path } = await askWorkspace<{ path: string | null }>('pickWorkspaceFolder');
+  const { path } = await askWorkspace('pickWorkspaceFolder');
   if (!path) return false;
   const name = path.split(/[/\\]/).findLast(Boolean);
-  const { workspace } = await askWorkspace<{ workspace: Workspace }>('createWorkspaceAt', {
+  const { workspace } = await askWorkspace('createWorkspaceAt', {
     name,
     rootPath: path,
   });
@@ -47,14 +38,7 @@ export const renameWorkspace = (workspaceId: string, name: string) =>
 export const showWorkspaceFolder = (workspaceId: string) =>
   askWorkspace('openWorkspaceFolder', { workspaceId });
 
-interface WorkspaceDetails extends Pick<Workspace, 'status'> {
-  /** Also where nothing is found there any more. */
-  readonly rootPath: string;
-  readonly directoryAvailable: boolean;
-}
-
-export const detailsOf = (workspaceId: string) =>
-  askWorkspace<WorkspaceDetails>('getManagementDetails', { workspaceId });
+export const detailsOf = (workspaceId: string) => askWorkspace('getManagementDetails', { workspaceId });
 
 /** An empty folder in the place of a lost one. */
 export const makeFolderAnew = (workspaceId: string) =>
@@ -92,8 +76,7 @@ export function watchFolder(
 ): void {
   const place = { workspaceId, relativePath };
   askWorkspace('treeWatch', place).catch(() => {});
-  const stopListening = hollarvineDesktop.onLocalWorkspaceTreeChanged((changed) => {
-    const news = changed as typeof place;
+  const stopListening = hollarvineDesktop.onLocalWorkspaceTreeChanged((news) => {
     if (news.workspaceId === workspaceId && news.relativePath === relativePath) onChange();
   });
   signal.addEventListener('abort', () => {
@@ -111,7 +94,7 @@ export function watchWorkspace(workspaceId: string, onChange: () => void, signal
   addEventListener('focus', onChange, { signal });
   // The folder's own news wait until it is quiet.
   const stopListening = hollarvineDesktop.onDshFileWritten((written) => {
-    if ((written as { readonly workspaceId: string }).workspaceId === workspaceId) onChange();
+    if (written.workspaceId === workspaceId) onChange();
   });
   signal.addEventListener('abort', stopListening);
 }

@@ -3,6 +3,7 @@
 import path from 'node:path';
 import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
+import type { LocalWorkspaceErrorCode } from '../../localWorkspace/store/errors.ts';
 import { type ArtifactLedger, artifactUri, type PendingArtifactCandidate } from './candidates.ts';
 import type { RegistryState } from './registryState.ts';
 
@@ -65,7 +66,7 @@ function endingFor(
   { candidateId }: PendingArtifactCandidate,
   { ownerScope, workspaceId, displayName = '' }: CommitRequest,
 ): Ending {
-  switch (code) {
+  switch (code as LocalWorkspaceErrorCode) {
     case 'FILE_EXISTS': {
       const suggestedName = suggestName(deps.ledger, { ownerScope, workspaceId, desiredName: displayName });
       return { outcome: { outcome: 'name-conflict', suggestedName } };

@@ -2,7 +2,7 @@
 // written. Reading the material, which comes in between, is the reading tools' work.
 import path from 'node:path';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../common/errorText.ts';
+import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
 import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { attachedToTurn } from '../documentWorker/turnResource.ts';
@@ -192,7 +192,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     try {
       return await keepDocument(deps, pleading);
     } catch (error) {
-      if (errorText(error) !== 'FILE_NAME_CONFLICT') throw error;
+      if (!isStoreError(error, 'FILE_NAME_CONFLICT')) throw error;
       const { name, ext } = path.parse(pleading.name);
       return keepDocument(deps, { ...pleading, name: `${name}-${Date.now()}${ext}` });
     }

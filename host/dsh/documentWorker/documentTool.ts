@@ -1,17 +1,12 @@
 // What the tools that work on the user's documents have in common: what they need of the application, for whom and where
 // a call works, and the statuses of their refusals.
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { ToolAuthority } from '../tools/authorizeToolCall.ts';
 import type { LogDelegate } from './logger.ts';
 import type { DocumentWorkerSource } from './sharedManager.ts';
 
-export interface DocumentFileWritten {
-  readonly sessionId: string;
-  readonly workspaceId: string;
-  readonly fileId: string;
-  readonly fileName: string;
-  readonly size: number;
-}
+export type DocumentFileWritten = WorkspaceNews<'onDshFileWritten'>;
 
 export interface DocumentToolDeps extends ToolAuthority {
   /** Null while nobody is signed in. */

@@ -2,9 +2,9 @@
 // touched: a taken name gets a number.
 import { hash } from 'node:crypto';
 import path from 'node:path';
-import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
+import { isStoreError, storeError } from '../../localWorkspace/store/errors.ts';
 import { keepableName } from '../../localWorkspace/store/input.ts';
 import {
   type PublicFile,
@@ -35,7 +35,7 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
   const { ownerScope, workspaceId, bytes, mayReuse = false } = document;
   const name = keepableName(document.name);
   const store = getLocalWorkspaceAccess()?.store;
-  if (!store) throw new Error('WORKSPACE_UNAVAILABLE');
+  if (!store) throw storeError('WORKSPACE_UNAVAILABLE');
   const workspace = { ownerScope, workspaceId };
 
   const listed = listFiles(store, workspace);
@@ -62,10 +62,10 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
       return { fileId, fileName, reused: false };
     } catch (error) {
       // The list holds only the newest files, and none that came a moment ago.
-      if (errorText(error) !== 'VERSION_CONFLICT') throw error;
+      if (!isStoreError(error, 'VERSION_CONFLICT')) throw error;
     }
   }
-  throw new Error('FILE_NAME_CONFLICT');
+  throw storeError('FILE_NAME_CONFLICT');
 }
 
 function listFiles(store: LinkedWorkspaceStore, workspace: WorkspaceRequest): PublicFile[] {

@@ -1,6 +1,6 @@
 // Where the agent's lists of files come from: the local workspace, for whoever is signed in at that moment.
-import { errorText } from '../../common/errorText.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
+import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { type PublicFile, USER_FILE_AREAS } from '../../localWorkspace/store/records.ts';
 import { tellApart } from '../resourceContext/index.ts';
@@ -56,9 +56,9 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
           truncated: areas.some((files) => files.length >= LIST_ENUMERATE_LIMIT),
         };
       } catch (error) {
-        const message = errorText(error);
-        if (message.includes('WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };
-        const isForbidden = /PATH_OUTSIDE_WORKSPACE|SYMLINK_BLOCKED/.test(message);
+        if (isStoreError(error, 'WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };
+        const isForbidden =
+          isStoreError(error, 'PATH_OUTSIDE_WORKSPACE') || isStoreError(error, 'SYMLINK_BLOCKED');
         return { ok: false, reason: isForbidden ? 'forbidden' : 'store-unavailable' };
       }
     },

@@ -3,15 +3,19 @@
 import type { WebContents } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceMethod } from '../../../src/services/dsh/workspaceChannels.ts';
+import type { PageRequest, WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 
-/** What the page sent, or nothing. No field is checked yet. */
-export type PageRequest = Readonly<Record<string, unknown>>;
-
-/** What answers which method of the page. */
+/** What answers which method of the page. No field of the request is checked yet. */
 export type Channels = {
-  readonly [Method in WorkspaceMethod]?: (request: PageRequest, page: WebContents) => unknown;
+  readonly [Method in WorkspaceMethod]?: (
+    request: PageRequest<Method>,
+    page: WebContents,
+  ) => Given<WorkspaceAnswer<Method>> | Promise<Given<WorkspaceAnswer<Method>>>;
 };
+
+/** A method without a result answers null. */
+type Given<Answer> = null extends Answer ? Answer | undefined : Answer;
 
 export function assertWorkspaceId(value: unknown): string {
   const id = textForm(value).trim();
@@ -20,8 +24,8 @@ export function assertWorkspaceId(value: unknown): string {
 }
 
 /** These fields of the request as texts; an absent one is empty. */
-export function textFields<Name extends string>(
-  request: PageRequest,
+export function textFields<Request extends object, Name extends keyof Request & string>(
+  request: Request,
   ...names: readonly Name[]
 ): Record<Name, string> {
   return Object.fromEntries(names.map((name) => [name, textForm(request[name])])) as Record<Name, string>;

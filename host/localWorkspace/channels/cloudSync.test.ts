@@ -271,7 +271,7 @@ test('what one loop learns reaches the others and the page, for the user whom it
     ],
   );
 
-  const notice = {};
+  const notice = {} as never;
   for (const hook of [
     sender.onConversationRecreated,
     sender.onConversationDeleted,

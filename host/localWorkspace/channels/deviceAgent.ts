@@ -1,10 +1,11 @@
 // Channels for this PC as a device of the user's cloud account. The agent knows by itself who is signed in.
+import type { WorkspaceAnswer } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { type Channels, trimmedText } from './channel.ts';
 
 export function createDeviceAgentChannels({ sync: { deviceAgent } }: LocalWorkspaceService) {
-  async function unlinkWorkspace(givenId: unknown): Promise<object> {
+  async function unlinkWorkspace(givenId: unknown): Promise<WorkspaceAnswer<'unlinkWorkspaceDevice'>> {
     if (!deviceAgent) return { ok: false, reason: 'device_agent_unavailable' };
     const conversationWorkspaceId = trimmedText(givenId);
     if (conversationWorkspaceId === '') return { ok: false, reason: 'conversation_workspace_id_required' };

@@ -2,11 +2,13 @@
 // and opening files with other programs.
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { isStoreError, storeError } from '../store/errors.ts';
 import { CODE_TEXT_EXTENSIONS, extensionOf, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
 import type { BytesSource } from '../store/imports.ts';
 import { SESSION_ATTACHMENT_AREA, type UserFileArea, type WrittenFile } from '../store/records.ts';
-import { type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';
+import { type Channels, textFields, textList, trimmedText } from './channel.ts';
 
 /** What the import dialog shows; the store decides what it takes. */
 const SUPPORTED_IMPORT_EXTENSIONS = [
@@ -27,7 +29,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     try {
       return await importFile('cancel');
     } catch (error) {
-      if (!(error instanceof Error) || error.message !== 'FILE_EXISTS') throw error;
+      if (!isStoreError(error, 'FILE_EXISTS')) throw error;
     }
     return (await chooseImportConflict(name)) === 'rename' ? importFile('rename') : null;
   }
@@ -47,7 +49,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
   }
 
   /** One after another; the first failure ends the request, and what came in before it stays. */
-  async function importFiles(request: PageRequest): Promise<WrittenFile[]> {
+  async function importFiles(request: PageRequest<'importFiles'>): Promise<WrittenFile[]> {
     const workspace = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId') };
     const given = textList(request.sourcePaths)
       .map((sourcePath) => sourcePath.trim())
@@ -73,7 +75,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     });
   }
 
-  function importFileBytes(request: PageRequest): Promise<WrittenFile | null> {
+  function importFileBytes(request: PageRequest<'importFileBytes'>): Promise<WrittenFile | null> {
     const workspace = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId') };
     const source = bytesOf(request);
     const store = requireStore();
@@ -82,7 +84,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     );
   }
 
-  function importSessionAttachment(request: PageRequest): Promise<WrittenFile> {
+  function importSessionAttachment(request: PageRequest<'importSessionAttachment'>): Promise<WrittenFile> {
     const target = { ownerScope: requireOwnerScope(), ...textFields(request, 'workspaceId', 'sessionId') };
     const source = bytesOf(request);
     if (source.bytes !== undefined && source.bytes !== null) {
@@ -94,12 +96,12 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     return requireStore().importSessionAttachment({ ...target, fileName, sourcePath });
   }
 
-  async function exportDocument(request: PageRequest): Promise<boolean> {
+  async function exportDocument(request: PageRequest<'exportDocument'>): Promise<boolean> {
     const ownerScope = requireOwnerScope();
     const store = requireStore();
     const document = { ownerScope, ...textFields(request, 'workspaceId', 'fileId') };
     const file = store.findFileRowById(document);
-    if (!file || file.area === SESSION_ATTACHMENT_AREA) throw new Error('FILE_NOT_FOUND');
+    if (!file || file.area === SESSION_ATTACHMENT_AREA) throw storeError('FILE_NOT_FOUND');
     const destinationPath = await desktop.chooseToSave({ title: '导出文件副本', defaultPath: file.name });
     if (destinationPath === null) {
       store.noteUserCancelled('document_export', document);
@@ -108,18 +110,18 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     return store.exportDocumentToPath({ ...document, destinationPath });
   }
 
-  const rootOf = (request: PageRequest) =>
+  const rootOf = (request: PageRequest<'openWorkspaceFolder'>) =>
     requireStore().resolveWorkspaceRootForSystemOpen({
       ownerScope: requireOwnerScope(),
       ...textFields(request, 'workspaceId'),
     });
   /** Any file of the folder, indexed or not. */
-  const fileByPath = (request: PageRequest) =>
+  const fileByPath = (request: PageRequest<'openPathInSystem' | 'showPathInFolder'>) =>
     requireStore().resolveWorkspacePathForSystemOpen({
       ownerScope: requireOwnerScope(),
       ...textFields(request, 'workspaceId', 'relativePath'),
     });
-  const fileById = (request: PageRequest) =>
+  const fileById = (request: PageRequest<'openDocument' | 'showItemInFolder'>) =>
     requireStore().resolveDocumentPathForSystemOpen({
       ownerScope: requireOwnerScope(),
       ...textFields(request, 'workspaceId', 'fileId'),
@@ -142,16 +144,20 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
 function assertDocument(target: string): string {
   const extension = extensionOf(target);
   if (!SUPPORTED_EXTENSIONS.has(extension) || CODE_TEXT_EXTENSIONS.has(extension)) {
-    throw new Error('FORMAT_UNSUPPORTED');
+    throw storeError('FORMAT_UNSUPPORTED');
   }
   return target;
 }
 
 /** The store checks the area and the bytes. */
-function areaOf({ area }: PageRequest): UserFileArea {
+function areaOf({ area }: PageRequest<'importFiles' | 'importFileBytes'>): UserFileArea {
   return (area ?? 'my_file') as UserFileArea;
 }
 
-function bytesOf({ name, bytes, mimeType }: PageRequest): BytesSource {
+function bytesOf({
+  name,
+  bytes,
+  mimeType,
+}: PageRequest<'importFileBytes' | 'importSessionAttachment'>): BytesSource {
   return { fileName: textForm(name), bytes: bytes as Uint8Array, mimeType: textForm(mimeType) };
 }

@@ -5,6 +5,7 @@ import { lstat, readdir, readFile, stat, unlink, writeFile } from 'node:fs/promi
 import path from 'node:path';
 import { cutText, cutUtf8, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { storeError } from '../store/errors.ts';
 import { extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
 import { type Channels, trimmedText } from './channel.ts';
 
@@ -20,7 +21,7 @@ export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir
       requireOwnerScope();
       const html = textOrEmpty(request.html);
       if (isBlank(html)) throw new Error('HTML_CONTENT_REQUIRED');
-      if (html.length > MAX_EXTERNAL_PREVIEW_BYTES) throw new Error('FILE_TOO_LARGE');
+      if (html.length > MAX_EXTERNAL_PREVIEW_BYTES) throw storeError('FILE_TOO_LARGE');
       const name = `${PREVIEW_PREFIX}${randomUUID()}-${previewName(trimmedText(request.name))}`;
       const target = path.join(tempDir(), name);
       await writeFile(target, html, { flag: 'wx', mode: 0o600 });
@@ -33,10 +34,10 @@ export function createExternalFileChannels({ desktop, requireOwnerScope, tempDir
       if (givenPath === '') throw new Error('FILE_PATH_REQUIRED');
       const target = path.resolve(givenPath);
       const extension = extensionOf(target);
-      if (!SUPPORTED_EXTENSIONS.has(extension)) throw new Error('FORMAT_UNSUPPORTED');
+      if (!SUPPORTED_EXTENSIONS.has(extension)) throw storeError('FORMAT_UNSUPPORTED');
       const status = await stat(target);
-      if (!status.isFile()) throw new Error('FILE_NOT_FOUND');
-      if (status.size > MAX_EXTERNAL_PREVIEW_BYTES) throw new Error('FILE_TOO_LARGE');
+      if (!status.isFile()) throw storeError('FILE_NOT_FOUND');
+      if (status.size > MAX_EXTERNAL_PREVIEW_BYTES) throw storeError('FILE_TOO_LARGE');
       const bytes = await readFile(target);
       return { bytes, mime_type: mimeForExtension(extension), size: bytes.length };
     },

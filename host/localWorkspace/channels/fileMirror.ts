@@ -1,10 +1,16 @@
 // Channels for the ledger that says which cloud copy belongs to which local file. They need no workspace store, and any
 // failure, a missing user included, is an answer.
 import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import type {
+  CopyName,
+  PageRequest,
+  Unchecked,
+  WorkspaceAnswer,
+} from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import type { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
-import { attempt, type Channels, type PageRequest, textFields, textList, trimmedText } from './channel.ts';
+import { attempt, type Channels, textFields, textList, trimmedText } from './channel.ts';
 
 export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorkspaceService) {
   const { fileMirrorStore: ledger } = sync;
@@ -25,7 +31,9 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
     return ledger ? attempt(() => ({ accepted: true, removed: work(ledger) }), failed) : failed;
   }
 
-  const filesOf = (request: PageRequest) => ({
+  const filesOf = (
+    request: PageRequest<'workspaceFileMirrorClearCloudDeleted' | 'workspaceFileMirrorRemoveFiles'>,
+  ) => ({
     ownerScope: requireOwnerScope(),
     ...textFields(request, 'localWorkspaceId'),
     localFileIds: textList(request.localFileIds),
@@ -33,7 +41,11 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
 
   return {
     workspaceFileMirrorList(request) {
-      const failed = { available: false, mappings: [], cloudDeleted: [] };
+      const failed: WorkspaceAnswer<'workspaceFileMirrorList'> = {
+        available: false,
+        mappings: [],
+        cloudDeleted: [],
+      };
       if (!ledger) return failed;
       return attempt(() => {
         const workspace = {
@@ -72,7 +84,7 @@ export function createFileMirrorChannels({ requireOwnerScope, sync }: LocalWorks
 function nameKeys(keys: unknown): { fileName: string; area: string }[] {
   return (Array.isArray(keys) ? keys : [])
     .filter(isRecord)
-    .map(({ fileName, area }) => ({
+    .map(({ fileName, area }: Unchecked<CopyName>) => ({
       fileName: textForm(fileName),
       area: area === 'output_file' ? area : 'my_file',
     }))

@@ -1,15 +1,8 @@
 // Channels for the cloud conversations that this PC follows, and for their cached messages. They answer that nothing is
 // available while a store is missing or nobody is signed in.
+import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import {
-  attempt,
-  type Channels,
-  createAsk,
-  type PageRequest,
-  textFields,
-  textList,
-  trimmedText,
-} from './channel.ts';
+import { attempt, type Channels, createAsk, textFields, textList, trimmedText } from './channel.ts';
 
 /** What a cloud conversation belongs to. */
 const BINDING = ['dshcConversationId', 'serverWorkspaceId', 'localWorkspaceId'] as const;
@@ -19,7 +12,7 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService) {
   const inbox = service.isStoreReady ? service.sync.inboxStore : null;
   const ask = createAsk(inbox, service.currentOwnerScope);
 
-  function track(request: PageRequest): boolean {
+  function track(request: PageRequest<'mirrorInboxTrack'>): boolean {
     return ask((inbox, ownerScope) => {
       inbox.trackConversation({
         ownerScope,
@@ -30,7 +23,7 @@ export function createMirrorInboxChannels(service: LocalWorkspaceService) {
     }, false);
   }
 
-  function untrackBatch(request: PageRequest): number {
+  function untrackBatch(request: PageRequest<'mirrorInboxUntrackBatch'>): number {
     const serverConversationIds = textList(request.serverConversationIds);
     return ask(
       (inbox, ownerScope) =>

@@ -1,10 +1,15 @@
 // Channels for the turns of local conversations that wait to be recorded in the cloud. They answer that nothing is
 // available while a store is missing or nobody is signed in.
 import { isRecord, isWholeNumber, textForm } from '../../../src/services/dsh/text.ts';
+import type {
+  GivenDeletionMark,
+  PageRequest,
+  Unchecked,
+} from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MirrorOutboxStore } from '../mirror-outbox.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import { attempt, type Channels, createAsk, type PageRequest, textFields, trimmedText } from './channel.ts';
+import { attempt, type Channels, createAsk, textFields, trimmedText } from './channel.ts';
 
 const SHOWN_TERMINAL_ROWS = 50;
 
@@ -14,7 +19,7 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
   const outbox = isStoreReady ? service.sync.outboxStore : null;
   const ask = createAsk(outbox, currentOwnerScope);
 
-  function enqueueTurn(entry: PageRequest) {
+  function enqueueTurn(entry: PageRequest<'mirrorOutboxEnqueue'>) {
     if (!outbox) return { accepted: false, outcome: 'unavailable', id: null };
     try {
       const { outcome, id = null } = outbox.enqueueTurn({
@@ -32,7 +37,7 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
     }
   }
 
-  function watch(request: PageRequest): boolean {
+  function watch(request: PageRequest<'mirrorOutboxWatchConversation'>): boolean {
     const ids = textFields(
       request,
       'dshcConversationId',
@@ -47,7 +52,7 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
     }, false);
   }
 
-  function cancelPending(request: PageRequest): number {
+  function cancelPending(request: PageRequest<'mirrorOutboxCancelPending'>): number {
     const dshcConversationId = trimmedText(request.dshcConversationId);
     const localWorkspaceId = trimmedText(request.localWorkspaceId);
     const turnId = trimmedText(request.turnId);
@@ -61,8 +66,9 @@ export function createMirrorOutboxChannels(service: LocalWorkspaceService) {
 
   function writeDeletionMarks(outbox: MirrorOutboxStore, marks: unknown): number {
     let applied = 0;
-    for (const mark of Array.isArray(marks) ? marks : []) {
-      const dshcConversationId = isRecord(mark) ? trimmedText(mark.dshcConversationId) : '';
+    const given: readonly Unchecked<GivenDeletionMark>[] = Array.isArray(marks) ? marks.filter(isRecord) : [];
+    for (const mark of given) {
+      const dshcConversationId = trimmedText(mark.dshcConversationId);
       if (dshcConversationId === '') continue;
       outbox.upsertDeletionMark({
         ownerScope: requireOwnerScope(),

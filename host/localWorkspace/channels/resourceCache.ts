@@ -25,8 +25,9 @@ export function createResourceCacheChannels({
         mime: textOrNothing(mime),
         version: textOrNothing(version),
       }),
-    'resourceCache.invalidate': ({ key }) =>
-      requireResourceCache().remove({ ownerScope: requireOwnerScope(), key: textForm(key) }),
+    'resourceCache.invalidate': ({ key }) => {
+      requireResourceCache().remove({ ownerScope: requireOwnerScope(), key: textForm(key) });
+    },
     'resourceCache.invalidatePrefix': ({ prefix }) =>
       requireResourceCache().removePrefix({ ownerScope: requireOwnerScope(), prefix: textForm(prefix) }),
     'resourceCache.stats': () => requireResourceCache().stats({ ownerScope: requireOwnerScope() }),

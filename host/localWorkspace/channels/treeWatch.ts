@@ -6,6 +6,7 @@ import type { WebContents } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import type { TimerHandle } from '../../common/clock.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
+import { storeError } from '../store/errors.ts';
 import { isBelow } from '../store/paths.ts';
 import { assertWorkspaceId, type Channels } from './channel.ts';
 
@@ -65,7 +66,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     const store = requireStore();
     const level = store.listWorkspaceTreeLevel({ ownerScope, workspaceId, relativePath });
     const root = store.resolveWorkspaceRecordedRoot({ ownerScope, workspaceId });
-    if (root === '') throw new Error('WORKSPACE_UNAVAILABLE');
+    if (root === '') throw storeError('WORKSPACE_UNAVAILABLE');
     const notify = () => {
       if (service.currentOwnerScope() !== ownerScope) return;
       const change = { workspaceId, relativePath: level.relative_path };

@@ -3,9 +3,10 @@
 import { access } from 'node:fs/promises';
 import type { OpenDialogOptions } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type { WorkspaceCreation, WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
-import type { WorkspaceCreation } from '../store/workspace-creation.ts';
-import type { ScanRequest, WorkspaceScanSummary } from '../store/workspace-scan.ts';
+import { storeError } from '../store/errors.ts';
+import type { ScanRequest } from '../store/workspace-scan.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
 import { assertWorkspaceId, type Channels, trimmedText } from './channel.ts';
 
@@ -88,7 +89,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     const request = requestNow();
     const store = requireStore();
     const workspace = store.findWorkspaceById(request);
-    if (!workspace) throw new Error('WORKSPACE_NOT_FOUND');
+    if (!workspace) throw storeError('WORKSPACE_NOT_FOUND');
     const directoryAvailable = isThere && store.isWorkspaceRootAvailable(request);
     const { name, type, source, is_default: isDefault, status } = workspace;
     return {
@@ -106,7 +107,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
   }
 
   function setShared(workspaceId: unknown, shared: unknown) {
-    if (typeof shared !== 'boolean') throw new Error('WORKSPACE_SHARED_INVALID');
+    if (typeof shared !== 'boolean') throw storeError('WORKSPACE_SHARED_INVALID');
     const workspace = requireStore().setWorkspaceShared({
       ownerScope: requireOwnerScope(),
       workspaceId: assertWorkspaceId(workspaceId),

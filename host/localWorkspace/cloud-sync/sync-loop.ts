@@ -1,5 +1,6 @@
 // What the loops between a local store and the cloud have in common: a timer and wakes that start sweeps, one sweep at
 // a time, the identity under which they run, and the pauses without one or with one that the cloud refuses.
+import type { SyncLoopState } from '../../../src/services/dsh/workspaceCopies.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { OwnerRequest, PublicWorkspace, WorkspaceRequest } from '../store/records.ts';
@@ -11,8 +12,6 @@ export interface SyncIdentity extends OwnerRequest {
 
 /** Null only where the owner has no such workspace; fails while that can't be told. */
 export type FindWorkspace = (request: WorkspaceRequest) => PublicWorkspace | null;
-
-export type SyncLoopState = 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
 
 const PAUSE_REASONS: Partial<Record<SyncLoopState, string>> = {
   paused_auth: 'auth_invalid',

@@ -43,7 +43,7 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
     baseUrl: 'https://cloud.test',
     hostname: 'PC',
     clock,
-    onTaskClaimedExecute: (task) => void claimed.push(task as Record<string, unknown>),
+    onTaskClaimedExecute: (task) => void claimed.push({ ...task }),
     async fetchImpl(url, { headers, body }) {
       const request = {
         token: (headers['vokt-Auth'] ?? '').replace('bearer ', ''),

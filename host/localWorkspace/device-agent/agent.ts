@@ -2,6 +2,12 @@
 // claims the tasks that the cloud has queued for it.
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { ClaimedTask, DeviceStatus } from '../../../src/services/dsh/workspaceCopies.ts';
+import type {
+  WorkspaceAnswer,
+  WorkspaceInput,
+  WorkspaceNews,
+} from '../../../src/services/dsh/workspaceRequests.ts';
 import type { BackendHttp } from '../../common/backendClient.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
@@ -43,9 +49,9 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   readonly clock?: Clock;
   /** Heard at every heartbeat while the cloud can be reached. */
   readonly onCloudAnswer?: () => void;
-  readonly onArtifactsWritten?: (notice: object) => unknown;
+  readonly onArtifactsWritten?: (notice: WorkspaceNews<'onArtifactsWritten'>) => unknown;
   /** When it fails at once, the agent takes its own road. */
-  readonly onTaskClaimedExecute?: (task: object) => unknown;
+  readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown;
 }
 
 interface DeviceSession {
@@ -89,7 +95,7 @@ export class LocalDeviceAgent {
     });
   }
 
-  getStatus() {
+  getStatus(): DeviceStatus {
     return {
       enabled: this.identity !== null && this.#options.store !== undefined,
       device_id: this.#deviceId,
@@ -165,7 +171,9 @@ export class LocalDeviceAgent {
   }
 
   /** The cloud keeps the workspace with its conversations; this PC no longer hosts it. */
-  async unlinkCloudWorkspace(request: { readonly conversationWorkspaceId: string }) {
+  async unlinkCloudWorkspace(
+    request: WorkspaceInput<'unlinkWorkspaceDevice'>,
+  ): Promise<WorkspaceAnswer<'unlinkWorkspaceDevice'>> {
     if (!this.identity) throw new DeviceRequestError('device identity missing', 401);
     const deviceId = this.ensureDeviceId();
     const id = textOrEmpty(request.conversationWorkspaceId).trim();

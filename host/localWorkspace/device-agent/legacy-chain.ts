@@ -1,6 +1,7 @@
 // The agent's own road for a task that the page can't run: the cloud answers with a description of the workspace at
 // hand; where that fails, the PC says what it can by itself.
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import { buildArtifactsWrittenPayload } from '../artifacts-written-notify.ts';
 import type { PublicFile, PublicWorkspace } from '../store/records.ts';
@@ -37,7 +38,7 @@ const MAX_PROPOSED_DOCUMENTS = 5;
 const QUOTE_LENGTH = 400;
 
 export interface LegacyHooks {
-  readonly onArtifactsWritten?: (notice: object) => unknown;
+  readonly onArtifactsWritten?: (notice: WorkspaceNews<'onArtifactsWritten'>) => unknown;
 }
 
 export interface ChainResult {

@@ -3,6 +3,7 @@
 import path from 'node:path';
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
+import { isStoreError } from '../store/errors.ts';
 import {
   type PublicFile,
   type PublicWorkspace,
@@ -132,7 +133,7 @@ export function listFilesOf(
   try {
     return store.listFiles({ ownerScope, workspaceId, area, limit });
   } catch (error) {
-    if (errorText(error).includes('WORKSPACE_NOT_FOUND')) throw error;
+    if (isStoreError(error, 'WORKSPACE_NOT_FOUND')) throw error;
     return [];
   }
 }

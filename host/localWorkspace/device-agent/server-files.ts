@@ -2,6 +2,7 @@
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
+import { isStoreError } from '../store/errors.ts';
 import type { PublicFile } from '../store/records.ts';
 import type { Errand } from './errand.ts';
 import { MAX_LISTED_FILES } from './materials.ts';
@@ -86,7 +87,7 @@ async function copyServerFile(
       return (await store.importFileFromBytes(request)).id;
     } catch (error) {
       // Another task was quicker to take the name that was free.
-      if (errorText(error) !== 'FILE_EXISTS') throw error;
+      if (!isStoreError(error, 'FILE_EXISTS')) throw error;
       errand.ensureCurrent();
     }
   }

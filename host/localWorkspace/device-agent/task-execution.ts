@@ -1,6 +1,8 @@
 // Carries out one claimed task: the page runs it as a conversation with the local agent. Where it can't, the agent's own
 // road is taken.
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
+import type { ClaimedTask, ReceiptFile } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { Unchecked } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { Errand } from './errand.ts';
 import { type LegacyHooks, runLegacyChain } from './legacy-chain.ts';
@@ -25,7 +27,7 @@ export interface TaskExecution extends TaskSurroundings {
   readonly receiptTimeoutMs: number;
   /** After a failure the page looks once more at what is stored of the turn, and may correct itself. */
   readonly correctionWindowMs: number;
-  readonly hooks: LegacyHooks & { readonly onTaskClaimedExecute?: (task: object) => unknown };
+  readonly hooks: LegacyHooks & { readonly onTaskClaimedExecute?: (task: ClaimedTask) => unknown };
 }
 
 export async function executeTask(
@@ -110,7 +112,7 @@ async function executeLocally(
   return true;
 }
 
-function claimedTaskPayload(task: LocalWorkspaceTask): object {
+function claimedTaskPayload(task: LocalWorkspaceTask): ClaimedTask {
   return {
     task_id: task.taskId,
     conversation_id: task.conversationId,
@@ -138,7 +140,7 @@ async function reportDone(
     await sendFailure(execution, errand, task, UNNAMED_FAILURE, '本地会话执行完成但未产出回答');
     return;
   }
-  const isNamed = ({ artifact_id, name }: Record<string, unknown>) =>
+  const isNamed = ({ artifact_id, name }: Unchecked<ReceiptFile>) =>
     textForm(artifact_id).trim() !== '' && textForm(name).trim() !== '';
   await execution.reports.submit(errand, task, {
     device_id: execution.deviceId(),

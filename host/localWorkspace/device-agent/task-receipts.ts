@@ -1,8 +1,10 @@
 // The page runs a task as a conversation and answers with a receipt. Here the tasks wait for theirs.
 import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { Clock } from '../../common/clock.ts';
 
-export type TaskExecuteReceipt = Readonly<Record<string, unknown>>;
+/** As it comes from the page, unchecked. */
+export type TaskExecuteReceipt = PageRequest<'reportTaskExecuteResult'>;
 
 export function createTaskReceipts(clock: Clock) {
   const waiters = new Map<string, (receipt: TaskExecuteReceipt | null) => void>();

@@ -1,8 +1,9 @@
 // Documents that a task leaves in its workspace, each under a name that was free.
 import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
+import type { CreatedDocument } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { CreatedDocument } from '../store/document-writes.ts';
+import { isStoreError } from '../store/errors.ts';
 import type { Errand } from './errand.ts';
 import { type ContextFileText, EXCERPT_LENGTH } from './materials.ts';
 import { type LocalWorkspaceTask, TaskFailure, type TaskSurroundings } from './task.ts';
@@ -160,7 +161,7 @@ async function writeUnderFreeName(
       };
     } catch (error) {
       refusal = errorText(error);
-      if (refusal !== 'VERSION_CONFLICT') break;
+      if (!isStoreError(error, 'VERSION_CONFLICT')) break;
     }
   }
   throw new TaskFailure('failed_local_write', `本机文件写入失败：${refusal || '未知错误'}`);

@@ -1,6 +1,8 @@
 // Keeps the cached conversations up to date: asks the cloud page by page for what has changed since the last look, and
 // tells the page.
 import { isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { InboxStatus, InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -21,7 +23,7 @@ import {
 } from '../cloud-sync/sync-loop.ts';
 import type { MirrorInboxStore } from './inbox-store.ts';
 import { normalizeIncrementEvent, sequenceOf } from './increment-event.ts';
-import { INBOX_RETRY_DELAYS_MS, type InboxTarget } from './targets.ts';
+import { INBOX_RETRY_DELAYS_MS } from './targets.ts';
 
 export const DEFAULT_PULL_INTERVAL_MS = 300_000;
 export const INBOX_PULL_LIMIT = 100;
@@ -42,8 +44,8 @@ export interface InboxPullerOptions extends ClockOptions {
   readonly requestTimeoutMs?: number;
   readonly limit?: number;
   readonly maxPagesPerSweep?: number;
-  readonly onEventsAbsorbed?: (notice: object) => void;
-  readonly onConversationDeleted?: (notice: object) => void;
+  readonly onEventsAbsorbed?: (notice: WorkspaceNews<'onMirrorInboxUpdated'>) => void;
+  readonly onConversationDeleted?: (notice: WorkspaceNews<'onMirrorInboxDeleted'>) => void;
   readonly noteDeletionMark?: (mark: {
     readonly ownerScope: string;
     readonly dshcConversationId: string;
@@ -107,7 +109,7 @@ export class MirrorInboxPuller extends LoopOwner<PullWish> {
     if (id !== '') this.loop.wake({ prioritizeConversationId: id });
   }
 
-  getStatus() {
+  getStatus(): InboxStatus {
     const { state, pauseReason, lastError, identity } = this.loop;
     const targets = identity
       ? this.#store.listTargets({ ownerScope: identity.ownerScope, includeStopped: true })

@@ -1,6 +1,7 @@
 // The cached messages of the conversations that are followed. A page of changes is taken whole, together with the
 // position up to which the conversation has been read, or not at all.
 import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
+import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
@@ -12,21 +13,6 @@ import {
   normalizeIncrementEvent,
 } from './increment-event.ts';
 import { type ConversationRequest, targetKey } from './targets.ts';
-
-export interface InboxEvent {
-  readonly kind: 'upsert';
-  readonly syncSeq: number;
-  readonly messageId: string;
-  readonly role: string;
-  readonly createdAt: string;
-  readonly requestId: string;
-  readonly resultVersion: number | null;
-  readonly contentDigest: string;
-  readonly content: string;
-  readonly citations: unknown;
-  readonly metadata: Readonly<Record<string, unknown>>;
-  readonly updatedAtMs: number;
-}
 
 const OF_CONVERSATION = 'WHERE owner_scope_hash = ? AND server_conversation_id = ?';
 

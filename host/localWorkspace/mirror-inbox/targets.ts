@@ -1,5 +1,6 @@
 // The cloud conversations that are followed: what each belongs to, how far it has been read, and when it is tried again.
 import { textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { InboxTarget } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { OwnerRequest } from '../store/records.ts';
@@ -7,24 +8,6 @@ import { isBoundedId } from './increment-event.ts';
 
 export const INBOX_RETRY_DELAYS_MS: readonly number[] = [5_000, 15_000, 30_000];
 const MAX_ERROR_LENGTH = 100;
-
-export interface InboxTarget {
-  readonly serverConversationId: string;
-  readonly dshcConversationId: string;
-  readonly serverWorkspaceId: string;
-  readonly localWorkspaceId: string;
-  /** The next pull asks for what came after it. */
-  readonly lastSyncSeq: number;
-  readonly serverSyncSeqSeen: number;
-  readonly shared: boolean;
-  /** The conversation is gone in the cloud. */
-  readonly stopped: boolean;
-  /** Failed pulls in a row. */
-  readonly attempts: number;
-  readonly nextRetryAtMs: number;
-  readonly lastError: string;
-  readonly updatedAtMs: number;
-}
 
 export type ConversationRequest = OwnerRequest & { readonly serverConversationId: string };
 type At = { readonly now?: number };

@@ -1,19 +1,10 @@
 // What is known of deleted conversations: here, or their copy in the cloud up to some turn. Nothing of them may be sent
 // after that, so a mark only ever grows. Waiting turns of what was deleted are cancelled here, too.
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { OwnerRequest } from '../store/records.ts';
-
-export interface StoredDeletionMark {
-  readonly dshcConversationId: string;
-  readonly cloudMirrorConversationId: string;
-  readonly cloudDeletedAtMs: number | null;
-  /** The last turn that the deletion in the cloud covers; null covers all. */
-  readonly cloudDeletedThroughTurnSeq: number | null;
-  readonly localDeletedAtMs: number | null;
-  readonly updatedAtMs: number;
-}
 
 type MarkRequest = OwnerRequest & { readonly dshcConversationId: string };
 
@@ -24,7 +15,7 @@ const MARK_COLUMNS = `dshc_conversation_id AS dshcConversationId,
 
 export function upsertDeletionMark(
   store: SyncDatabase,
-  mark: MarkRequest & Partial<Omit<StoredDeletionMark, 'dshcConversationId' | 'updatedAtMs'>>,
+  mark: MarkRequest & Partial<Omit<DeletionMark, 'dshcConversationId' | 'updatedAtMs'>>,
 ): true {
   const database = store.current;
   const dshcConversationId = textOrEmpty(mark.dshcConversationId).trim();
@@ -51,8 +42,8 @@ export function upsertDeletionMark(
 export function getDeletionMark(
   store: SyncDatabase,
   { ownerScope, dshcConversationId }: MarkRequest,
-): StoredDeletionMark | null {
-  const row = store.current.get<StoredDeletionMark>(
+): DeletionMark | null {
+  const row = store.current.get<DeletionMark>(
     `SELECT ${MARK_COLUMNS} FROM outbox_deletion_marks WHERE owner_scope_hash = ? AND dshc_conversation_id = ?`,
     hashIdentity(ownerScope),
     textOrEmpty(dshcConversationId).trim(),
@@ -60,8 +51,8 @@ export function getDeletionMark(
   return row ? { ...row } : null;
 }
 
-export function listDeletionMarks(store: SyncDatabase, { ownerScope }: OwnerRequest): StoredDeletionMark[] {
-  const rows = store.current.all<StoredDeletionMark>(
+export function listDeletionMarks(store: SyncDatabase, { ownerScope }: OwnerRequest): DeletionMark[] {
+  const rows = store.current.all<DeletionMark>(
     `SELECT ${MARK_COLUMNS} FROM outbox_deletion_marks WHERE owner_scope_hash = ? ORDER BY updated_at_ms DESC`,
     hashIdentity(ownerScope),
   );

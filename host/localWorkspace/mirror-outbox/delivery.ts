@@ -1,5 +1,6 @@
 // What delivering a turn and delivering a task's report have in common: what they work with, and what becomes of a row
 // whose delivery failed.
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { CloudReply } from '../cloud-sync/cloud-call.ts';
 import type { FindWorkspace, Sweep, SyncLoop } from '../cloud-sync/sync-loop.ts';
 import type { MirrorOutboxStore } from './outbox-store.ts';
@@ -17,8 +18,8 @@ export interface Delivery {
   readonly trace: (line: string) => void;
   /** Null when the sweep has to end: then nothing was sent. */
   readonly post: (sweep: Sweep, path: string, body: unknown) => Promise<AnsweredPost | null>;
-  readonly notifyRecreated: (notice: object) => void;
-  readonly notifyDeleted: (notice: object) => void;
+  readonly notifyRecreated: (notice: WorkspaceNews<'onMirrorConversationRecreated'>) => void;
+  readonly notifyDeleted: (notice: WorkspaceNews<'onMirrorConversationDeleted'>) => void;
   readonly countSent: () => void;
   /** When the cloud answered last, whatever it was asked. */
   readonly answeredAtMs: () => number;

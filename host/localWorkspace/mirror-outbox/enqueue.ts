@@ -1,11 +1,12 @@
 // How rows get into the outbox. One turn has one row: a newer version of its result takes the row over, an older or
 // equal one changes nothing. What enough rows have failed for makes room for new traces.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { SendStatus } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 import type { OwnerRequest } from '../store/records.ts';
-import { type SendStatus, TRACE_SEND_STATUSES } from './rows.ts';
+import { TRACE_SEND_STATUSES } from './rows.ts';
 import {
   isEntryId,
   MAX_METADATA_JSON_BYTES,

@@ -1,5 +1,7 @@
 // Works off the outbox for the signed-in user, the oldest row first. Whatever has to last stands in the store.
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import type { OutboxStatus } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import type { Clock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -31,8 +33,8 @@ export interface OutboxSenderOptions extends ClockOptions {
   readonly tickIntervalMs?: number;
   readonly requestTimeoutMs?: number;
   readonly authReprobeIntervalMs?: number;
-  readonly onConversationRecreated?: (notice: object) => void;
-  readonly onConversationDeleted?: (notice: object) => void;
+  readonly onConversationRecreated?: (notice: WorkspaceNews<'onMirrorConversationRecreated'>) => void;
+  readonly onConversationDeleted?: (notice: WorkspaceNews<'onMirrorConversationDeleted'>) => void;
 }
 
 export class MirrorOutboxSender extends LoopOwner<never> {
@@ -65,13 +67,15 @@ export class MirrorOutboxSender extends LoopOwner<never> {
       clock,
       fetchImpl: options.fetchImpl,
     });
-    const notifying = (hook: ((notice: object) => void) | undefined, subject: string) => (notice: object) => {
-      try {
-        hook?.(notice);
-      } catch (error) {
-        log(`mirror outbox ${subject} notify failed: ${errorText(error)}`);
-      }
-    };
+    const notifying =
+      <News>(hook: ((notice: News) => void) | undefined, subject: string) =>
+      (notice: News) => {
+        try {
+          hook?.(notice);
+        } catch (error) {
+          log(`mirror outbox ${subject} notify failed: ${errorText(error)}`);
+        }
+      };
     this.#delivery = {
       store,
       findWorkspace,
@@ -108,7 +112,7 @@ export class MirrorOutboxSender extends LoopOwner<never> {
     this.#answeredAtMs = this.#clock.now();
   }
 
-  getStatus() {
+  getStatus(): OutboxStatus {
     const { state, pauseReason, lastError, identity } = this.loop;
     const owner = identity && { ownerScope: identity.ownerScope };
     return {

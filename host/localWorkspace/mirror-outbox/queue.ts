@@ -1,6 +1,7 @@
 // What happens to rows that are queued: which are due, how their delivery ended, where they are addressed to, and when
 // they are forgotten.
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { SEND_STATUSES } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
@@ -12,7 +13,6 @@ import {
   OUTBOX_RETRY_DELAYS_MS,
   outboxRetryDelayMs,
   publicRow,
-  SEND_STATUSES,
   type StoredRow,
   type TerminalSendStatus,
 } from './rows.ts';

@@ -1,16 +1,8 @@
 // A queued row as the sender reads it, the states that it goes through, and how long it waits between two tries.
 import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
+import type { SendStatus } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 
-export const SEND_STATUSES = [
-  'pending',
-  'synced',
-  'terminal_skipped',
-  'terminal_error',
-  'conflicted',
-  'exhausted',
-] as const;
-export type SendStatus = (typeof SEND_STATUSES)[number];
 export type TerminalSendStatus = Exclude<SendStatus, 'pending'>;
 
 /** Kept as traces of failures, up to a number for each owner. */

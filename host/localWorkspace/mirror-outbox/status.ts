@@ -1,24 +1,22 @@
 // What can be asked about the outbox: the conversations that the page watches, how many rows wait or have ended, and
 // which versions of which turns are known. None of it opens a sealed text.
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import {
+  type OutboxMetrics,
+  SEND_STATUSES,
+  type SendStatus,
+  type TerminalRowDigest,
+  type TurnDigest,
+  type WatchedConversation,
+} from '../../../src/services/dsh/workspaceCopies.ts';
 import type { SyncDatabase } from '../cloud-sync/sync-database.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import { clampLimit } from '../store/input.ts';
 import type { OwnerRequest } from '../store/records.ts';
-import { SEND_STATUSES, type SendStatus } from './rows.ts';
 import { isEntryId } from './turn-entry.ts';
 
 const DEFAULT_DIGESTS = 50;
 const MAX_DIGESTS = 200;
-
-export interface WatchedConversation {
-  readonly dshcConversationId: string;
-  readonly serverConversationId: string;
-  readonly serverWorkspaceId: string;
-  readonly localWorkspaceId: string;
-  readonly lastTaskId: string;
-  readonly updatedAtMs: number;
-}
 
 /** An empty task id keeps the one that the conversation had. */
 export function watchConversation(
@@ -79,16 +77,6 @@ export function getStatusCounts(
   >;
 }
 
-export interface OutboxMetrics {
-  /** Null while nothing waits. */
-  readonly pendingOldestCreatedAtMs: number | null;
-  readonly pendingOldestWaitMs: number | null;
-  readonly attemptsPending: number;
-  readonly attemptsTotal: number;
-  /** How often the cloud held a newer version already. */
-  readonly staleRejectsTotal: number;
-}
-
 export function getObservabilityMetrics(
   store: SyncDatabase,
   { ownerScope, now = Date.now() }: OwnerRequest & { readonly now?: number },
@@ -113,15 +101,6 @@ export function getObservabilityMetrics(
   };
 }
 
-export interface TurnDigest {
-  readonly turnId: string;
-  readonly operationId: string;
-  readonly resultVersion: number;
-  readonly contentDigest: string;
-  readonly sendStatus: SendStatus;
-  readonly assistantMessageId: string;
-}
-
 export function listTurnDigestsByConversation(
   store: SyncDatabase,
   { ownerScope, dshcConversationId }: OwnerRequest & { readonly dshcConversationId: string },
@@ -144,8 +123,8 @@ export function listTurnDigestsByConversation(
 export function listTerminalRowDigests(
   store: SyncDatabase,
   { ownerScope, limit }: OwnerRequest & { readonly limit?: number },
-): Readonly<Record<string, string | number | null>>[] {
-  const rows = store.current.all<Record<string, string | number | null>>(
+): TerminalRowDigest[] {
+  const rows = store.current.all<TerminalRowDigest>(
     `SELECT id, kind, turn_id, operation_id, task_id, result_version, send_status, attempts, last_error_code,
        last_ack, assistant_message_id, updated_at_ms
      FROM outbox_entries WHERE owner_scope_hash = ? AND send_status <> 'pending'

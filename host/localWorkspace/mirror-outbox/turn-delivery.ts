@@ -1,10 +1,10 @@
 // Records one finished turn in its conversation's copy in the cloud. The copy is made with the first turn, and once
 // anew when it is gone; one that the user has deleted there stays deleted.
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { Sweep } from '../cloud-sync/sync-loop.ts';
 import type { PublicWorkspace } from '../store/records.ts';
-import type { StoredDeletionMark } from './deletion-marks.ts';
 import {
   type AnsweredPost,
   type Delivery,
@@ -66,7 +66,7 @@ function passGates(delivery: Delivery, { ownerScope }: Sweep, row: MirrorOutboxR
   if (workspace === null) return skip('WORKSPACE_GONE', 'workspace gone');
   if (workspace.shared === false) return skip('SYNC_DISABLED', 'sync disabled');
 
-  let mark: StoredDeletionMark | null = null;
+  let mark: DeletionMark | null = null;
   try {
     mark = store.getDeletionMark({ ownerScope, dshcConversationId: row.dshcConversationId });
   } catch (error) {
@@ -89,14 +89,14 @@ function cloudWorkspaceId({ store }: Delivery, workspace: PublicWorkspace, row: 
 }
 
 /** True unless the turn was provably made after the deletion. */
-function isCoveredByCloudDeletion(mark: StoredDeletionMark | null, { turnSeq }: MirrorOutboxRow): boolean {
+function isCoveredByCloudDeletion(mark: DeletionMark | null, { turnSeq }: MirrorOutboxRow): boolean {
   if (mark === null || mark.cloudDeletedAtMs === null) return false;
   const watermark = mark.cloudDeletedThroughTurnSeq;
   return turnSeq === null || watermark === null || turnSeq <= watermark;
 }
 
 /** One that can't be read counts as none. */
-function readMark({ delivery, sweep, row }: Turn): StoredDeletionMark | null {
+function readMark({ delivery, sweep, row }: Turn): DeletionMark | null {
   try {
     const { dshcConversationId } = row;
     return delivery.store.getDeletionMark({ ownerScope: sweep.ownerScope, dshcConversationId });

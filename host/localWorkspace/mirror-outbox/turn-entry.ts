@@ -9,6 +9,7 @@ import {
   textForm,
   textOrEmpty,
 } from '../../../src/services/dsh/text.ts';
+import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 
 export const MIRROR_OPERATION_ID_PREFIX = 'dsh-mirror-';
 export const MAX_ID_LENGTH = 200;
@@ -18,14 +19,17 @@ const MAX_TITLE_LENGTH = 200;
 const RESULT_VERSIONS = [0, 1, 2, 3];
 const TURN_STATUS_KINDS = ['completed', 'failed_placeholder_replaced'];
 
-const TURN_METADATA: Readonly<Record<string, (value: unknown) => boolean>> = {
+/** As the page gives it, unchecked. */
+type GivenTurn = PageRequest<'mirrorOutboxEnqueue'> & { readonly kind?: unknown };
+
+const TURN_METADATA = {
   title: (value) => isTextUpTo(value, MAX_TITLE_LENGTH),
   citations: Array.isArray,
   assistantMetadata: isRecord,
   documentArtifacts: Array.isArray,
-};
+} satisfies { readonly [Field in keyof GivenTurn]?: (value: unknown) => boolean };
 
-const TURN_ENQUEUE_KEYS = [
+const TURN_ENQUEUE_KEYS: readonly string[] = [
   'kind',
   'turnId',
   'operationId',
@@ -39,8 +43,8 @@ const TURN_ENQUEUE_KEYS = [
   'question',
   'answer',
   'turnSeq',
-  ...Object.keys(TURN_METADATA),
-];
+  ...(Object.keys(TURN_METADATA) as (keyof typeof TURN_METADATA)[]),
+] satisfies (keyof GivenTurn)[];
 
 export interface NormalizedTurnEntry {
   readonly kind: 'mirror_turn';
@@ -64,8 +68,9 @@ export interface NormalizedTurnEntry {
 }
 
 /** Fails with a code that says what is wrong with the entry. */
-export function normalizeTurnEntry(entry: unknown): NormalizedTurnEntry {
-  if (!isRecord(entry)) throw new Error('OUTBOX_ENTRY_INVALID');
+export function normalizeTurnEntry(given: unknown): NormalizedTurnEntry {
+  if (!isRecord(given)) throw new Error('OUTBOX_ENTRY_INVALID');
+  const entry: GivenTurn = given;
   const stranger = Object.keys(entry).find((key) => !TURN_ENQUEUE_KEYS.includes(key));
   if (stranger !== undefined) throw new Error(`OUTBOX_ENTRY_FIELD_REJECTED:${stranger}`);
   if (entry.kind !== 'mirror_turn') throw new Error('OUTBOX_KIND_INVALID');
@@ -120,10 +125,10 @@ function isTurnText(text: unknown): text is string {
   return typeof text === 'string' && !isBlank(text) && Buffer.byteLength(text) <= MAX_TURN_TEXT_BYTES;
 }
 
-function metadataJsonOf(entry: Readonly<Record<string, unknown>>): string {
+function metadataJsonOf(entry: GivenTurn): string {
   const metadata: Record<string, unknown> = {};
   for (const [key, hasForm] of Object.entries(TURN_METADATA)) {
-    const value = entry[key];
+    const value = entry[key as keyof typeof TURN_METADATA];
     if (value === undefined) continue;
     if (!hasForm(value)) throw new Error(`OUTBOX_METADATA_INVALID:${key}`);
     metadata[key] = value;

@@ -1,6 +1,7 @@
 // What the local workspace asks of the desktop: the system's dialogs, its other programs, and the main window's page.
 import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
 import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { livePageOf } from '../../common/callerCheck.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
@@ -19,7 +20,7 @@ export function createDesktop(
   };
 
   /** Whoever listens misses it while there is no window. */
-  const push = (listener: WorkspacePush, payload: object): void => {
+  const push = <Push extends WorkspacePush>(listener: Push, payload: WorkspaceNews<Push>): void => {
     livePageOf(getMainWindow())?.send(WORKSPACE_PUSH_CHANNELS[listener], payload);
   };
 
@@ -27,7 +28,11 @@ export function createDesktop(
     push,
 
     /** A push of which nobody waits to hear that it failed. */
-    announce(listener: WorkspacePush, payload: object, subject: string): void {
+    announce<Push extends WorkspacePush>(
+      listener: Push,
+      payload: WorkspaceNews<Push>,
+      subject: string,
+    ): void {
       try {
         push(listener, payload);
       } catch (error) {

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { BootstrapState } from '../../../src/services/dsh/workspaceRecords.ts';
 import { testToken } from '../../common/testToken.ts';
 import type { PublicWorkspace } from '../store/records.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
-import type { BootstrapState } from '../workspaceBootstrap.ts';
 
 test('the backend token names the owner, and a refused one changes nothing', async (t) => {
   const { ask, desktop, workspace } = startLocalWorkspace(t);
-  const signIn = (token: unknown) => desktop.localWorkspace.setIdentityToken(token);
+  const signIn = (token: unknown) => desktop.localWorkspace.setIdentityToken(token as string);
   const ownerScope = () => workspace.getDshLocalWorkspaceAccess()?.ownerScope();
   const owners: [object, string][] = [
     [{ userId: ' u1 ', sub: 'other' }, 'vokt-customer:u1'],

@@ -1,6 +1,7 @@
 // The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
 // written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
 import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Clock, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
@@ -87,7 +88,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     return currentOwnerScope;
   }
 
-  function broadcastArtifactsWritten(payload: object): void {
+  function broadcastArtifactsWritten(payload: WorkspaceNews<'onArtifactsWritten'>): void {
     desktop.announce('onArtifactsWritten', payload, '[local-workspace] artifacts-written');
   }
 

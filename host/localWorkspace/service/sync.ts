@@ -1,6 +1,7 @@
 // Starts the parts that tie the local workspace to the user's cloud account, and connects them with each other and
 // with the page. A part whose database fails to open stays away for the rest of the run; the others go on.
 import type { WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
+import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { SyncStoreOptions } from '../cloud-sync/sync-database.ts';
 import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
@@ -28,7 +29,7 @@ export interface SyncSurroundings {
   readonly findWorkspace: FindWorkspace;
   readonly desktop: Pick<Desktop, 'push' | 'announce'>;
   readonly fileRelease: FileRelease;
-  readonly broadcastArtifactsWritten: (notice: object) => void;
+  readonly broadcastArtifactsWritten: (notice: WorkspaceNews<'onArtifactsWritten'>) => void;
   now(): number;
 }
 
@@ -36,8 +37,10 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
   const { storeOptions, findWorkspace } = around;
   const { push, announce } = around.desktop;
   const log = (prefix: string) => (message: string) => console.info(`${prefix} ${message}`);
-  const announces = (listener: WorkspacePush, subject: string) => (notice: object) =>
-    announce(listener, notice, subject);
+  const announces =
+    <Push extends WorkspacePush>(listener: Push, subject: string) =>
+    (notice: WorkspaceNews<Push>) =>
+      announce(listener, notice, subject);
 
   const outboxStore = openSyncStore(
     parts.MirrorOutboxStore,

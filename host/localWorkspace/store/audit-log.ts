@@ -4,7 +4,7 @@ import { textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
-import { sanitizeErrorCode } from './errors.ts';
+import { type LocalWorkspaceErrorCode, sanitizeErrorCode } from './errors.ts';
 import { clampLimit } from './input.ts';
 
 export interface AuditContext {
@@ -29,7 +29,10 @@ export interface AuditEvent {
 }
 
 const OPERATION_PATTERN = /^[a-z][a-z0-9_]{3,48}$/;
-const CONFLICT_CODES = ['VERSION_CONFLICT', 'FILE_EXISTS'];
+const CONFLICT_CODES: readonly string[] = [
+  'VERSION_CONFLICT',
+  'FILE_EXISTS',
+] satisfies LocalWorkspaceErrorCode[];
 const WRITES_BETWEEN_PRUNES = 100;
 
 /**

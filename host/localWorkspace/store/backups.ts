@@ -2,6 +2,7 @@
 // folder. One budget holds for all of them together, whoever owns them; the oldest go first.
 import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
+import type { BackupCleanup, PublicBackup } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
@@ -10,7 +11,7 @@ import type { ColumnValue } from '../sealed-database.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { versionForStat } from './disk-identity.ts';
-import { storeError } from './errors.ts';
+import { isStoreError, storeError } from './errors.ts';
 import type { FileLocation } from './file-location.ts';
 import { assertId, BACKUP_ID_PATTERN, clampLimit, FILE_ID_PATTERN } from './input.ts';
 import {
@@ -34,10 +35,6 @@ export interface BackupRow {
   readonly created_at: string;
 }
 
-export interface PublicBackup extends Omit<BackupRow, 'name_enc' | 'relative_path_enc'> {
-  readonly name: string;
-}
-
 export interface BackupRequest extends WorkspaceRequest {
   readonly backupId: string;
 }
@@ -56,7 +53,7 @@ export function changeWithBackup(context: StoreContext, change: (backUp: BackUp)
       backupId = createBackup(context, ...document);
     });
   } catch (error) {
-    if (errorText(error) !== 'VERSION_CONFLICT') removeBackups(context, 'id = ?', backupId);
+    if (!isStoreError(error, 'VERSION_CONFLICT')) removeBackups(context, 'id = ?', backupId);
     throw error;
   }
 }
@@ -230,12 +227,6 @@ export function requireBackup(
   );
   if (!row) throw storeError('BACKUP_NOT_FOUND');
   return row;
-}
-
-export interface BackupCleanup {
-  readonly success: true;
-  readonly code: 'OK';
-  readonly removed: number;
 }
 
 /** Removes the workspace's backups above an age. An age of 0 removes every one; what is no number counts as absent. */

@@ -1,15 +1,14 @@
 // Reads files of a workspace: texts page by page, everything else as bytes.
+import type {
+  DocumentBinaryContent,
+  DocumentTextPage,
+  FileBytesContent,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { type FileContent, readContent } from './file-content.ts';
-import {
-  capabilityForName,
-  extensionOf,
-  type FileCapability,
-  mimeForExtension,
-  SUPPORTED_EXTENSIONS,
-} from './file-kinds.ts';
+import { capabilityForName, extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import {
   type FileLocation,
   type FileRequest,
@@ -27,39 +26,6 @@ interface PageOfText {
   /** In UTF-16 code units, like the length. */
   readonly offset?: number;
   readonly length?: number;
-}
-
-export interface DocumentTextPage {
-  readonly success: true;
-  readonly code: 'OK';
-  readonly workspace_id: string;
-  readonly relative_path: string;
-  readonly content: string;
-  readonly offset: number;
-  readonly has_more: boolean;
-  readonly version: string;
-  readonly capability: FileCapability;
-}
-
-export interface DocumentBinaryContent {
-  readonly success: true;
-  readonly code: 'OK';
-  readonly workspace_id: string;
-  readonly relative_path: string;
-  readonly bytes: Uint8Array;
-  readonly mime_type: string;
-  readonly version: string;
-  readonly capability: FileCapability;
-}
-
-export interface FileBytesContent {
-  readonly success: true;
-  readonly code: 'OK';
-  readonly workspace_id: string;
-  readonly bytes: Uint8Array;
-  readonly mime_type: string;
-  readonly size: number;
-  readonly version: string;
 }
 
 export function readDocument(context: StoreContext, request: PathRequest & PageOfText): DocumentTextPage {

@@ -1,6 +1,11 @@
 // Creates documents in a workspace and replaces their content.
 import { statSync } from 'node:fs';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type {
+  CreatedDocument,
+  UpdatedDocument,
+  WrittenDocument,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
@@ -34,23 +39,6 @@ interface CreateRequest extends PathRequest {
   /** False, and nothing else, lets a file that is there be replaced. */
   readonly expectedAbsent?: boolean;
   readonly area?: UserFileArea;
-}
-
-interface WrittenDocument {
-  readonly success: true;
-  readonly code: 'OK';
-  readonly workspace_id: string;
-  readonly relative_path: string;
-  readonly version: string;
-}
-
-export interface CreatedDocument extends WrittenDocument {
-  readonly file_id: string;
-  readonly changes: { readonly created: true };
-}
-
-export interface UpdatedDocument extends WrittenDocument {
-  readonly changes: { readonly updated: true };
 }
 
 export function createDocument(

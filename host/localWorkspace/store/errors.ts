@@ -1,24 +1,34 @@
 // The failures that callers of the workspace store compare by their message.
+import { errorText } from '../../common/errorText.ts';
 
-export type LocalWorkspaceErrorCode =
-  // Paths and workspaces
-  | 'PATH_OUTSIDE_WORKSPACE'
+/** Those that users bring about: the page has words for each. */
+export type UserErrorCode =
   | 'SYMLINK_BLOCKED'
   | 'FILE_NOT_FOUND'
-  | 'WORKSPACE_NOT_FOUND'
   | 'WORKSPACE_UNAVAILABLE'
-  | 'BINARY_CONTENT_INVALID'
-  | 'FILE_NAME_CONFLICT'
-  // Files
   | 'FILE_EXISTS'
   | 'FILE_TOO_LARGE'
   | 'FORMAT_UNSUPPORTED'
   | 'FILE_NAME_INVALID'
+  | 'SYSTEM_OPEN_FAILED'
+  | 'VERSION_CONFLICT'
+  | 'WORKSPACE_NOT_ACTIVE_CANDIDATE'
+  | 'BACKUP_FAILED'
+  | 'BACKUP_NOT_FOUND'
+  | 'BACKUP_CORRUPT'
+  | 'CONVERSATION_CACHE_TOO_LARGE';
+
+export type LocalWorkspaceErrorCode =
+  | UserErrorCode
+  // Paths and workspaces
+  | 'PATH_OUTSIDE_WORKSPACE'
+  | 'WORKSPACE_NOT_FOUND'
+  | 'BINARY_CONTENT_INVALID'
+  | 'FILE_NAME_CONFLICT'
+  // Files
   | 'FILE_AREA_INVALID'
   | 'FILE_NOT_INDEXED'
   | 'NOT_A_DIRECTORY'
-  | 'SYSTEM_OPEN_FAILED'
-  | 'VERSION_CONFLICT'
   | 'ATTACHMENT_SESSION_ID_INVALID'
   // The list of workspaces
   | 'WORKSPACE_TYPE_INVALID'
@@ -27,14 +37,9 @@ export type LocalWorkspaceErrorCode =
   | 'WORKSPACE_NAME_INVALID'
   | 'WORKSPACE_SHARED_INVALID'
   | 'DEFAULT_WORKSPACE_UNDELETABLE'
-  | 'WORKSPACE_NOT_ACTIVE_CANDIDATE'
   // Backups, conversation cache and grants
-  | 'BACKUP_FAILED'
-  | 'BACKUP_NOT_FOUND'
-  | 'BACKUP_CORRUPT'
   | 'RESTORE_CONFLICT_UNRESOLVED'
   | 'CONVERSATION_CACHE_KIND_INVALID'
-  | 'CONVERSATION_CACHE_TOO_LARGE'
   | 'GRANT_CAPABILITY_KEY_INVALID'
   | 'GRANT_TOOL_NAME_INVALID'
   | 'GRANT_CONTENT_CLASS_INVALID'
@@ -54,6 +59,10 @@ export type LocalWorkspaceErrorCode =
 
 export function storeError(code: LocalWorkspaceErrorCode): Error {
   return new Error(code);
+}
+
+export function isStoreError(error: unknown, code: LocalWorkspaceErrorCode): boolean {
+  return errorText(error) === code;
 }
 
 const ERROR_CODE_PATTERN = /^[A-Z][A-Z0-9_]{2,40}$/;

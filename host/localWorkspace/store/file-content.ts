@@ -6,7 +6,7 @@ import { storeError } from './errors.ts';
 import { maxBytesFor } from './file-kinds.ts';
 
 export interface FileContent {
-  readonly bytes: Buffer;
+  readonly bytes: Buffer<ArrayBuffer>;
   readonly version: string;
   readonly size: number;
   readonly mtimeNs: bigint;

@@ -2,10 +2,8 @@
 // the sets of extensions, the capability record and the MIME type follow. Extensions are in lower case with
 // their dot.
 import path from 'node:path';
+import type { FileCapability, PreviewKind } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { StoreLimits } from './context.ts';
-
-export type PreviewKind =
-  'markdown' | 'plaintext' | 'html' | 'sheet' | 'docx' | 'pdf' | 'pptx' | 'image' | 'unsupported';
 
 interface FileKind {
   readonly mimeType: string;
@@ -89,21 +87,6 @@ export const MIME_IMPORT_EXTENSIONS: ReadonlyMap<string, string> = new Map(
     'text/x-python': '.py',
   }),
 );
-
-export interface FileCapability {
-  /** Without the dot; empty when the name has none. */
-  readonly file_ext: string;
-  readonly mime_type: string;
-  readonly preview_kind: PreviewKind;
-  readonly can_preview: boolean;
-  readonly can_read_text: boolean;
-  readonly can_read_binary: boolean;
-  readonly can_edit_directly: boolean;
-  readonly can_open_system: boolean;
-  readonly can_export: boolean;
-  readonly readonly: boolean;
-  readonly reason: '' | 'FORMAT_UNSUPPORTED';
-}
 
 /** From the last dot of the base name on, in lower case; a name whose only dot comes first has none. */
 export function extensionOf(name: string): string {

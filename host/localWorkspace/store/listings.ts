@@ -1,12 +1,17 @@
 // Lists what lies in a workspace's folder, and what the index knows of it.
 import { lstatSync, opendirSync } from 'node:fs';
 import path from 'node:path';
+import type {
+  FileCapability,
+  WorkspaceTreeEntry,
+  WorkspaceTreeLevel,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { versionForStat } from './disk-identity.ts';
 import { storeError } from './errors.ts';
-import { capabilityForName, type FileCapability, isDocumentName } from './file-kinds.ts';
+import { capabilityForName, isDocumentName } from './file-kinds.ts';
 import { type FileLocation, type FileRequest, locatePath } from './file-location.ts';
 import { exactEntry, type FolderEntry } from './folder-entries.ts';
 import { clampLimit } from './input.ts';
@@ -60,24 +65,6 @@ export function listEntries(
       };
     })
     .toArray();
-}
-
-export interface WorkspaceTreeEntry {
-  readonly name: string;
-  readonly path: string;
-  readonly is_directory: boolean;
-  readonly size: number;
-  readonly mtime_ms: number;
-}
-
-export interface WorkspaceTreeLevel {
-  readonly success: true;
-  readonly code: 'OK';
-  readonly workspace_id: string;
-  readonly relative_path: string;
-  readonly entries: WorkspaceTreeEntry[];
-  /** True when the folder holds more than is listed. */
-  readonly truncated: boolean;
 }
 
 /** One level of the folder tree as users see it: folders first, each kind by name. */

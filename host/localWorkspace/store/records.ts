@@ -1,24 +1,34 @@
 // Rows of the store's database and the records that callers get for them. A workspace is only worked in while its
 // folder is still the one that was recorded; another owner's workspace is answered like a missing one.
 import path from 'node:path';
+import {
+  type FileArea,
+  type PublicFile,
+  type PublicWorkspace,
+  SESSION_ATTACHMENT_AREA,
+  USER_FILE_AREAS,
+  type UserFileArea,
+  type WorkspaceSource,
+  type WorkspaceStatus,
+  type WorkspaceType,
+  type WrittenFile,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { findRecordedFolder, type RecordedFolder } from './disk-identity.ts';
 import { storeError } from './errors.ts';
-import { capabilityForName, type FileCapability } from './file-kinds.ts';
+import { capabilityForName } from './file-kinds.ts';
 import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './input.ts';
 
-export const WORKSPACE_TYPES = ['user-local', 'managed-local'] as const;
-export const WORKSPACE_SOURCES = ['user', 'system', 'legacy'] as const;
-export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];
-export type WorkspaceSource = (typeof WORKSPACE_SOURCES)[number];
-export type WorkspaceStatus = 'available' | 'degraded';
-
-export const SESSION_ATTACHMENT_AREA = 'session_attachment';
-/** The areas that a caller may choose: the user's own files, and what the application and the agent wrote. */
-export const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
-export type UserFileArea = (typeof USER_FILE_AREAS)[number];
-export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
+export {
+  type FileArea,
+  type PublicFile,
+  type PublicWorkspace,
+  SESSION_ATTACHMENT_AREA,
+  USER_FILE_AREAS,
+  type UserFileArea,
+  type WrittenFile,
+};
 
 export interface OwnerRequest {
   readonly ownerScope: string;
@@ -51,25 +61,6 @@ export interface DecodedWorkspace extends WorkspaceRow {
   readonly display: string;
 }
 
-export interface PublicWorkspace {
-  readonly id: string;
-  readonly name: string;
-  readonly workspace_mode: 'local_files';
-  readonly origin: 'local';
-  readonly sync_policy: 'never';
-  /** Absent while the workspace is bound to no conversation workspace of the cloud. */
-  readonly conversation_workspace_id?: string;
-  /** The folder's base name. */
-  readonly directory_display: string;
-  readonly status: WorkspaceStatus;
-  readonly type: WorkspaceType;
-  readonly source: WorkspaceSource;
-  readonly is_default: boolean;
-  readonly shared: boolean;
-  readonly created_at: string;
-  readonly updated_at: string;
-}
-
 export interface FileRow {
   readonly id: string;
   readonly workspace_id: string;
@@ -80,31 +71,10 @@ export interface FileRow {
   readonly version: string;
   readonly size: number;
   readonly mtime_ns: string;
-  readonly summary_provider: 'rule' | 'metadata';
+  readonly summary_provider: PublicFile['summary_provider'];
   readonly area: FileArea;
   readonly updated_at: string;
   readonly session_id: string | null;
-}
-
-/** What the operations that write a file return for it. */
-export interface WrittenFile {
-  readonly id: string;
-  readonly workspace_id: string;
-  readonly relative_path: string;
-  readonly name: string;
-  readonly content_hash: string;
-  readonly version: string;
-  readonly size: number;
-  readonly area: FileArea;
-  /** Only for the attachments of a chat session. */
-  readonly session_id?: string;
-  readonly capability: FileCapability;
-}
-
-export interface PublicFile extends WrittenFile {
-  readonly summary: string;
-  readonly summary_provider: FileRow['summary_provider'];
-  readonly updated_at: string;
 }
 
 /** What indexing tells about the file that it has just recorded. */

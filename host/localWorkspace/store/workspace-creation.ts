@@ -3,6 +3,13 @@
 // id. A folder is known again by its identity on the disk and its time of birth, not by its path.
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
+import {
+  WORKSPACE_SOURCES,
+  WORKSPACE_TYPES,
+  type WorkspaceCreation,
+  type WorkspaceSource,
+  type WorkspaceType,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { createLocalId, hashIdentity } from '../local-agent-crypto.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
@@ -19,12 +26,8 @@ import {
   type OwnerRequest,
   type PublicWorkspace,
   requireWorkspaceRow,
-  WORKSPACE_SOURCES,
-  WORKSPACE_TYPES,
   type WorkspaceRequest,
   type WorkspaceRow,
-  type WorkspaceSource,
-  type WorkspaceType,
 } from './records.ts';
 import { removeWorkspaceIndex } from './workspace-deletion.ts';
 import {
@@ -47,12 +50,6 @@ export interface CreateRequest extends LinkRequest {
   readonly isDefault?: boolean;
   /** Needed for a managed workspace. */
   readonly workspaceId?: string;
-}
-
-export interface WorkspaceCreation {
-  readonly workspace: PublicWorkspace;
-  /** True when the owner already had the workspace. */
-  readonly restored: boolean;
 }
 
 export function createLocalWorkspace(context: StoreContext, request: CreateRequest): WorkspaceCreation {

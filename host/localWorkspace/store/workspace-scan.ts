@@ -1,6 +1,7 @@
 // Brings the index up to date with a workspace's folder, whatever other programs did there.
 import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
+import type { WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
 import { isTemporaryName } from '../atomic-write.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
@@ -30,14 +31,6 @@ const FILES_PER_COMMIT = 4000;
 const CLOCK_TICK_MS = 50;
 /** Another computer may be saving into a shared folder right now. */
 const LEFTOVER_AGE_MS = 24 * 60 * 60 * 1000;
-
-export interface WorkspaceScanSummary {
-  readonly success: true;
-  readonly scanned: number;
-  /** Files that are new or have changed. */
-  readonly parsed: number;
-  readonly unchanged: number;
-}
 
 export interface ScanRequest extends WorkspaceRequest {
   readonly limit?: number;

@@ -3,6 +3,7 @@
 import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
+import { type LocalWorkspaceErrorCode, storeError } from '../../../localWorkspace/store/errors.ts';
 import { type PublicFile, USER_FILE_AREAS } from '../../../localWorkspace/store/records.ts';
 import { tellApart } from '../fileNames.ts';
 
@@ -21,12 +22,13 @@ export interface WorkspaceFileEntry extends WorkspaceFileRef {
 
 /** Each reason with what the store's error says; the first that fits counts. */
 const STORE_ERRORS = [
-  ['workspace-not-found', /WORKSPACE_NOT_FOUND/],
-  ['file-not-found', /FILE_NOT_FOUND/],
-  ['unsupported', /FORMAT_UNSUPPORTED/],
-  ['too-large', /FILE_TOO_LARGE/],
-  ['forbidden', /PATH_OUTSIDE_WORKSPACE|SYMLINK_BLOCKED/],
-] as const;
+  ['workspace-not-found', 'WORKSPACE_NOT_FOUND'],
+  ['file-not-found', 'FILE_NOT_FOUND'],
+  ['unsupported', 'FORMAT_UNSUPPORTED'],
+  ['too-large', 'FILE_TOO_LARGE'],
+  ['forbidden', 'PATH_OUTSIDE_WORKSPACE'],
+  ['forbidden', 'SYMLINK_BLOCKED'],
+] as const satisfies (readonly [string, LocalWorkspaceErrorCode])[];
 /** Any other error, as when nobody is signed in. */
 const OTHER_ERROR = ['store-unavailable'] as const;
 
@@ -75,7 +77,7 @@ export function createWorkspaceResourceStoreAdapter({
         );
         const file =
           listed.find(({ id }) => id === fileId) ?? store.findFileRowById({ ...workspace, fileId });
-        if (file === null) throw new Error('FILE_NOT_FOUND');
+        if (file === null) throw storeError('FILE_NOT_FOUND');
         return { entry: { ...entryOf(file), ...tellApart(listed)(file) } };
       }),
     async readTextPage({ workspaceId, fileId, offset, length }) {
@@ -107,7 +109,7 @@ async function answer<T>(ask: () => T): StoreAnswer<T> {
     return { ok: true, ...ask() };
   } catch (error) {
     const message = errorText(error);
-    const [reason] = STORE_ERRORS.find(([, code]) => code.test(message)) ?? OTHER_ERROR;
+    const [reason] = STORE_ERRORS.find(([, code]) => message.includes(code)) ?? OTHER_ERROR;
     return { ok: false, reason };
   }
 }

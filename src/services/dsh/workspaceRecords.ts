@@ -1,0 +1,190 @@
+// What the host tells of the user's workspaces, their files and earlier versions of these. The workspace store makes
+// these records, and the page shows them.
+
+export const WORKSPACE_TYPES = ['user-local', 'managed-local'] as const;
+export const WORKSPACE_SOURCES = ['user', 'system', 'legacy'] as const;
+export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];
+export type WorkspaceSource = (typeof WORKSPACE_SOURCES)[number];
+export type WorkspaceStatus = 'available' | 'degraded';
+
+export interface PublicWorkspace {
+  readonly id: string;
+  readonly name: string;
+  readonly workspace_mode: 'local_files';
+  readonly origin: 'local';
+  readonly sync_policy: 'never';
+  /** Absent while the workspace is bound to no conversation workspace of the cloud. */
+  readonly conversation_workspace_id?: string;
+  /** The folder's base name. */
+  readonly directory_display: string;
+  readonly status: WorkspaceStatus;
+  readonly type: WorkspaceType;
+  readonly source: WorkspaceSource;
+  /** The one that there always is. */
+  readonly is_default: boolean;
+  /** With the user's cloud account. */
+  readonly shared: boolean;
+  readonly created_at: string;
+  readonly updated_at: string;
+}
+
+export interface WorkspaceCreation {
+  readonly workspace: PublicWorkspace;
+  /** True when the owner already had the workspace. */
+  readonly restored: boolean;
+}
+
+/** Which workspace is active for whoever signed in. */
+export interface BootstrapState {
+  /** "pending" until a first run has ended. */
+  readonly state: 'pending' | 'unavailable' | 'ready';
+  readonly ownerScope: string;
+  readonly activeWorkspaceId: string | null;
+  readonly activeWorkspaceIsDefault: boolean;
+  /** The default workspace, where its folder is missing although it held files. */
+  readonly degradedWorkspaceIds: readonly string[];
+}
+
+export interface WorkspaceDetails extends Pick<PublicWorkspace, 'name' | 'type' | 'source' | 'status'> {
+  readonly workspaceId: string;
+  readonly isDefault: boolean;
+  readonly directoryAvailable: boolean;
+  /** Also where nothing is found there any more. */
+  readonly rootPath: string;
+}
+
+export interface WorkspaceScanSummary {
+  readonly success: true;
+  readonly scanned: number;
+  /** Files that are new or have changed. */
+  readonly parsed: number;
+  readonly unchanged: number;
+}
+
+export const SESSION_ATTACHMENT_AREA = 'session_attachment';
+/** The areas that a caller may choose: the user's own files, and what the application and the agent wrote. */
+export const USER_FILE_AREAS = ['my_file', 'output_file'] as const;
+export type UserFileArea = (typeof USER_FILE_AREAS)[number];
+export type FileArea = UserFileArea | typeof SESSION_ATTACHMENT_AREA;
+
+export type PreviewKind =
+  'markdown' | 'plaintext' | 'html' | 'sheet' | 'docx' | 'pdf' | 'pptx' | 'image' | 'unsupported';
+
+/** What can be done with a file, told by its name alone. */
+export interface FileCapability {
+  /** Without the dot; empty when the name has none. */
+  readonly file_ext: string;
+  readonly mime_type: string;
+  readonly preview_kind: PreviewKind;
+  readonly can_preview: boolean;
+  readonly can_read_text: boolean;
+  readonly can_read_binary: boolean;
+  readonly can_edit_directly: boolean;
+  readonly can_open_system: boolean;
+  readonly can_export: boolean;
+  readonly readonly: boolean;
+  readonly reason: '' | 'FORMAT_UNSUPPORTED';
+}
+
+/** What the operations that write a file return for it. */
+export interface WrittenFile {
+  readonly id: string;
+  readonly workspace_id: string;
+  readonly relative_path: string;
+  readonly name: string;
+  readonly content_hash: string;
+  readonly version: string;
+  /** In bytes. */
+  readonly size: number;
+  readonly area: FileArea;
+  /** Only for the attachments of a chat session. */
+  readonly session_id?: string;
+  readonly capability: FileCapability;
+}
+
+export interface PublicFile extends WrittenFile {
+  readonly summary: string;
+  readonly summary_provider: 'rule' | 'metadata';
+  readonly updated_at: string;
+}
+
+export interface WorkspaceTreeEntry {
+  readonly name: string;
+  readonly path: string;
+  readonly is_directory: boolean;
+  readonly size: number;
+  readonly mtime_ms: number;
+}
+
+interface Done {
+  readonly success: true;
+  readonly code: 'OK';
+}
+
+interface DoneInWorkspace extends Done {
+  readonly workspace_id: string;
+}
+
+/** Folders come first. */
+export interface WorkspaceTreeLevel extends DoneInWorkspace {
+  readonly relative_path: string;
+  readonly entries: WorkspaceTreeEntry[];
+  /** True when the folder holds more than is listed. */
+  readonly truncated: boolean;
+}
+
+export interface DocumentTextPage extends DoneInWorkspace {
+  readonly relative_path: string;
+  readonly content: string;
+  readonly offset: number;
+  readonly has_more: boolean;
+  readonly version: string;
+  readonly capability: FileCapability;
+}
+
+export interface DocumentBinaryContent extends DoneInWorkspace {
+  readonly relative_path: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly mime_type: string;
+  readonly version: string;
+  readonly capability: FileCapability;
+}
+
+export interface FileBytesContent extends DoneInWorkspace {
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  readonly mime_type: string;
+  readonly size: number;
+  /** To be given back when the file is written, so that nobody else's change is lost. */
+  readonly version: string;
+}
+
+export interface WrittenDocument extends DoneInWorkspace {
+  readonly relative_path: string;
+  readonly version: string;
+}
+
+export interface CreatedDocument extends WrittenDocument {
+  readonly file_id: string;
+  readonly changes: { readonly created: true };
+}
+
+export interface UpdatedDocument extends WrittenDocument {
+  readonly changes: { readonly updated: true };
+}
+
+/** What a file held until it was replaced or deleted. */
+export interface PublicBackup {
+  readonly id: string;
+  readonly workspace_id: string;
+  readonly file_id: string;
+  readonly name: string;
+  readonly version: string;
+  readonly area: FileArea;
+  readonly size: number;
+  /** When it was replaced or deleted. */
+  readonly created_at: string;
+}
+
+export interface BackupCleanup extends Done {
+  readonly removed: number;
+}
