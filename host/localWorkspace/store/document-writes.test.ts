@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { SealedDatabase } from '../sealed-database.ts';
 import { fillDisk, openTestWorkspace } from '../testStore.ts';
 
 const read = (...names: string[]) => readFileSync(path.join(...names), 'utf8');
@@ -31,6 +32,16 @@ test('of two writers at once one wins, and the other learns of it', async (t) =>
   assert.deepEqual(await outcomeOf([update('3'), update('4')]), ['written', 'VERSION_CONFLICT']);
   assert.equal(read(root, 'a.md'), '3');
   assert.deepEqual(readdirSync(root), ['a.md']);
+});
+
+test('a save reads the records of its namesakes only', async (t) => {
+  const { store, scope, addFile } = openTestWorkspace(t);
+  for (let number = 10; number < 60; number += 1) addFile(`证据 ${number}.txt`);
+  store.scanWorkspace(scope);
+  const { mock: reading } = t.mock.method(SealedDatabase.prototype, 'unseal');
+  for (const relativePath of ['证据 10.txt', '证据 60.txt'])
+    await store.createDocument({ ...scope, relativePath, content: '', expectedAbsent: false });
+  assert.ok(reading.callCount() < 50, `${reading.callCount()} records`);
 });
 
 test('whatever is replaced or deleted can be had back', async (t) => {

@@ -11,7 +11,7 @@ import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
-import { listKnownFiles } from './file-index.ts';
+import { listNamesakes } from './file-index.ts';
 import { DERIVED_BINARY_CREATE_EXTENSIONS, EDITABLE_TEXT_EXTENSIONS, extensionOf } from './file-kinds.ts';
 import {
   type FileLocation,
@@ -115,7 +115,7 @@ export function updateDocument(
     'document_replace',
     () => {
       const relativePath = withSlashes(safeRelativePath(request.relativePath));
-      const files = listKnownFiles(context, request.workspaceId);
+      const files = listNamesakes(context, request.workspaceId, relativePath);
       return { ...request, fileId: files.find((file) => file.path === relativePath)?.id };
     },
     async () => {

@@ -5,6 +5,7 @@ import { hash } from 'node:crypto';
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
+import type { SealedDatabase } from '../sealed-database.ts';
 import type { StoreContext } from './context.ts';
 import { foldedName, isOtherSpelling } from './disk-identity.ts';
 import { type FileContent, readContent } from './file-content.ts';
@@ -14,6 +15,7 @@ import {
   type DecodedWorkspace,
   type FileArea,
   type FileRow,
+  findFileRow,
   type IndexedFile,
   removeIndexedFile,
 } from './records.ts';
@@ -28,18 +30,38 @@ export interface KnownFile
   readonly path: string;
 }
 
+const KNOWN_COLUMNS = 'file.id, relative_path_enc, content_hash, version, area, file.updated_at, session_id';
+
 export function listKnownFiles(context: StoreContext, workspaceId: string): KnownFile[] {
   return [...knownFiles(context, workspaceId)];
 }
 
 /** All as they are now. Their paths are unsealed one by one, which takes most of the time. */
 export function* knownFiles({ database }: StoreContext, workspaceId: string): Generator<KnownFile> {
-  const rows = database.all<FileRow>(
-    `SELECT id, relative_path_enc, content_hash, version, area, updated_at, session_id
-     FROM linked_files WHERE workspace_id = ? ORDER BY rowid`,
-    workspaceId,
-  );
-  for (const row of rows) yield Object.assign(row, { path: database.unseal(row.relative_path_enc) });
+  const sql = `SELECT ${KNOWN_COLUMNS} FROM linked_files AS file WHERE workspace_id = ? ORDER BY rowid`;
+  for (const row of database.all<FileRow>(sql, workspaceId)) yield withPath(database, row);
+}
+
+const withPath = (database: SealedDatabase, row: FileRow): KnownFile =>
+  Object.assign(row, { path: database.unseal(row.relative_path_enc) });
+
+/** CROSS JOIN makes the engine begin with the files that have the word, and of the words with the rarest one. */
+const NAMESAKES_SQL = `
+SELECT ${KNOWN_COLUMNS} FROM linked_index_tokens AS hit CROSS JOIN linked_files AS file ON file.id = hit.file_id
+WHERE hit.field_type = 'filename' AND file.workspace_id = ? AND hit.token = (
+  SELECT word.value FROM json_each(?) AS word LEFT JOIN linked_index_tokens AS other ON other.token = word.value
+  GROUP BY word.key ORDER BY COUNT(other.token) LIMIT 1
+) ORDER BY file.rowid`;
+
+/** Some files of the workspace, among them all that can lie at the path: they share the words of its name. */
+export function listNamesakes(context: StoreContext, workspaceId: string, relativePath: string): KnownFile[] {
+  const { database, keys } = context;
+  const words = normalizeSearchTokens(path.posix.parse(relativePath).name);
+  if (words.length === 0) return listKnownFiles(context, workspaceId);
+  const tokens = words.map((word) => hmacToken(keys.index, word));
+  return database
+    .all<FileRow>(NAMESAKES_SQL, workspaceId, JSON.stringify(tokens))
+    .map((row) => withPath(database, row));
 }
 
 export function findFileByPath(
@@ -47,7 +69,7 @@ export function findFileByPath(
   workspace: DecodedWorkspace,
   relativePath: string,
 ): KnownFile | undefined {
-  return filesAtPath(workspace, listKnownFiles(context, workspace.id), relativePath)[0];
+  return filesAtPath(workspace, listNamesakes(context, workspace.id, relativePath), relativePath)[0];
 }
 
 /** Those that hold the path, or else hold it in another spelling where the disk takes both for one. */
@@ -83,9 +105,9 @@ export function indexFile(
 ): IndexedFile {
   const relativePath = toRelative(workspace, target);
   const content = readForIndex(context, workspace, relativePath);
-  const known = listKnownFiles(context, workspace.id);
-  const atPath = filesAtPath(workspace, known, relativePath);
-  const existing = known.find(({ id }) => id === options.preferredFileId) ?? atPath[0];
+  const atPath = filesAtPath(workspace, listNamesakes(context, workspace.id, relativePath), relativePath);
+  const preferred = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
+  const existing = preferred ? withPath(context.database, preferred) : atPath[0];
   return context.database.transaction(() =>
     recordFile(context, { workspaceId: workspace.id, relativePath, content, atPath, existing }, options),
   );
