@@ -30,6 +30,9 @@ test('files are found in every area and read as what they are; each failure has 
   symlinkSync(path.join(root, '合同.docx'), path.join(root, '改名.txt'));
   const page = { offset: 2, length: 4 };
 
+  const countLists = () =>
+    store.listAuditEvents({ ownerScope }).filter(({ operation }) => operation === 'document_list').length;
+  const listsBefore = countLists();
   const found = await adapter.lookupFile(complaint);
   assert.ok(found.ok);
   const { contentHash, ...entry } = found.entry;
@@ -43,6 +46,8 @@ test('files are found in every area and read as what they are; each failure has 
     canReadText: true,
   });
   assert.ok((await adapter.lookupFile({ workspaceId, fileId: attachment.id })).ok);
+  // One of each area for all files of a call: a list takes longer than everything else about a file.
+  assert.equal(countLists() - listsBefore, 2);
   assert.deepEqual(await adapter.readTextPage({ ...complaint, ...page }), {
     ok: true,
     content: '判令被告',

@@ -4,7 +4,11 @@ import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceRes
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { type LocalWorkspaceErrorCode, storeError } from '../../../localWorkspace/store/errors.ts';
-import { type PublicFile, USER_FILE_AREAS } from '../../../localWorkspace/store/records.ts';
+import {
+  type PublicFile,
+  USER_FILE_AREAS,
+  type WorkspaceRequest,
+} from '../../../localWorkspace/store/records.ts';
 import { tellApart } from '../fileNames.ts';
 
 export interface WorkspaceFileEntry extends WorkspaceFileRef {
@@ -62,23 +66,38 @@ export async function createDefaultWorkspaceResourceStoreAdapter(): Promise<Work
   return access && createWorkspaceResourceStoreAdapter(access);
 }
 
-/** Each operation is done for whoever is signed in at that moment. */
+/**
+ * Each operation is done for whoever is signed in at that moment. Made anew for each call: all files that are looked up in
+ * it are compared with one list of their namesakes.
+ */
 export function createWorkspaceResourceStoreAdapter({
   store,
   ownerScope,
 }: Pick<LocalWorkspaceAccess, 'store' | 'ownerScope'>): WorkspaceStoreAdapter {
+  const namesIn = new Map<string, ReturnType<typeof tellApart>>();
+
+  /** Fails for a foreign workspace. */
+  function namesOfWorkspace(workspace: WorkspaceRequest): ReturnType<typeof tellApart> {
+    const key = `${workspace.workspaceId} ${workspace.ownerScope}`;
+    let names = namesIn.get(key);
+    if (!names) {
+      const listed = USER_FILE_AREAS.flatMap((area) =>
+        store.listFiles({ ...workspace, area, limit: MOST_LISTED }),
+      );
+      names = tellApart(listed);
+      namesIn.set(key, names);
+    }
+    return names;
+  }
+
   return {
     lookupFile: ({ workspaceId, fileId }) =>
       answer(() => {
         const workspace = { ownerScope: ownerScope(), workspaceId };
-        // The lists tell a foreign workspace from a missing file, and hold most files that are asked for.
-        const listed = USER_FILE_AREAS.flatMap((area) =>
-          store.listFiles({ ...workspace, area, limit: MOST_LISTED }),
-        );
-        const file =
-          listed.find(({ id }) => id === fileId) ?? store.findFileRowById({ ...workspace, fileId });
+        const namesOf = namesOfWorkspace(workspace);
+        const file = store.findFileRowById({ ...workspace, fileId });
         if (file === null) throw storeError('FILE_NOT_FOUND');
-        return { entry: { ...entryOf(file), ...tellApart(listed)(file) } };
+        return { entry: { ...entryOf(file), ...namesOf(file) } };
       }),
     async readTextPage({ workspaceId, fileId, offset, length }) {
       const page = await answer(() => {
