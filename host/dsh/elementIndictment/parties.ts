@@ -1,6 +1,6 @@
 // Whose pleading a court's form is: only the parties' names tell. One conversation may well lead from one client's to the
 // next one's, on the same form.
-import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { cutText, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
@@ -43,5 +43,8 @@ export function compareParties(
   };
 }
 
+/** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
+const COMPARED_LENGTH = 1000;
+
 /** However its brackets and blanks are written. */
-const plainName = (name: string) => name.normalize('NFKC').replace(/\s/g, '');
+const plainName = (name: string) => cutText(name, COMPARED_LENGTH).normalize('NFKC').replace(/\s/g, '');

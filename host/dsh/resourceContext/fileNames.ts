@@ -29,19 +29,28 @@ export const nameInList = ({
   readonly toldName?: string;
 }) => listedName(toldName);
 
+interface Place {
+  /** How many namesakes lie there and below. */
+  count: number;
+  readonly folders: Map<string, Place>;
+}
+
 /** What to add to the record of a file that lies among these, or is attached beside them. */
 export function tellApart(
   files: readonly ListedFile[],
 ): (file: ListedFile) => { readonly toldName?: string } {
-  /** How many namesakes lie in a folder and below it. */
-  const counts = new Map<string, number>();
-  const countIn = (place: string) => counts.get(place) ?? 0;
-  for (const place of files.flatMap(placesOf)) counts.set(place, countIn(place) + 1);
+  const placesByName = new Map<string, Place>();
+  for (const file of files) {
+    let place = countAt(placesByName, readAs(file));
+    for (const folder of foldersOf(file)) place = countAt(place.folders, folder);
+  }
   return (file) => {
-    const places = placesOf(file);
-    const differing = foldersOf(file).filter(
-      (_, level) => countIn(places[level]) > countIn(places[level + 1]),
-    );
+    let place = placesByName.get(readAs(file));
+    const differing = foldersOf(file).filter((folder) => {
+      const around = place?.count ?? 0;
+      place = place?.folders.get(folder);
+      return around > (place?.count ?? 0);
+    });
     const folder = sanitizeDisplayName(differing.join(' '));
     if (folder === '') return {};
     const room = DISPLAY_NAME_MAX_LENGTH - 1 - sanitizeDisplayName(file.name).length;
@@ -49,13 +58,16 @@ export function tellApart(
   };
 }
 
+function countAt(places: Map<string, Place>, name: string): Place {
+  const place = places.get(name) ?? { count: 0, folders: new Map() };
+  place.count += 1;
+  places.set(name, place);
+  return place;
+}
+
+/** macOS writes accents as letters of their own. */
+const readAs = ({ name }: ListedFile): string => listedName(name).normalize();
+
+/** The folders around the file from the outermost in. */
 const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
   area === SESSION_ATTACHMENT_AREA ? ATTACHMENTS : relative_path.split('/').slice(0, -1);
-
-/** The folders around the file from the outermost in, each with the name that the file is read by. */
-function placesOf(file: ListedFile): string[] {
-  // macOS writes accents as letters of their own.
-  const name = listedName(file.name).normalize();
-  const folders = foldersOf(file);
-  return [name, ...folders.map((_, level) => [name, ...folders.slice(0, level + 1)].join('/'))];
-}

@@ -218,7 +218,7 @@ function appendAttachedFiles(
   return null;
 }
 
-const FILE_MARKER = new RegExp(`\\[${DURABLE_RESOURCE_MARKER_TAG}(?::v2)? [^\\]\\n]+\\]`, 'g');
+const FILE_MARKER_START = `[${DURABLE_RESOURCE_MARKER_TAG}`;
 
 /** Markers that stay hold their files' names, in a code that anybody can read. Null when no name has to be masked. */
 function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
@@ -231,9 +231,15 @@ function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
     const resourceIndex = marker.resourceId.slice(1);
     return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName: masked.text }) ?? '';
   };
-  const changed = messages.map((message) =>
-    hasRole(message, 'user') ? mapTexts(message, (text) => text.replace(FILE_MARKER, maskedMarker)) : message,
-  );
+  const maskIn = (text: string) => {
+    const [before, ...marked] = text.split(FILE_MARKER_START);
+    const masked = marked.map((piece) => {
+      const end = piece.search(/[\]\n]/) + 1;
+      return maskedMarker(FILE_MARKER_START + piece.slice(0, end)) + piece.slice(end);
+    });
+    return [before, ...masked].join('');
+  };
+  const changed = messages.map((message) => (hasRole(message, 'user') ? mapTexts(message, maskIn) : message));
   return hasMasked ? changed : null;
 }
 

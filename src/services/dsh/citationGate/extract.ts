@@ -26,6 +26,8 @@ const NAMED_SOURCE_PATTERN = /《((?:[^《》]|《[^《》]*》)+)》/g;
 const MIN_LAW_NAME_LENGTH = 2;
 /** Without a name inside: explanations of laws have the whole name of the law in theirs. */
 const MAX_LAW_NAME_LENGTH = 40;
+/** A longer one is no law's name, and a text of nothing but accents would take seconds to compare. */
+const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 const BARE_NAME_LENGTH = 20;
 /** Without marks: 刑法, but not 该法, 同法 or 该办法, which mean the law that was named last. */
 const OTHER_LAW = /(?<![该本此述办]|(?<!合)同)(?:法典?|条例)$/;
@@ -102,7 +104,7 @@ function namedSources(answerText: string): NamedSource[] {
     if (isCasePaper(name)) sources.push({ position, name, lawKey: '' });
     else if (
       name.length >= MIN_LAW_NAME_LENGTH &&
-      name.replace(/〈[^〈〉]*〉/g, '').length <= MAX_LAW_NAME_LENGTH &&
+      name.replace(INNER_NAME, '').length <= MAX_LAW_NAME_LENGTH &&
       !hasWhiteSpace(name)
     )
       sources.push({ position, name, lawKey: normalizeLawName(name) });

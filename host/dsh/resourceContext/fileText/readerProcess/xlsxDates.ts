@@ -4,7 +4,7 @@ import { xmlAttrValue, xmlElements } from './officePackage.ts';
 /** Without a code of their own in the file. */
 const KNOWN_FORMATS = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[5-7]|5[0-8])$/;
 /** Texts and signs that are shown as they are, and conditions, colours and languages. */
-const PLAIN_SIGNS = /"[^"]*"|\[[^\]]*\]|[\\_*]./g;
+const PLAIN_SIGNS = /"[^"]*"|\[[^[\]]*\]|[\\_*]./g;
 
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 /** Days; in files from old Macs the count begins so much later. */
@@ -21,17 +21,16 @@ export function createDateReader({
   readonly styles: string;
   readonly workbook: string;
 }) {
-  const codes = new Map(
+  const ownFormats = new Map(
     Array.from(xmlElements(styles, 'numFmt'), ({ tag }) => [
       xmlAttrValue(tag, 'numFmtId'),
-      xmlAttrValue(tag, 'formatCode') ?? '',
+      /[ydhs]/i.test((xmlAttrValue(tag, 'formatCode') ?? '').replace(PLAIN_SIGNS, '')),
     ]),
   );
   const [{ content: formats } = { content: '' }] = xmlElements(styles, 'cellXfs');
   const isDate = Array.from(xmlElements(formats, 'xf'), ({ tag }) => {
     const id = xmlAttrValue(tag, 'numFmtId') ?? '';
-    const code = codes.get(id);
-    return code === undefined ? KNOWN_FORMATS.test(id) : /[ydhs]/i.test(code.replace(PLAIN_SIGNS, ''));
+    return ownFormats.get(id) ?? KNOWN_FORMATS.test(id);
   });
   const [{ tag: settings } = { tag: '' }] = xmlElements(workbook, 'workbookPr');
   const start = ['1', 'true'].includes(xmlAttrValue(settings, 'date1904') ?? '') ? LATER_START : 0;

@@ -1,0 +1,92 @@
+import { test } from 'node:test';
+import { extractCitedArticles } from '../../src/services/dsh/citationGate/extract.ts';
+import { assertLinearInRuns } from '../common/testSpeed.ts';
+import { compareParties } from './elementIndictment/parties.ts';
+import { createResourceContextStore } from './resourceContext/contextStore.ts';
+import { tellApart } from './resourceContext/fileNames.ts';
+import { planUtf8Segments } from './resourceContext/fileText/longDocument.ts';
+import { withFieldTexts } from './resourceContext/fileText/readerProcess/docxFields.ts';
+import { withPlainMarkup } from './resourceContext/fileText/readerProcess/docxMarkup.ts';
+import { createDateReader } from './resourceContext/fileText/readerProcess/xlsxDates.ts';
+import { mutateChatCompletionsBody } from './resourceContext/modelCalls/modelCallRewriting.ts';
+
+const NAME_FIELD = {
+  field_id: 'name',
+  label: '原告',
+  group_label: '',
+  input_type: 'text',
+  options: [],
+  required: true,
+  section: '',
+  semantic_kind: '',
+  table_index: 0,
+};
+const contextStore = createResourceContextStore();
+
+const begin = '<w:fldChar w:fldCharType="begin"/>';
+const end = '<w:fldChar w:fldCharType="end"/>';
+
+const WORK: readonly (readonly [
+  what: string,
+  pieces: readonly string[],
+  length: number,
+  work: (run: string) => unknown,
+])[] = [
+  [
+    'markers of files in a question',
+    ['[morvelin-local-file ', '[morvelin-local-file:v2 '],
+    400_000,
+    (run) =>
+      mutateChatCompletionsBody(
+        Buffer.from(JSON.stringify({ messages: [{ role: 'user', content: run }] })),
+        contextStore,
+      ),
+  ],
+  [
+    'names in a pleading',
+    ['\u0301\u0316'],
+    100_000,
+    (run) => compareParties([NAME_FIELD], { name: run }, { name: run }),
+  ],
+  [
+    'a law in the name of another',
+    ['\u0301\u0316'],
+    100_000,
+    (run) => extractCitedArticles(`《关于《${run}》的解释》第一条`),
+  ],
+  [
+    'folders around a file',
+    ['/', 'a/'],
+    20_000,
+    (run) => {
+      const file = { id: '', name: 'a.txt', relative_path: `${run}a.txt`, area: 'my_file' } as const;
+      tellApart([file])(file);
+    },
+  ],
+  ['segments of a long text', ['1', '1 ', '1,', 'a'], 400_000, (run) => planUtf8Segments(run, 65_536)],
+  [
+    'formats of a workbook',
+    ['[', "'", '\\'],
+    100_000,
+    (run) =>
+      createDateReader({
+        styles: `<numFmt numFmtId="200" formatCode="${run}"/><cellXfs><xf numFmtId="200"/></cellXfs>`,
+        workbook: '',
+      }),
+  ],
+  [
+    'fields of a Word file',
+    [begin, end, '<w:fldChar>', '<w:instrText>', '\\o ', '\\s ', '\\* MERGEFORMAT ', '(', ' '],
+    200_000,
+    (run) => withFieldTexts(`${begin}<w:instrText>EQ \\o(□,${run}</w:instrText>${end}${run}`),
+  ],
+  [
+    'looks of a Word file',
+    ['<w:rPr>', '<w:pPr/>', '<m:oMath>', '<o:OLEObject ', '<w:br ', '<w:br/'],
+    200_000,
+    withPlainMarkup,
+  ],
+];
+
+for (const [what, pieces, length, work] of WORK)
+  test(`no text makes it slow: ${what}`, () => assertLinearInRuns(pieces, length, work));
