@@ -26,8 +26,12 @@ export function NoticeBoard() {
       onKeyDown={({ key }) => key === 'Escape' && void dismiss()}
     >
       {text}
-      {action && label && <Action run={action}>{label}</Action>}
-      {isQuestion && <Action run={dismiss}>取消</Action>}
+      {action && label && (
+        <span>
+          <Action run={action}>{label}</Action>
+          {isQuestion && <Action run={dismiss}>取消</Action>}
+        </span>
+      )}
     </div>
   );
 }
