@@ -149,27 +149,36 @@ describe('files and workspaces', () => {
     await listed('证言.txt').waitFor();
   });
 
-  test('a workspace goes on where its folder was, with its conversations', async () => {
+  test('a workspace whose folder is lost goes on where that was, or is by now, with its conversations', async () => {
     const closedCase = await lawyer.openFolder('旧案', { '判决书.txt': '驳回' });
     rmSync(closedCase, { recursive: true });
-    const backup = `${folder} backup`;
-    cpSync(folder, backup, { recursive: true });
+    const otherDisk = path.join(lawyer.folder, '另一个磁盘', path.basename(folder));
+    cpSync(folder, otherDisk, { recursive: true });
     rmSync(folder, { recursive: true });
-    renameSync(backup, folder);
+    folder = otherDisk;
     await lawyer.restart();
     await lawyer.page.getByText('2 个工作空间找不到文件夹').click();
     const lost = (name: string) => lawyer.page.getByRole('listitem').filter({ hasText: `“${name}”原来在` });
     await lost('旧案').getByText(closedCase).waitFor();
 
-    await lost('远山案').getByRole('button').click();
-    await listed('证言.txt').waitFor();
+    await lawyer.answerDialog({ canceled: false, filePaths: [folder] });
+    await button('选择另一个文件夹').click();
+    await button('是，接着用').click();
     await button('怎么交付的').click();
     await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
+    await listed('证言.txt').waitFor();
+    const choice = lawyer.page.getByLabel('工作空间');
+    // The one that was linked just now goes.
+    await lawyer.page.waitForFunction(
+      'document.querySelectorAll("[aria-label=工作空间] option").length === 3',
+    );
+
     await lost('旧案').getByRole('button').click();
+    await lawyer.page.getByRole('status').getByRole('button', { name: '继续' }).click();
     await shows(files(), '把卷宗拖到这里');
     assert.deepEqual(readdirSync(closedCase), []);
     await lost('旧案').waitFor({ state: 'detached' });
-    await lawyer.page.getByLabel('工作空间').selectOption({ label: '远山案' });
+    await choice.selectOption({ label: '远山案' });
   });
 
   test('a folder of more files than the list takes is read to its end', async () => {
@@ -196,6 +205,9 @@ describe('files and workspaces', () => {
     await lawyer.page.locator('.sidebar').getByLabel('名称').fill('远山买卖案');
     await lawyer.page.keyboard.press('Enter');
     await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'attached' });
+    // Another one is opened in its place, though the default one can't be.
+    const managed = path.join(lawyer.folder, 'user/workspaces');
+    renameSync(managed, `${managed} away`);
     await menu.click();
     await button('移出列表').click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();

@@ -1,17 +1,22 @@
 // The workspaces whose folders aren't where they were: deleted, moved, on a disk that isn't connected, or brought back
 // from a backup, which makes another folder of them. Their conversations can be reached once there is a folder again.
 import { useEffect, useState } from 'preact/hooks';
+import { openConversations } from '../conversation/conversations.ts';
 import { desk, openWorkspace } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
-import { activateWorkspace, detailsOf, makeFolderAnew, type Workspace } from './workspaces.ts';
-
-const GO_ON_THERE = '对话都还在。那里没有文件夹时，新建一个空的。改了名的文件夹，请用上面的＋选它';
-
-interface LostWorkspace extends Workspace {
-  /** Where its folder was. */
-  readonly rootPath: string;
-}
+import { askFirst } from '../notices.ts';
+import { takeOffList } from './removal.ts';
+import {
+  activateWorkspace,
+  detailsOf,
+  findLost,
+  folderName,
+  giveFolder,
+  isLost,
+  type LostWorkspace,
+  type Workspace,
+} from './workspaces.ts';
 
 export function LostFolders() {
   const { all, active } = desk.value.workspaces;
@@ -32,13 +37,12 @@ export function LostFolders() {
   return (
     <details class="lost" open={active === null}>
       <summary>{lost.length} 个工作空间找不到文件夹</summary>
+      <p>改了名或移到别处的，请用上面的＋选它</p>
       <ul>
         {lost.map((workspace) => (
           <li key={workspace.id}>
             “{workspace.name}”原来在 {workspace.rootPath}
-            <Action title={GO_ON_THERE} run={() => goOnThere(workspace)}>
-              在那里继续
-            </Action>
+            <Action run={() => offerGoingOn(workspace)}>在那里继续</Action>
           </li>
         ))}
       </ul>
@@ -46,23 +50,38 @@ export function LostFolders() {
   );
 }
 
-async function findLost(workspaces: readonly Workspace[]): Promise<LostWorkspace[]> {
-  const lost: LostWorkspace[] = [];
-  for (const workspace of workspaces) {
-    const { directoryAvailable, status, rootPath } = await detailsOf(workspace.id);
-    // What the host has given up at its start it opens after the next one only, even where the folder is back.
-    if (!directoryAvailable || status === 'degraded') lost.push({ ...workspace, rootPath });
-  }
-  return lost;
+/** With the folder that lies there now, or an empty one: then a renamed one isn't known again, so the user is asked. */
+async function offerGoingOn(workspace: LostWorkspace): Promise<void> {
+  const { id, rootPath } = workspace;
+  if (!(await isLost(workspace))) return goOn(id);
+  const text = `在 ${rootPath} 继续？对话都还在。那里没有文件夹时，会新建一个空的。`;
+  askFirst(text, '继续', async () => {
+    await giveFolder(id);
+    await goOn(id);
+  });
 }
 
-/** With the folder that lies there now, or an empty one. */
-async function goOnThere(workspace: Workspace): Promise<void> {
-  const { id } = workspace;
-  const isStillLost = (await findLost([workspace])).length > 0;
-  if (isStillLost) await makeFolderAnew(id);
+async function goOn(workspaceId: string): Promise<void> {
   // What was being written when its folder went is saved there.
   if (!(await closeDocument())) return;
-  await activateWorkspace(id);
+  await activateWorkspace(workspaceId);
   await openWorkspace();
+}
+
+/** To whoever has just linked a folder that may be a lost one, brought back from a backup or moved to another disk. */
+export async function offerFormer(added: Workspace): Promise<void> {
+  const { rootPath } = await detailsOf(added.id);
+  const lost = await findLost(desk.value.workspaces.all.filter(({ is_default }) => !is_default));
+  const former =
+    lost.find((workspace) => workspace.rootPath === rootPath) ??
+    lost.find((workspace) => folderName(workspace.rootPath) === folderName(rootPath));
+  if (!former || desk.value.workspaces.active?.id !== added.id) return;
+  const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
+  askFirst(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
+    await giveFolder(former.id, rootPath);
+    await goOn(former.id);
+    const { entries } = await openConversations(added);
+    const isLeft = desk.value.workspaces.active?.id === former.id;
+    if (isLeft && entries.value.length === 0) await takeOffList(added);
+  });
 }

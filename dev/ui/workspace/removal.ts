@@ -4,7 +4,7 @@ import { forgetConversations } from '../conversation/conversations.ts';
 import { desk, openWorkspace, refreshWorkspaces } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { askFirst } from '../notices.ts';
-import { activateWorkspace, removeWorkspace, type Workspace } from './workspaces.ts';
+import { activateWorkspace, isLost, removeWorkspace, type Workspace } from './workspaces.ts';
 
 export async function offerRemoval(workspace: Workspace): Promise<void> {
   const text = `移出“${workspace.name}”？文件夹里的文件都留着，它的对话、附件和早先的版本会移除。`;
@@ -13,11 +13,24 @@ export async function offerRemoval(workspace: Workspace): Promise<void> {
 
 async function remove(workspace: Workspace): Promise<void> {
   if (!(await closeDocument())) return;
+  const next = await findNext(workspace);
   await endSharing(workspace);
-  const next = desk.value.workspaces.all.find((other) => other.is_default);
-  await activateWorkspace(next!.id);
+  await activateWorkspace(next.id);
   // What is being written there is put away first, and goes with the workspace.
   await openWorkspace();
+  await takeOffList(workspace);
+}
+
+/** One that can be opened in its place, the default one before others. */
+async function findNext({ id }: Workspace): Promise<Workspace> {
+  const others = desk.value.workspaces.all.filter((other) => other.id !== id);
+  for (const other of others.toSorted((one, two) => Number(two.is_default) - Number(one.is_default)))
+    if (!(await isLost(other))) return other;
+  throw new Error('没有别的工作空间可以打开，还没有移出');
+}
+
+/** One that isn't open. */
+export async function takeOffList(workspace: Workspace): Promise<void> {
   await removeWorkspace(workspace.id).finally(refreshWorkspaces);
   await forgetConversations(workspace);
 }

@@ -7,6 +7,7 @@ import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
+import { offerFormer } from './lostFolder.tsx';
 import { activateWorkspace, addWorkspace, detailsOf } from './workspaces.ts';
 
 export function WorkspaceChoice() {
@@ -74,5 +75,8 @@ async function open(workspaceId: string): Promise<void> {
 }
 
 async function add(): Promise<void> {
-  if ((await closeDocument()) && (await addWorkspace())) await openWorkspace();
+  const added = (await closeDocument()) && (await addWorkspace());
+  if (!added) return;
+  await openWorkspace();
+  if (!added.restored) await offerFormer(added.workspace);
 }

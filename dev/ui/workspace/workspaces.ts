@@ -1,5 +1,8 @@
 // The user's workspaces: folders of case files, of which one is active. The agent works in that one, too.
-import type { PublicWorkspace as Workspace } from '../../../src/services/dsh/workspaceRecords.ts';
+import type {
+  PublicWorkspace as Workspace,
+  WorkspaceCreation,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 
 export type { Workspace };
@@ -19,17 +22,16 @@ export async function readWorkspaces(): Promise<Workspaces> {
   return { all, active, problem: active ? '' : '找不到工作空间的文件夹，请另选一个' };
 }
 
-/** Lets the user choose a folder and makes it the active workspace. False when the user has chosen none. */
-export async function addWorkspace(): Promise<boolean> {
+export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean);
+
+/** Lets the user choose a folder and makes it the active workspace. Null when the user has chosen none. */
+export async function addWorkspace(): Promise<WorkspaceCreation | null> {
   const { path } = await askWorkspace('pickWorkspaceFolder');
-  if (!path) return false;
-  const name = path.split(/[/\\]/).findLast(Boolean);
-  const { workspace } = await askWorkspace('createWorkspaceAt', {
-    name,
-    rootPath: path,
-  });
-  await activateWorkspace(workspace.id);
-  return true;
+  if (!path) return null;
+  const request = { name: folderName(path), rootPath: path };
+  const added = await askWorkspace('createWorkspaceAt', request);
+  await activateWorkspace(added.workspace.id);
+  return added;
 }
 
 export const renameWorkspace = (workspaceId: string, name: string) =>
@@ -40,9 +42,27 @@ export const showWorkspaceFolder = (workspaceId: string) =>
 
 export const detailsOf = (workspaceId: string) => askWorkspace('getManagementDetails', { workspaceId });
 
-/** An empty folder in the place of a lost one. */
-export const makeFolderAnew = (workspaceId: string) =>
-  askWorkspace('reinitializeWorkspaceDirectory', { workspaceId });
+export interface LostWorkspace extends Workspace {
+  /** Where its folder was. */
+  readonly rootPath: string;
+}
+
+/** Those whose folders aren't where they were. */
+export async function findLost(workspaces: readonly Workspace[]): Promise<LostWorkspace[]> {
+  const lost: LostWorkspace[] = [];
+  for (const workspace of workspaces) {
+    const { directoryAvailable, status, rootPath } = await detailsOf(workspace.id);
+    // What the host has given up at its start it opens after the next one only, even where the folder is back.
+    if (!directoryAvailable || status === 'degraded') lost.push({ ...workspace, rootPath });
+  }
+  return lost;
+}
+
+export const isLost = async (workspace: Workspace) => (await findLost([workspace])).length > 0;
+
+/** For a workspace whose folder is lost: the one at that path, or else in its old place. Where none is, an empty one. */
+export const giveFolder = (workspaceId: string, rootPath?: string) =>
+  askWorkspace('reinitializeWorkspaceDirectory', { workspaceId, rootPath });
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 

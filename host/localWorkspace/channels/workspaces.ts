@@ -138,10 +138,11 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
         workspaceId: assertWorkspaceId(workspaceId),
       });
     },
-    reinitializeWorkspaceDirectory: ({ workspaceId }) =>
+    reinitializeWorkspaceDirectory: ({ workspaceId, rootPath }) =>
       requireStore().reinitializeWorkspaceDirectory({
         ownerScope: requireOwnerScope(),
         workspaceId: assertWorkspaceId(workspaceId),
+        rootPath: trimmedText(rootPath),
       }),
   } satisfies Channels;
 }

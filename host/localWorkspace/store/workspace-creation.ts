@@ -188,25 +188,32 @@ export function restoreManagedWorkspaceRoot(
   return readWorkspace(context, request);
 }
 
+export interface ReinitializeRequest extends WorkspaceRequest {
+  /** Where the folder is by now, such as on another disk; without it, where it was. */
+  readonly rootPath?: string | undefined;
+}
+
 /** Starts any workspace afresh, at the user's request: its index is forgotten, its backups stay. */
 export function reinitializeWorkspaceDirectory(
   context: StoreContext,
-  request: WorkspaceRequest,
+  { rootPath, ...request }: ReinitializeRequest,
 ): PublicWorkspace {
   return context.database.transaction(() => {
     const row = requireWorkspaceRow(context, request);
-    if (!WORKSPACE_TYPES.includes(row.type)) throw storeError('WORKSPACE_TYPE_INVALID');
-    remakeFolder(context, row);
+    const mayBeAnywhere = row.type === 'user-local';
+    if (!WORKSPACE_TYPES.includes(row.type) || (rootPath && !mayBeAnywhere))
+      throw storeError('WORKSPACE_TYPE_INVALID');
+    remakeFolder(context, row, rootPath && path.resolve(rootPath));
     removeWorkspaceIndex(context, row.id);
     return readWorkspace(context, request);
   });
 }
 
-function remakeFolder(context: StoreContext, row: WorkspaceRow): void {
+function remakeFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): void {
   const { database } = context;
-  const recordedPath = database.unseal(row.root_enc);
-  makeFolder(recordedPath);
-  const { realPath, identity, birth } = inspectFolder(recordedPath);
+  const rootPath = newPath || database.unseal(row.root_enc);
+  makeFolder(rootPath);
+  const { realPath, identity, birth } = inspectFolder(rootPath);
   updateWorkspaceRow(context, row, {
     root_enc: database.seal(realPath),
     root_identity: identity,

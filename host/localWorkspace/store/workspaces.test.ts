@@ -317,6 +317,15 @@ test('another folder under the same path is not the workspace until the user say
     tables.map((table) => countRows(opened, table)),
     [0, 0, 1],
   );
+
+  const elsewhere = makeFolder(opened, '另一个磁盘');
+  store.reinitializeWorkspaceDirectory({ ...scope, rootPath: elsewhere });
+  assert.equal(store.resolveWorkspaceRecordedRoot(scope), elsewhere);
+  const managed = defaultRequest(opened);
+  store.createLocalWorkspace(managed);
+  assert.throws(() => store.reinitializeWorkspaceDirectory({ ...managed, rootPath: elsewhere }), {
+    message: 'WORKSPACE_TYPE_INVALID',
+  });
 });
 
 test('the missing folder of a managed workspace is made again under its id', (t) => {

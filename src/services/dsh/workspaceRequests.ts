@@ -63,7 +63,11 @@ interface WorkspaceRequests {
   };
   getManagementDetails: { input: InWorkspace; answer: WorkspaceDetails };
   setActiveWorkspace: { input: InWorkspace; answer: true };
-  reinitializeWorkspaceDirectory: { input: InWorkspace; answer: PublicWorkspace };
+  /** `rootPath` says where a linked folder is by now; without it, it is where it was. */
+  reinitializeWorkspaceDirectory: {
+    input: InWorkspace & { readonly rootPath?: string };
+    answer: PublicWorkspace;
+  };
 
   listFiles: {
     input: InWorkspace & { readonly area?: UserFileArea; readonly limit?: number };
