@@ -124,7 +124,7 @@ export async function saveFile(
   if (result.outcome !== 'name-conflict') return null;
   const { suggestedName } = result;
   const name = as && 'displayName' in as ? as.displayName : file.displayName;
-  await desk.value.files?.rescan();
+  await desk.value.files?.refresh();
   const owner = desk.value.files?.listed.value.find(({ relative_path }) => relative_path === name);
   return { suggestedName, owner: owner ?? null };
 }

@@ -62,6 +62,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       }
     } finally {
       scanning = null;
+      isCounting.value = false;
     }
   }
 
@@ -77,7 +78,6 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     }
     if (left?.aborted) return;
     wasScanned = true;
-    isCounting.value = false;
     count.value = await found;
     await refresh();
   }
