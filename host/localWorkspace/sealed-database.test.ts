@@ -27,10 +27,10 @@ test('gathered changes reach the disk before any other change, and cost it nothi
       .all()
       .map(({ word }) => word);
   const add = (word: string) => database.run('INSERT INTO words VALUES (?)', word);
-  const gather = (word: string) => database.gather(() => add(word));
+  const gather = (word: string) => database.gathered.add(() => add(word));
 
   const others = [
-    () => database.saveGathered(),
+    () => database.gathered.save(),
     () => database.run('INSERT INTO others VALUES (?)', 'x'),
     () => database.get('DELETE FROM others RETURNING word'),
     () => database.transaction(() => database.run('INSERT INTO others VALUES (?)', 'x')),
@@ -45,7 +45,7 @@ test('gathered changes reach the disk before any other change, and cost it nothi
 
   gather('lost');
   assert.throws(() => gather('0'), /UNIQUE/);
-  assert.match(String(database.lastLoss), /UNIQUE/);
+  assert.match(String(database.gathered.lastLoss), /UNIQUE/);
   add('kept');
   assert.deepEqual(onDisk(), ['0', '1', '2', '3', 'kept']);
 });

@@ -4,6 +4,7 @@ import { createSecretKey, type KeyObject } from 'node:crypto';
 import { chmodSync, closeSync, openSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { GatheredChanges, rollBack } from './gathered-changes.ts';
 import {
   dataKeyPath,
   decryptField,
@@ -22,24 +23,16 @@ export interface SealedDatabaseOptions {
 
 export type ColumnValue = SQLInputValue;
 
-/** With so many the engine empties its log by itself. */
-const PAGES_IN_LOG = 1000;
-
 /** Every change outside a transaction is on disk when the call returns. */
 export class SealedDatabase {
   readonly key: KeyObject;
+  readonly gathered: GatheredChanges;
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
-  /** A transaction is open that holds what `gather` has changed. */
-  #hasGathered = false;
-  #isGathering = false;
-  /** The engine doesn't empty its log by itself now. */
-  #leavesLog = false;
-  /** Why gathered changes were lost the last time. Each loss has an error of its own. */
-  lastLoss: unknown = null;
 
   constructor(connection: DatabaseSync, key: Buffer) {
     this.#connection = connection;
+    this.gathered = new GatheredChanges(connection);
     this.key = createSecretKey(key);
   }
 
@@ -59,7 +52,7 @@ export class SealedDatabase {
 
   /** Runs a script without values. */
   exec(script: string): void {
-    this.#saveBeforeOthers();
+    this.gathered.saveBeforeOthers();
     this.#connection.exec(script);
   }
 
@@ -71,70 +64,9 @@ export class SealedDatabase {
       this.exec('COMMIT');
       return result;
     } catch (error) {
-      this.#rollBack();
+      rollBack(this.#connection);
       throw error;
     }
-  }
-
-  /**
-   * Changes that can be made again: they go to disk together, with `saveGathered` or before anybody else's next change,
-   * and a kill until then loses them. Where the work throws, all that was gathered is lost. It must not wait for anything.
-   */
-  gather<T>(work: () => T): T {
-    if (!this.#hasGathered) {
-      this.#leavesLog = true;
-      this.#connection.exec('PRAGMA wal_autocheckpoint = 0; BEGIN IMMEDIATE');
-      this.#hasGathered = true;
-    }
-    this.#isGathering = true;
-    try {
-      return work();
-    } catch (error) {
-      this.#loseGathered(error);
-      throw error;
-    } finally {
-      this.#isGathering = false;
-    }
-  }
-
-  saveGathered(): void {
-    if (!this.#hasGathered) return;
-    try {
-      this.#connection.exec('COMMIT');
-      this.#hasGathered = false;
-    } catch (error) {
-      this.#loseGathered(error);
-      throw error;
-    }
-  }
-
-  /**
-   * Carries saved changes over from the log to the database. After `gather` that is much, and left to whoever gathers: it
-   * takes as long as saving them, so the two are better done apart.
-   */
-  emptyLog(): void {
-    if (!this.#leavesLog) return;
-    this.exec(`PRAGMA wal_autocheckpoint = ${PAGES_IN_LOG}; PRAGMA wal_checkpoint(PASSIVE)`);
-    this.#leavesLog = false;
-  }
-
-  /** Who gathers hears of a loss by `lastLoss`; everybody else's change goes on. */
-  #saveBeforeOthers(): void {
-    if (this.#isGathering) return;
-    try {
-      this.saveGathered();
-    } catch {}
-  }
-
-  #loseGathered(error: unknown): void {
-    this.#hasGathered = false;
-    this.lastLoss = error;
-    this.#rollBack();
-  }
-
-  #rollBack(): void {
-    // After some failures, a full disk for one, the engine has rolled back by itself.
-    if (this.#connection.isTransaction) this.#connection.exec('ROLLBACK');
   }
 
   /**
@@ -176,15 +108,14 @@ export class SealedDatabase {
   }
 
   close(): void {
-    this.#hasGathered = false;
-    this.#leavesLog = false;
+    this.gathered.saveBeforeOthers();
     this.#statements.clear();
     this.#connection.close();
   }
 
   #statement(sql: string): StatementSync {
     // Whatever else there is changes something, even where it gives rows.
-    if (this.#hasGathered && !/^\s*SELECT\b/.test(sql)) this.#saveBeforeOthers();
+    if (!/^\s*SELECT\b/.test(sql)) this.gathered.saveBeforeOthers();
     let statement = this.#statements.get(sql);
     if (!statement) {
       statement = this.#connection.prepare(sql);

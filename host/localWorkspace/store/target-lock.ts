@@ -34,5 +34,9 @@ export async function writeInTurn<Place extends { readonly target: string }, T>(
   find: () => Place,
   write: (place: Place) => AtOnce<T>,
 ): Promise<T> {
-  return withTargetLock<T>(context, find().target, () => write(find()));
+  return withTargetLock<T>(context, find().target, () => {
+    // Saved later, what a scan has gathered would come between the change of a file and its record.
+    context.database.gathered.saveBeforeOthers();
+    return write(find());
+  });
 }

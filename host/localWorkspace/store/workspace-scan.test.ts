@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
@@ -168,20 +169,23 @@ async function scanWithWaits(
 }
 
 test('whatever happens while a scan waits, no file is lost or doubled', async (t) => {
-  const open = () => {
+  const sessionId = 'dshs_12345678';
+  const open = async () => {
     const opened = openTestWorkspace(t);
     for (const name of ['a.txt', 'b.txt', '卷/c.txt', '卷/d.txt', 'gone.txt']) opened.addFile(name);
+    const attachment = { fileName: 'attached.txt', bytes: Buffer.from('x') };
+    await opened.store.importSessionAttachment({ ...opened.scope, sessionId, ...attachment });
     opened.store.scanWorkspace(opened.scope);
     rmSync(path.join(opened.root, 'gone.txt'));
     opened.addFile('e.txt');
     const files = () => opened.store.listFiles(opened.scope).map((file) => [file.relative_path, file.id]);
     return { ...opened, files };
   };
-  const waits = await scanWithWaits(t, open(), () => {});
+  const waits = await scanWithWaits(t, await open(), () => {});
   assert.ok(waits > 20);
 
   for (let moment = 1; moment <= waits; moment += 1) {
-    const opened = open();
+    const opened = await open();
     const { store, scope, files } = opened;
     const { 'a.txt': a, 'b.txt': b, '卷/c.txt': c, '卷/d.txt': d } = Object.fromEntries(files());
     const changes: Promise<unknown>[] = [];
@@ -194,6 +198,7 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
         store.createDocument({ ...scope, relativePath: '卷/f.md', content: 'f', area: 'my_file' }),
         store.scanWorkspaceInSlices(scope, () => {}),
       );
+      store.cleanupSessionAttachments({ ...scope, sessionId });
     });
     await Promise.all(changes);
     assert.equal(files().length, 5, `after wait ${moment}`);
@@ -201,6 +206,42 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
     assert.deepEqual(known, { 'z.txt': a, '卷/b.txt': c, '卷/d.txt': d }, `after wait ${moment}`);
     assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 5, parsed: 0, unchanged: 5 });
   }
+});
+
+test('what a scan has found is on disk before its id is told or a file changes', async (t) => {
+  const opened = openTestWorkspace(t);
+  const { store, scope, databasePath } = opened;
+  opened.addFile('a.txt');
+  store.scanWorkspace(scope);
+  const [{ id: fileId }] = store.listFiles(scope);
+  for (const name of ['b.txt', 'c.txt', 'd.txt', 'e.txt']) opened.addFile(name);
+  const disk = new DatabaseSync(databasePath, { readOnly: true });
+  t.after(() => disk.close());
+  const isAllOnDisk = () =>
+    disk.prepare('SELECT id FROM linked_files').all().length === store.countWorkspaceFiles(scope);
+  const moments: boolean[] = [];
+  const { renameSync } = fs;
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    moments.push(isAllOnDisk());
+    renameSync(from, to);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+
+  let renamed: Promise<unknown> | undefined;
+  await scanWithWaits(t, opened, () => {
+    if (isAllOnDisk()) return;
+    if (moments.length > 0) renamed ??= store.renameDocument({ ...scope, fileId, name: 'z.txt' });
+    else {
+      store.listFiles(scope);
+      moments.push(isAllOnDisk());
+    }
+  });
+  await renamed;
+  assert.deepEqual(moments, [true, true]);
 });
 
 test('a scan ends when its folder or its workspace goes away, and the index stays right', async (t) => {

@@ -3,7 +3,7 @@ import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import type { WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
 import { isTemporaryName } from '../atomic-write.ts';
-import type { SealedDatabase } from '../sealed-database.ts';
+import type { GatheredChanges } from '../gathered-changes.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
@@ -61,18 +61,18 @@ export function scanWorkspaceInSlices(
 }
 
 function* scanSteps(context: StoreContext, request: ScanRequest): Steps<WorkspaceScanSummary> {
-  const { database } = context;
-  const { lastLoss } = database;
+  const { gathered } = context.database;
+  const { lastLoss } = gathered;
   const workspace = requireWorkspace(context, request);
   const follower = new IndexFollower(context, request, workspace.root);
   try {
     const summary = yield* scanFolder({ context, workspace, follower }, request.limit);
-    yield* save(database, follower);
-    if (database.lastLoss !== lastLoss) throw database.lastLoss;
+    yield* save(gathered, follower);
+    if (gathered.lastLoss !== lastLoss) throw gathered.lastLoss;
     return summary;
   } finally {
     follower.end();
-    database.emptyLog();
+    gathered.emptyLog();
   }
 }
 
@@ -104,7 +104,7 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
     if (follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file))) continue;
     if (!indexFound(scan, relativePath, atPath, failures)) continue;
     parsed += 1;
-    if (parsed % FILES_PER_COMMIT === 0) yield* save(context.database, follower);
+    if (parsed % FILES_PER_COMMIT === 0) yield* save(context.database.gathered, follower);
   }
   yield* forget(
     scan,
@@ -116,10 +116,10 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
 }
 
-function* save(database: SealedDatabase, follower: IndexFollower): Steps<void> {
-  database.saveGathered();
+function* save(gathered: GatheredChanges, follower: IndexFollower): Steps<void> {
+  gathered.save();
   yield* follower.pause();
-  database.emptyLog();
+  gathered.emptyLog();
 }
 
 /** The paths of the files that can be indexed. What cut-off saves have left beside them goes. */
@@ -165,7 +165,8 @@ function* entriesBelow(
   try {
     entries = readdirSync(target, { withFileTypes: true });
   } catch (error) {
-    failures.push(error);
+    // It may have been removed since its own entry was read.
+    if (!isGone(target)) failures.push(error);
   }
   for (const listed of entries) {
     yield null;
@@ -226,7 +227,7 @@ function indexFound(
     return false;
   }
   const record = { workspaceId: workspace.id, relativePath, content, existing: atPath[0], atPath };
-  const { unchanged } = context.database.gather(() => recordFile(context, record));
+  const { unchanged } = context.database.gathered.add(() => recordFile(context, record));
   if (unchanged && isSettled(content.mtimeNs, readAt)) context.settledVersions.add(content.version);
   return !unchanged;
 }
@@ -257,7 +258,7 @@ function* forget(
   // Where the whole folder went away meanwhile, every file seems to be gone.
   follower.assertFolder();
   for (const file of vanished) {
-    if (!follower.isChanged(file)) context.database.gather(() => removeIndexedFile(context, file.id));
+    if (!follower.isChanged(file)) context.database.gathered.add(() => removeIndexedFile(context, file.id));
     yield* follower.pause();
   }
 }
