@@ -58,6 +58,29 @@ describe('work that is handed on', () => {
       await lawyer.turn(question).getByText('合同审核意见').waitFor();
   });
 
+  test('without 可读文件 an attached file goes to the cloud only with work that the user has chosen', async () => {
+    const tasks = () => lawyer.backend.calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate'));
+    const before = tasks().length;
+    await lawyer.page.getByLabel('可读文件').uncheck();
+    for (const question of ['附件的正式意见', '审核附件的正式意见']) {
+      await lawyer.button('新对话').click();
+      await lawyer.attach('采购合同');
+      if (question.startsWith('审核')) await chooseReview();
+      await lawyer.ask(question);
+      await lawyer
+        .turn(question)
+        .getByText(/专业能力这次没有给出结果|保留履行记录/)
+        .waitFor();
+    }
+    await lawyer.page.getByLabel('可读文件').check();
+    assert.deepEqual(
+      tasks()
+        .slice(before)
+        .map(({ body }) => String((body as { question: string }).question).split('\n')[0]),
+      ['审核附件的正式意见'],
+    );
+  });
+
   test('work that comes to nothing says so under its own answer, and quitting has none done', async () => {
     const { models, calls } = lawyer.backend;
     const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;

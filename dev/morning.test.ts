@@ -1,7 +1,7 @@
 // A lawyer's morning, clicked through: work that outlasts other conversations, a restart and a missing network. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { pdf } from '../host/common/testDocuments.ts';
@@ -206,8 +206,42 @@ describe('a morning', () => {
     await entry.click();
     // What the host didn't have yet.
     await holds('日期呢\n\n谁签的字');
+    await new Promise((resolve) => setTimeout(resolve, 2500));
+    assert.equal(await lawyer.button('重新生成').count(), 0, 'nobody pays twice');
     readScan();
     await lawyer.turn('上面写了什么').getByText(LAST_WORDS).waitFor();
+  });
+
+  test('a conversation whose first question comes back stays in the list for the next one', async () => {
+    const note = path.join(lawyer.folder, '远山案', '便条.txt');
+    writeFileSync(note, '三月十日');
+    await lawyer.button('新对话').click();
+    await lawyer.attach('便条');
+    rmSync(note);
+    await lawyer.ask('便条是哪天写的');
+    await lawyer.ask('证据够不够');
+    await lawyer.turn('证据够不够').getByText(LAST_WORDS).waitFor();
+    await holds('便条是哪天写的');
+    await lawyer.page.getByRole('navigation', { name: '对话列表' }).getByText('证据够不够').waitFor();
+    await questionBox().fill('');
+    await lawyer.button('不附上 便条.txt').click();
+  });
+
+  test('a question that the host still has when its user signs out stands in the question box only', async () => {
+    const { promise, resolve: readScan } = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise });
+    writeFileSync(path.join(lawyer.folder, '远山案', '回单.pdf'), pdf(['回单']));
+    const entry = lawyer.page.getByRole('navigation', { name: '对话列表' }).getByText('哪天付的款');
+    await lawyer.button('新对话').click();
+    await lawyer.attach('回单');
+    await lawyer.ask('哪天付的款');
+    await entry.waitFor();
+    await lawyer.button('退出登录').click();
+    await lawyer.signIn('林律师');
+    readScan();
+    await holds('哪天付的款');
+    assert.equal(await entry.count(), 0);
+    await lawyer.button('不附上 回单.pdf').click();
   });
 
   test('without a network the files are there, and only the agent waits', async () => {

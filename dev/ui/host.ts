@@ -53,6 +53,12 @@ export async function agentStatus(): Promise<string> {
   return answer.ok ? answer.value.status : 'stopped';
 }
 
+/** Also where a page that is gone has asked. */
+export async function isPromptOnWay(sessionId: string): Promise<boolean> {
+  const answer = await dshBridge.status();
+  return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;
+}
+
 export function askWorkspace<Method extends keyof WorkspaceMethods>(
   method: Method,
   ...input: Parameters<WorkspaceMethods[Method]>

@@ -13,7 +13,7 @@ import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projecte
 import { provideModelAccess } from '../account/account.ts';
 import { wordsForUnsentFile } from '../failures.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
-import { askAgent, followSession } from '../host.ts';
+import { askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { isTurnEnd, occasions } from '../occasions.ts';
 import { isLeft } from '../workspace/workspaces.ts';
@@ -231,28 +231,27 @@ export class Conversation {
 
   async #settleKept(): Promise<void> {
     const waiting = this.#questions.filter(({ isWaiting }) => isWaiting);
-    if (waiting.length === 0) return;
-    const hasAccess = await provideModelAccess().then(
-      () => true,
-      () => false,
-    );
-    if (hasAccess) await this.#settle(waiting);
-    // No engine runs in which they could wait.
-    else this.#giveUp(waiting);
+    if (waiting.length > 0) await this.#settle(waiting);
   }
 
   async #settle(questions: readonly Question[]): Promise<void> {
-    await this.session().catch(() => {});
+    await provideModelAccess()
+      .then(() => this.session())
+      .catch(() => {});
     await this.#giveUpOnceIdle(questions);
   }
 
-  /** Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. */
+  /**
+   * Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. The host
+   * may still be reading files for one that was sent before the page was loaded anew.
+   */
   async #giveUpOnceIdle(questions: readonly Question[]): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
+    const isOnWay = this.id !== null && (await isPromptOnWay(this.id));
     const wasIdle = await this.#isIdleSoon();
     const isIdle = await this.#isIdleSoon();
     // Between two turns it is idle for a moment, too.
-    if (wasIdle && isIdle) return this.#giveUp(questions);
+    if (wasIdle && isIdle && !isOnWay) return this.#giveUp(questions);
     const givenUp = this.#giveUpOnceIdle(questions);
     if (isIdle) await givenUp;
   }
@@ -274,25 +273,32 @@ export class Conversation {
     const { text, files, choices, taskId } = asked;
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
-    const sent = this.#send(question, asked, prompt);
+    const sent = this.#send(question, asked, prompt).catch(async (error) => {
+      await this.#takeOut([question]);
+      throw error;
+    });
+    // The next one may list the conversation anew, and has to find it taken off then.
     this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
     this.#show();
-    try {
-      await sent;
-    } catch (error) {
-      // It may have reached the engine before it was taken back.
-      if (question.turnId === null) this.#questions = this.#questions.filter((other) => other !== question);
-      this.#show();
-      const isEmpty = this.turns.length === this.#unsent.size;
-      if (this.#isNewInList && isEmpty && !this.isDeleted) await this.#takeOffList().catch(notifyFailure);
-      else this.#keep();
-      throw error;
-    }
+    await sent;
   }
 
-  async #takeOffList(): Promise<void> {
-    this.#isNewInList = false;
-    await unlist(this);
+  /** For those that come back, unless the engine has them all the same. Without others, the conversation leaves the list. */
+  async #takeOut(questions: readonly Question[]): Promise<void> {
+    this.#questions = this.#questions.filter((one) => one.turnId !== null || !questions.includes(one));
+    this.#show();
+    const isEmpty = this.turns.length === this.#unsent.size;
+    if (this.#isNewInList && isEmpty && !this.isDeleted) {
+      this.#isNewInList = false;
+      await unlist(this).catch(notifyFailure);
+    } else await this.#keep();
+  }
+
+  /** For a user who signs out: the host stops what it hasn't passed on, so that belongs to the question box again. */
+  async withdrawFromHost(): Promise<void> {
+    const withdrawn = [...this.#atHost.keys()].filter(({ turnId }) => turnId === null);
+    for (const question of withdrawn) this.#atHost.delete(question);
+    await this.#takeOut(withdrawn);
   }
 
   async #send(question: Question, asked: Draft, prompt: ReturnType<typeof promptOf>): Promise<void> {

@@ -73,28 +73,34 @@ effect(() => {
 });
 
 // An application that quits hides its window, and ends without closing it.
-addEventListener('blur', () => keepDrafts());
-addEventListener('beforeunload', () => keepDrafts());
+addEventListener('blur', keepDrafts);
+addEventListener('beforeunload', keepDrafts);
 
 function keepSoon(): void {
   clearTimeout(timer);
-  timer = setTimeout(() => keepDrafts(), KEPT_AFTER_MS);
+  timer = setTimeout(keepDrafts, KEPT_AFTER_MS);
 }
 
-/** The host stops what it has of a user who signs out, so that goes back to the question box, too. */
-export async function keepDrafts({ isSigningOut = false } = {}): Promise<void> {
+/** For a user who signs out: what didn't reach the agent stands in the question box when he is back. */
+export async function takeBackDrafts(): Promise<void> {
+  const asked = new Set([...onWay.values()].map(({ conversation }) => conversation));
+  await Promise.all([...asked].map((conversation) => conversation.withdrawFromHost()));
+  await keepDrafts();
+}
+
+export async function keepDrafts(): Promise<void> {
   clearTimeout(timer);
   const boxes = [...onWay.values()].flatMap(({ conversation, from }) => [from, boxOf(conversation)]);
   if (owner) boxes.push(boxOf(owner));
-  await Promise.all(boxes.map((box) => keep(box, isSigningOut)));
+  await Promise.all(boxes.map(keep));
 }
 
 /** With what may still come back to it. A question that the host has is kept with its conversation. */
-async function keep(box: Box, withSent = false): Promise<void> {
+async function keep(box: Box): Promise<void> {
   if (isOpen(box) && !isDraftRead.value) return;
   const { conversations, id } = box;
   const comingBack = [...onWay].flatMap(([asked, { conversation, written }]) => {
-    const isGone = conversation.isDeleted || (!withSent && conversation.isAtHost(asked));
+    const isGone = conversation.isDeleted || conversation.isAtHost(asked);
     return !isGone && isSame(boxOf(conversation), box) ? written : [];
   });
   const inBox = isOpen(box) ? draft.value : (conversations.leftDrafts.get(id) ?? EMPTY);

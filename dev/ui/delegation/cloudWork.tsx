@@ -22,7 +22,7 @@ function noteStage(conversation: Conversation, event: DshProjectedEventDto): voi
   const isAfterAnswer = stage === CLOUD_TASK_AFTER_ANSWER.stage || stage === CLOUD_TASK_UNDONE_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, capabilityId) : undefined);
   if (stage === CLOUD_TASK_UNDONE_STAGE)
-    conversation.noteUndoneTask(taskId, `${nameOf(capabilityId)}没有完成：${title}`);
+    conversation.noteUndoneTask(taskId, `云端的${nameOf(capabilityId)}没有完成：${title}`);
   const others = conversation.tasksAtWork.value.filter((other) => other !== taskId);
   if (stage === CLOUD_TASK_OVER.stage) conversation.tasksAtWork.value = others;
   if (stage === CLOUD_TASK_AT_WORK.stage || stage === CLOUD_TASK_AFTER_ANSWER.stage)
@@ -40,7 +40,7 @@ function turnThatChose({ turns }: Conversation, capabilityId: unknown): string |
   return chosen?.turnId ?? undefined;
 }
 
-const nameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '云端处理';
+const nameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '专业处理';
 
 /** Under the answer, which could pass for the work itself otherwise. */
 export function CloudWork({ turn, conversation }: TurnProps) {

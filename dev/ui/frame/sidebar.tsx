@@ -1,7 +1,7 @@
 // The window's left edge: the workspace, its conversations, and who is signed in.
 import { signOut, user } from '../account/account.ts';
 import { ConversationList } from '../conversation/conversationList.tsx';
-import { keepDrafts } from '../conversation/draft.ts';
+import { takeBackDrafts } from '../conversation/draft.ts';
 import { openConversation } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
@@ -14,7 +14,7 @@ import { Action } from './action.tsx';
 /** What is being written belongs to whom is signed in. */
 async function leave(): Promise<void> {
   if (!(await closeDocument())) return;
-  await keepDrafts({ isSigningOut: true });
+  await takeBackDrafts();
   await signOut();
 }
 

@@ -493,7 +493,12 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
   }
   cloud.accept = () => Promise.reject(new CloudAgentError('server-error', ''));
   await choose('refused');
-  assert.deepEqual(told, ['host.undone 云端没有接受这项处理，请稍后重试']);
+  service.noteTurnLocalToolIntent({ sessionId: SESSION, toolId: 'local_file_tools' });
+  await choose('local');
+  assert.deepEqual(told, [
+    'host.undone 云端没有接受这项处理，请稍后重试',
+    'host.undone 材料已由本机工具处理，没有再交给云端',
+  ]);
 });
 
 test('what a sub-agent does counts for the turn that it works for', async (t) => {

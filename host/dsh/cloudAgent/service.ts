@@ -29,7 +29,7 @@ import { type CloudDelegateTaskOutcome, createTaskOutcomes } from './taskOutcome
 import { readTaskOutcome } from './taskReading.ts';
 import { type CloudDelegateTaskRegistry, createCloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { createResultRelay, delegationAnswer } from './taskResult.ts';
-import { reasonForRefusal } from './undoneReasons.ts';
+import { REASON_FOR_LOCAL_WORK, reasonForRefusal } from './undoneReasons.ts';
 
 export const CLOUD_DELEGATE_TOOL_ID = 'cloud_delegate';
 export const CLOUD_DELEGATE_DEADLINE_MS = 390_000;
@@ -42,6 +42,8 @@ export interface CloudAgentToolServiceDeps extends TaskListeners {
   readonly voktTokenProvider: () => string | null;
   /** The framed text of the files that are attached to the session's latest prompt. */
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
+  /** Whether it may go no further than to the model. */
+  readonly isForModelOnly?: (sessionId: string) => boolean;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly client?: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'cancelTask' | 'streamTask'>;
   readonly taskRegistry?: CloudDelegateTaskRegistry;
@@ -99,6 +101,11 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     return running.has(delegation) && delegation.access.isSignedIn();
   }
 
+  /** By the user, for the running turn. */
+  function isChosen(askingSessionId: string, capabilityId: string): boolean {
+    return intents.get(askingSessionId)?.capabilityId === capabilityId;
+  }
+
   /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
   async function handleCloudDelegate({ authOk, body }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
     if (!authOk) return refuseCall(401, 'CLOUD_DELEGATE_UNAUTHENTICATED');
@@ -115,12 +122,15 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     if (isBlank(input) || input.length > MAX_INPUT_LENGTH) return refuseCall(400, 'CLOUD_DELEGATE_BAD_INPUT');
     // A sub-agent works within the turn that made it: what is said there holds for it too.
     const askingSessionId = askingSessionOf(sessionId);
-    const localTool = localTools.get(askingSessionId);
+    const isFallback = given.autoFallback === true;
+    // The task itself may quote the files.
+    const isWithheld =
+      !isFallback && !isChosen(askingSessionId, capabilityId) && deps.isForModelOnly?.(askingSessionId);
+    const localTool = localTools.get(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
     if (localTool !== undefined) {
       logger?.warn(`cloud delegate rejected: local tool active (${localTool})`);
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
-    const isFallback = given.autoFallback === true;
     if (!isFallback) attempts.add(askingSessionId, null);
     const known = storedAnswer(store, call, delegationAnswer);
     if (known) return known;
@@ -173,7 +183,6 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
     const { call, askingSessionId, capabilityId, isFallback } = delegation;
     const { sessionId, input: given } = call;
-    const intent = intents.get(askingSessionId);
     const request = buildDelegation({
       sessionId,
       callId: call.callId,
@@ -181,8 +190,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       input: textOrEmpty(given.input),
       selectionSnapshot: given.selectionSnapshot,
       attachmentRefs: given.attachmentRefs,
-      intentRefs: intent?.attachmentRefs ?? [],
-      isChosen: isFallback || intent?.capabilityId === capabilityId,
+      intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
+      isChosen: isFallback || isChosen(askingSessionId, capabilityId),
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
     let accepted: AcceptedTask;
@@ -385,20 +394,28 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
         `cloud delegate auto fallback: terminal=${terminal} capability=${capabilityId} ` +
           `attachments=${attachmentRefs.length} (no tool call this turn)`,
       );
+      const callId = `auto-${turnKey}`;
       const body = JSON.stringify({
         toolId: CLOUD_DELEGATE_TOOL_ID,
         requestId: `autoturn-${turnKey}`,
         sessionId,
-        callId: `auto-${turnKey}`,
+        callId,
         capabilityId,
         input: question,
         ...(selectionSnapshot ? { selectionSnapshot } : {}),
         ...(attachmentRefs.length > 0 ? { attachmentRefs } : {}),
         autoFallback: true,
       });
+      const wasDoneHere = localTools.has(sessionId);
       handleCloudDelegate({ authOk: true, body }).then(
-        ({ status }) =>
-          status !== 200 && logger?.warn(`cloud delegate auto fallback rejected: status=${status}`),
+        ({ status }) => {
+          if (status !== 200) logger?.warn(`cloud delegate auto fallback rejected: status=${status}`);
+          if (wasDoneHere)
+            notices.tellUndone(
+              { askingSessionId: sessionId, taskId: null, call: { callId }, capabilityId },
+              REASON_FOR_LOCAL_WORK,
+            );
+        },
         () => {},
       );
     },

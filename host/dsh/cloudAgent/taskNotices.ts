@@ -32,6 +32,11 @@ export interface TaskListeners {
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
 }
 
+/** Work that the user knows of, whether the cloud was ever asked for it or not. */
+interface ToldWork extends Pick<Delegation, 'askingSessionId' | 'taskId' | 'capabilityId'> {
+  readonly call: Pick<Delegation['call'], 'callId'>;
+}
+
 export type TaskNotices = ReturnType<typeof createTaskNotices>;
 
 export function createTaskNotices(listeners: TaskListeners) {
@@ -52,7 +57,7 @@ export function createTaskNotices(listeners: TaskListeners) {
   }
 
   function tellStage(
-    { askingSessionId, taskId, call, capabilityId }: Delegation,
+    { askingSessionId, taskId, call, capabilityId }: ToldWork,
     stage: { readonly stage: string; readonly title: string },
   ): boolean {
     const ofTask = { sessionId: askingSessionId, taskId: taskId ?? call.callId, capabilityId };
@@ -67,7 +72,7 @@ export function createTaskNotices(listeners: TaskListeners) {
   }
 
   /** Also where the cloud never had it: the user thinks that it has. False where he wasn't there to read why. */
-  function tellUndone(delegation: Delegation, reason: string): boolean {
+  function tellUndone(delegation: ToldWork, reason: string): boolean {
     return tellStage(delegation, { stage: CLOUD_TASK_UNDONE_STAGE, title: reason });
   }
 

@@ -29,5 +29,7 @@ export function undoneReasonOf(
 export const reasonForNoEnd = (knownFrom: 'deadline' | 'not-found'): string =>
   knownFrom === 'deadline' ? '云端用时太久，已停止等待' : '云端已经没有这项处理的记录';
 
+export const REASON_FOR_LOCAL_WORK = '材料已由本机工具处理，没有再交给云端';
+
 export const reasonForRefusal = (kind: CloudAgentErrorKind | null): string =>
   kind === 'version-conflict' ? CLOUD_AGENT_VERSION_CONFLICT_NOTICE : '云端没有接受这项处理，请稍后重试';

@@ -88,11 +88,13 @@ function answer<Channel extends DshBridgeChannel>(
   return HANDLERS[channel](bridge, request, caller);
 }
 
-function handleStatus({ deps }: Bridge): AgentResult<'dsh.status'> {
+function handleStatus({ deps, handovers }: Bridge): AgentResult<'dsh.status'> {
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
-  return ok({ status, protocolVersion });
+  const onWay = [...handovers].filter(({ isStopped }) => !isStopped);
+  const promptedSessionIds = onWay.map(({ sessionId }) => sessionId);
+  return ok({ status, protocolVersion, ...(onWay.length > 0 && { promptedSessionIds }) });
 }
 
 function handleGetRuntimePolicy(

@@ -10,7 +10,7 @@ import {
   getSharedSpawnAgentToolService,
   registerSharedCloudAgentToolService,
 } from '../../tools/toolServices.ts';
-import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import { aiReadOf, type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
@@ -37,6 +37,7 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     baseUrl: backend.baseUrl,
     voktTokenProvider: backend.token,
     resolveAttachmentInjection: (sessionId) => attachedText(bridge, sessionId),
+    isForModelOnly: (sessionId) => attachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
     onLiveDelta: ({ sessionId, ...delta }) =>
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
     onProgress: showStage,

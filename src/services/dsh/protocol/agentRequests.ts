@@ -13,7 +13,15 @@ import type { ArtifactRef, ResourceBinding, ResourceRef } from './guards.ts';
 import type { APPROVAL_DECISIONS } from './vocabulary.ts';
 
 interface AgentRequests {
-  'dsh.status': { input: NoFields; answer: { readonly status: string; readonly protocolVersion: number } };
+  'dsh.status': {
+    input: NoFields;
+    answer: {
+      readonly status: string;
+      readonly protocolVersion: number;
+      /** Sessions with a prompt that is still on its way to the engine; missing where there are none. */
+      readonly promptedSessionIds?: readonly string[];
+    };
+  };
   'dsh.createSession': {
     input: { readonly sessionId?: string };
     answer: { readonly sessionId: string; readonly agentPreset?: string };
