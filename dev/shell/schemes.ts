@@ -76,6 +76,8 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 
   response.statusCode = answered.status;
   response.setHeaders(answered.headers);
+  // The browser would keep the backend's answers on disk, in clear.
+  if (!answered.headers.has('cache-control')) response.setHeader('cache-control', 'no-store');
   response.flushHeaders();
   if (answered.body) await pipeline(Readable.fromWeb(answered.body as never), response);
   else response.end();
