@@ -96,11 +96,10 @@ export function createElementActions(deps: MaterialToolDeps) {
     const material = materialOf(current, sessionId);
     const { notGiven, hasOther, saysMore } = compareParties(fields, current?.values ?? {}, given);
     const hasNews = hasNewFile(material);
-    // One file may tell of several clients. A save that gives nothing but names corrects them.
-    const isNextOne = current?.isWritten === true && hasOther && saysMore;
-    if (notGiven.length > 0 && (hasNews || isNextOne))
+    // One file may tell of several clients, and so may the user. A save that gives nothing but names corrects them.
+    const isAnother = hasOther && (hasNews || saysMore);
+    if (notGiven.length > 0 && (hasNews || isAnother))
       return refuse('BAD_REQUEST', { message: askForParties(notGiven, hasNews) });
-    const isAnother = isNextOne || (hasNews && hasOther);
     const draft = isAnother ? null : current;
     const stored = draft?.values ?? {};
     const values = newValues(given, stored);
@@ -127,7 +126,6 @@ export function createElementActions(deps: MaterialToolDeps) {
       missingCount,
       updatedAt: new Date().toISOString(),
       material: savedMaterial(material, isAnother),
-      isWritten: false,
     });
     if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
     const filledCount = Object.keys(merged).length;
@@ -168,7 +166,6 @@ export function createElementActions(deps: MaterialToolDeps) {
       if (refusal) return refusal;
       const name = withoutColons(textOrEmpty(filename) || DEFAULT_FILE_NAME);
       const saved = await keepPleading({ place, sessionId, name, bytes });
-      noteWritten(draft);
       return answer({
         status: 'rendered',
         ready,
@@ -179,12 +176,6 @@ export function createElementActions(deps: MaterialToolDeps) {
       });
     };
     return withWorker(work, '法院模板渲染失败', 'WORKER_FAILED');
-  }
-
-  /** Unless it has changed, or was deleted with its conversation. */
-  function noteWritten({ sessionId, templateId, updatedAt }: ElementDraft): void {
-    const draft = readElementDraft(sessionId, templateId);
-    if (draft?.updatedAt === updatedAt) writeElementDraft({ ...draft, isWritten: true });
   }
 
   /** All of a form's documents have one name, so its numbers may run out. */
@@ -253,12 +244,11 @@ const BLANK_DRAFT = {
   confirmed: [],
   ready: false,
   updatedAt: '',
-  isWritten: false,
 } as const;
 
 function askForParties(fields: readonly ElementFieldView[], hasNews: boolean): string {
   const names = fields.map(({ field_id: id, label }) => `${label}（${id}）`).join('、');
-  const reason = hasNews ? '读取了新的材料' : '当事人与已写好的文书不同';
+  const reason = hasNews ? '读取了新的材料' : '当事人与草稿不同';
   const correction = hasNews ? '' : '。如果只是更正名称，请先单独保存名称';
   return `${reason}，草稿可能属于另一案件，本次未保存。请在 values 中同时给出本案的这些内容：${names}；本案没有的写空文本${correction}`;
 }

@@ -20,8 +20,6 @@ export interface ElementDraft {
   readonly missingCount?: number;
   readonly updatedAt: string;
   readonly material: DraftMaterial;
-  /** The document that was last made of it holds all of this. */
-  readonly isWritten: boolean;
 }
 
 /** An id that would lead out of the folder has no draft. */
@@ -114,7 +112,6 @@ function readDraft(file: string): ElementDraft | null {
     ...(typeof missingCount === 'number' && { missingCount }),
     updatedAt: textOrEmpty(draft.updatedAt),
     material: readDraftMaterial(material),
-    isWritten: draft.isWritten === true,
   };
 }
 

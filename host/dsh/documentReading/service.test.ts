@@ -438,4 +438,9 @@ test('one client’s pleading takes nothing over from another’s', async (t) =>
   assert.match(String(third.refusal), /^400 BAD_REQUEST .*被告名称（other）/);
   await act('save', { values: { name: '赵六六' } });
   assert.deepEqual(await written(), { name: '赵六六', facts, other: '远山公司' });
+
+  // The first one's was never written, and the user himself tells of the next.
+  await act('save', { values: { name: '周八', id: first.id, other: '' } });
+  await act('save', { values: { name: '吴九', facts } });
+  assert.deepEqual(await written(), { name: '吴九', facts });
 });
