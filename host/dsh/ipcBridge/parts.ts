@@ -32,7 +32,7 @@ export interface PromptFiles {
   /** With `namesOnly` none is opened, and the model learns only which there are. */
   resolve(
     refs: readonly ResourceRef[],
-    options: { readonly namesOnly: boolean },
+    options: { readonly namesOnly: boolean; readonly isStopped: () => boolean },
   ): Promise<PromptFileResolution>;
 }
 

@@ -35,6 +35,8 @@ export interface ReadDeps {
   /** What reads scanned pages. */
   readonly getOcrContext?: () => Promise<PromptOcrContext | null>;
   readonly imageOcr?: ImageOcrReader;
+  /** The prompt that the session is answering. */
+  runningPrompt?(sessionId: string): string | undefined;
   /** Told of each file that the model gets to read. */
   noteRead(sessionId: string, fileId: string): void;
 }
@@ -160,7 +162,10 @@ function readText(
   const { workspaceId, fileId } = entry;
   const version = entry.contentHash.trim().toLowerCase();
   const key = `${workspaceId}/${fileId}/${version}`;
-  const read = () => readWholeOrSegment(entry, { key, version }, adapter, call, deps);
+  const runningPrompt = () => deps.runningPrompt?.(call.sessionId);
+  const prompt = runningPrompt();
+  const isStopped = () => runningPrompt() !== prompt;
+  const read = () => readWholeOrSegment(entry, { key, version, isStopped }, adapter, call, deps);
   const run = (reads.get(key) ?? Promise.resolve()).then(read, read);
   reads.set(key, run);
   const forget = () => void (reads.get(key) === run && reads.delete(key));
@@ -170,7 +175,11 @@ function readText(
 
 async function readWholeOrSegment(
   entry: WorkspaceFileEntry,
-  { key, version }: { readonly key: string; readonly version: string },
+  {
+    key,
+    version,
+    isStopped,
+  }: { readonly key: string; readonly version: string; readonly isStopped: () => boolean },
   adapter: WorkspaceResourceStoreAdapter,
   call: WorkspaceCall,
   deps: WorkspaceToolDeps,
@@ -185,7 +194,7 @@ async function readWholeOrSegment(
   const uri = `local://${entry.workspaceId}/${entry.fileId}`;
   const ref = { kind: 'workspace-file', origin: 'local', uri, version } as const;
   const ocr = await loadOcr(call, entry.fileId, deps);
-  const resolution = await resolveWorkspaceResourceRefs([ref], adapter, ocr, { segment });
+  const resolution = await resolveWorkspaceResourceRefs([ref], adapter, ocr, { segment, isStopped });
   if (!resolution.ok) return REFUSALS[resolution.code] ?? UNSUPPORTED;
   const [file] = resolution.files;
   if (!file) return refuseCall(500, 'WORKSPACE_READ_INTERNAL');

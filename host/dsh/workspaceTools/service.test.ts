@@ -161,8 +161,13 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   for (const level of ['info', 'warn'] as const) t.mock.method(console, level, () => {});
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
   const uploads: string[] = [];
+  let prompt = 'r1';
+  let isStopping = false;
   const getOcrContext = async (): Promise<PromptOcrContext> => ({
-    createPageRecognizer: () => async () => ({ ok: false, kind: 'failed' }),
+    createPageRecognizer() {
+      if (isStopping) prompt = 'r2';
+      return async () => ({ ok: false, kind: 'failed' });
+    },
     ...{ maxOcrPages: 1, timeoutMs: 1000, budgetMsPerTurn: 1000, cache: null },
     async cloudOcrFallback({ filename }) {
       uploads.push(filename);
@@ -170,7 +175,10 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
     },
   });
   const files = { '合同.pdf': pdf(['甲']) };
-  const { refusal, read, idOf, state, asked, noted } = openTools(t, files, { getOcrContext });
+  const { refusal, read, idOf, state, asked, noted } = openTools(t, files, {
+    getOcrContext,
+    runningPrompt: () => prompt,
+  });
   assert.equal(await read('合同.pdf'), '云端文字');
   assert.deepEqual(asked, []);
   state.aiRead = false;
@@ -187,9 +195,12 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   asked.length = 0;
   assert.equal(await read('合同.pdf'), '云端文字');
   assert.deepEqual(asked, ['助手请求读取一个本地工作空间文件 《合同.pdf》 full-content']);
+  // He stops the answer while the file is being read for it.
+  isStopping = true;
+  assert.equal(await read('合同.pdf'), '甲');
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
-  assert.deepEqual(noted, [fileId, fileId, fileId]);
+  assert.deepEqual(noted, [fileId, fileId, fileId, fileId]);
 });
 
 test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {

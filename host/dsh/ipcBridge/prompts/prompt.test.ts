@@ -302,10 +302,15 @@ test('the user stops a prompt before the engine has it', async () => {
 test('a prompt goes to the engine only while whoever asked is signed in', async () => {
   let signIn: number | null = 1;
   const reading = Promise.withResolvers<PromptFileResolution>();
+  let isReadingStopped = () => false;
+  const resolve: PromptFiles['resolve'] = (_refs, { isStopped }) => {
+    isReadingStopped = isStopped;
+    return reading.promise;
+  };
   const wait = { promptReadinessWaitMs: 1000, createSessionReadinessWaitMs: 1000 };
   const { engine, prompt, request, calls, clock, contextStore } = createTestBridge({
     deps: { ...wait, currentSignIn: () => signIn },
-    parts: () => ({ promptFiles: { resolve: () => reading.promise } }),
+    parts: () => ({ promptFiles: { resolve } }),
     client: {
       async sessionCreate() {
         calls.push('create');
@@ -329,6 +334,7 @@ test('a prompt goes to the engine only while whoever asked is signed in', async 
   // Though the files are still being read that he had asked with.
   assert.deepEqual(await prompt('r4'), ACCEPTED);
   assert.deepEqual(calls.splice(0), ['prompt r4']);
+  assert.equal(isReadingStopped(), true);
   reading.resolve(await readFirst());
   await clock.advance(400);
   assert.deepEqual(await Promise.all([withFiles, ...early]), [STOPPED, STOPPED, signedOut]);
@@ -358,8 +364,8 @@ test('files that are only to be masked are named to the model, and no tool reads
   const { session, prompt, subscribe, clock } = createTestBridge({
     parts: () => ({
       promptFiles: {
-        resolve(_refs, options) {
-          asked.push(options);
+        resolve(_refs, { namesOnly }) {
+          asked.push({ namesOnly });
           return readFirst();
         },
       },

@@ -19,6 +19,7 @@ import { type Bridge, sessionRunningTurns, subscriptionsOf, turnsOf } from '../b
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { listenForQueue } from '../following/queueListener.ts';
 import { failRunningTurns } from '../following/subscription.ts';
+import type { PromptFiles } from '../parts.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
 import { isHandingOver, PromptHandover } from './promptHandover.ts';
@@ -141,7 +142,10 @@ async function attachFiles(
 ): Promise<Message | BridgeFailure> {
   if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
   const resolution = await handover.unlessStopped(
-    resolveFiles(bridge, resourceRefs, { namesOnly: isForMasking({ localToolIntent }) }),
+    resolveFiles(bridge, resourceRefs, {
+      namesOnly: isForMasking({ localToolIntent }),
+      isStopped: () => handover.isStopped,
+    }),
   );
   if (resolution === null) return STOPPED;
   const { logger, contextStore } = bridge;
@@ -171,7 +175,7 @@ async function attachFiles(
 async function resolveFiles(
   { parts }: Bridge,
   refs: readonly ResourceRef[],
-  options: { readonly namesOnly: boolean },
+  options: Parameters<PromptFiles['resolve']>[1],
 ): Promise<PromptFileResolution> {
   return parts.promptFiles?.resolve(refs, options) ?? resolveWorkspaceResourceRefs(refs, null);
 }

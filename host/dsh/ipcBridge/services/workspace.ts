@@ -1,7 +1,8 @@
 // The tools with which the agent finds and reads the files of the case.
 import { loadPromptOcrContext, readImageText } from '../../resourceContext/index.ts';
-import { registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
+import { askingSessionOf, registerSharedWorkspaceToolService } from '../../tools/toolServices.ts';
 import { createWorkspaceToolService } from '../../workspaceTools/service.ts';
+import { turnsOf } from '../bridge.ts';
 import { noteReadForDrafts } from './documentReading.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
@@ -13,6 +14,7 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       activeWorkspaceId: workspaceOf,
       getOcrContext: loadPromptOcrContext,
       imageOcr: readImageText,
+      runningPrompt: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).runningRequestId,
       noteRead: (sessionId, fileId) => noteReadForDrafts(bridge, sessionId, fileId),
       env: bridge.env,
       logger: bridge.logger,

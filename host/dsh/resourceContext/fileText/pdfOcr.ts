@@ -22,6 +22,7 @@ export interface OcrOfCall {
   readonly context: PromptOcrContext;
   /** Who was signed in when the call began. */
   readonly ownerScope: string | null | undefined;
+  readonly isStopped: () => boolean;
   readonly now: () => number;
   /** What it has taken so far. */
   elapsedMs: number;
@@ -32,7 +33,8 @@ export const ocrCacheKey = ({ fileId }: WorkspaceFileEntry, bytes: Uint8Array) =
   `${fileId}:${createHash('sha256').update(bytes).digest('hex')}`;
 
 /** What is left of the file is nobody's business any more, least of all of whoever has signed in since. */
-const hasReaderLeft = ({ context, ownerScope }: OcrOfCall): boolean => context.ownerScope?.() !== ownerScope;
+const hasReaderLeft = ({ context, ownerScope, isStopped }: OcrOfCall): boolean =>
+  isStopped() || context.ownerScope?.() !== ownerScope;
 
 export const hasNoTimeLeft = ({ elapsedMs, context }: OcrOfCall): boolean =>
   elapsedMs >= context.budgetMsPerTurn;

@@ -271,17 +271,22 @@ test('scanned documents share the time for reading them, and a weak text gives w
   const resolution = await resolveWorkspaceResourceRefs([refTo('一.pdf')], adapter, leaving);
   assert.equal(resolution.ok && resolution.files[0]?.content, '甲');
 
-  // Nor are the other pages recognised under the next user's name.
-  const recognized: number[] = [];
-  const leavingMeanwhile: PromptOcrContext = {
-    ...ocr,
-    cache: null,
-    createPageRecognizer: () => async (page) => {
-      recognized.push(page.pageNumber);
-      signedIn = '丙';
-      return { ok: true, text: clause };
-    },
-  };
-  await resolveWorkspaceResourceRefs([refTo('二.pdf')], adapter, leavingMeanwhile);
-  assert.deepEqual(recognized, [1]);
+  // Nor are the other pages recognised under the next user's name, or for a question that he has stopped.
+  let isStopped = false;
+  for (const leave of [() => (signedIn = '丙'), () => (isStopped = true)]) {
+    const recognized: number[] = [];
+    cloudAnswers.length = 0;
+    const leavingMeanwhile: PromptOcrContext = {
+      ...ocr,
+      cache: null,
+      createPageRecognizer: () => async (page) => {
+        recognized.push(page.pageNumber);
+        leave();
+        return { ok: true, text: '1' };
+      },
+    };
+    const options = { isStopped: () => isStopped };
+    await resolveWorkspaceResourceRefs([refTo('二.pdf')], adapter, leavingMeanwhile, options);
+    assert.deepEqual([recognized, cloudAnswers], [[1], []]);
+  }
 });

@@ -54,6 +54,8 @@ export interface ResolveOptions {
   readonly segment?: number;
   /** Opens no file: in place of each text stands a note that it is only to be masked. */
   readonly namesOnly?: boolean;
+  /** True once the user doesn't want the text any more: no further page is recognised, here or in the cloud. */
+  readonly isStopped?: () => boolean;
   readonly now?: () => number;
 }
 
@@ -65,7 +67,7 @@ export async function resolveWorkspaceResourceRefs(
   refs: readonly WorkspaceResourceRef[],
   adapter: WorkspaceResourceStoreAdapter | null,
   ocrContext: PromptOcrContext | null = null,
-  { segment, namesOnly = false, now = Date.now }: ResolveOptions = {},
+  { segment, namesOnly = false, isStopped = () => false, now = Date.now }: ResolveOptions = {},
 ): Promise<WorkspaceResourceResolution> {
   if (refs.length === 0) return { ok: true, files: [], droppedFiles: [] };
   if (refs.length > WORKSPACE_TURN_MAX_FILES)
@@ -75,6 +77,7 @@ export async function resolveWorkspaceResourceRefs(
   const ocr = ocrContext && {
     context: ocrContext,
     ownerScope: ocrContext.ownerScope?.(),
+    isStopped,
     now,
     elapsedMs: 0,
   };
