@@ -182,7 +182,7 @@ describe('a morning', () => {
     const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
     const entry = list.getByText('上面写了什么');
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
-    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise }, 2);
+    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise }, Infinity);
     writeFileSync(path.join(lawyer.folder, '远山案', '扫描件.pdf'), pdf(['回执']));
     await lawyer.button('新对话').click();
     await lawyer.attach('扫描件');
@@ -209,6 +209,7 @@ describe('a morning', () => {
     await new Promise((resolve) => setTimeout(resolve, 2500));
     assert.equal(await lawyer.button('重新生成').count(), 0, 'nobody pays twice');
     readScan();
+    lawyer.backend.faults.clear(READING_SCANS);
     await lawyer.turn('上面写了什么').getByText(LAST_WORDS).waitFor();
   });
 
