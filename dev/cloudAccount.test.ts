@@ -6,10 +6,13 @@ import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
+import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
 
 const LIST_COPIES = 'GET /morvelin/api/bank/agents/conversation-workspaces/{workspace}/files';
 const UPLOAD = LIST_COPIES.replace('GET', 'POST');
 const ASK_ON_WEB = 'POST /morvelin/api/bank/agents/conversations/{conversation}/messages';
+const REGISTER = LIST_COPIES.replace('GET', 'POST').replace('{workspace}/files', 'local/register');
+const GIVE_ACCESS = 'POST /morvelin/api/models/gateway/credentials/issue';
 const RECORD_TURN = 'POST /morvelin/api/bank/agents/conversations/{conversation}/recorded-turns';
 
 describe('the cloud account', () => {
@@ -46,6 +49,12 @@ describe('the cloud account', () => {
     const body = new FormData();
     for (const [name, value] of Object.entries(fields)) body.append(name, value);
     await fetch(lawyer.backend.origin + action, { method: 'POST', body });
+  }
+  async function workspaceHere(): Promise<{ id: string }> {
+    const workspaces = await lawyer.page.evaluate<{ id: string; name: string }[]>(
+      'hollarvineDesktop.localWorkspace.listWorkspaces()',
+    );
+    return workspaces.find(({ name }) => name === '远山案')!;
   }
   async function switchSharing(): Promise<void> {
     await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
@@ -140,13 +149,11 @@ describe('the cloud account', () => {
     assert.equal(page.split('<pre>核对付款金额</pre>').length, 2);
     assert.equal(readFileSync(path.join(folder, '付款记录.txt'), 'utf8'), before);
     assert.equal(readFileSync(path.join(folder, '付款记录 (2).txt'), 'utf8'), '乙方付款 7 元');
+    assert.match(JSON.stringify(lawyer.backend.models.received), /核对付款金额[^"]*不是没有编号的同名文件/);
   });
 
   test('instructions of one web conversation that come together stand in one conversation here', async () => {
-    const workspaces = await lawyer.page.evaluate<{ id: string; name: string }[]>(
-      'hollarvineDesktop.localWorkspace.listWorkspaces()',
-    );
-    const { id } = workspaces.find(({ name }) => name === '远山案')!;
+    const { id } = await workspaceHere();
     const tasks = ['列出时间线', '再核对签名'].map((text) => ({
       task_id: text,
       conversation_id: 'web-1',
@@ -191,8 +198,8 @@ describe('the cloud account', () => {
       await lawyer.page.keyboard.press('Escape');
     }
     const page = await untilWeb((text) => text.includes('第三个后续'));
-    assert.doesNotMatch(page, /怎样举证/);
-    assert.equal(page.split('<h3>违约金').length, 2);
+    assert.doesNotMatch(page, /怎样举证|违约金怎么算/);
+    assert.equal(page.match(/<h3>第.个后续/g)?.length, 1);
   });
 
   test('an instruction that a sign-out cuts short is not left open on the web', async () => {
@@ -257,6 +264,22 @@ describe('the cloud account', () => {
     await lawyer.button(/证人.txt/).waitFor();
   });
 
+  test('an instruction is not asked in the case that the user opens while the agent starts', async () => {
+    const agentStarts = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(GIVE_ACCESS, { answerAfter: agentStarts.promise }, Number.POSITIVE_INFINITY);
+    await submit('远山案', /\/tasks$/, { text: '核对签收日期' });
+    await lawyer.restart();
+    await untilWeb((text) => /<h3>核对签收日期.*正在本机本地会话执行/s.test(text));
+    await lawyer.page.getByLabel('工作空间').selectOption('另一案');
+    await lawyer.button(/说明.txt/).waitFor();
+    lawyer.backend.faults.clear(GIVE_ACCESS);
+    agentStarts.resolve();
+    await untilWeb((text) => text.includes('关于“核对签收日期'));
+    assert.equal(await lawyer.button(/核对签收日期/).count(), 0);
+    await lawyer.page.getByLabel('工作空间').selectOption('远山案');
+    await lawyer.button(/证人.txt/).waitFor();
+  });
+
   test('a workspace that is deleted on the web keeps its conversations here, and can be shared anew', async () => {
     await submit('远山案', /workspaces\/[^/]+\/delete$/);
     await lawyer.restart();
@@ -268,15 +291,25 @@ describe('the cloud account', () => {
       await lawyer.page.evaluate('dispatchEvent(new Event("focus"))');
       await new Promise((resolve) => setTimeout(resolve, 200));
     }
+    const shareAnew = async () => {
+      await switchSharing();
+      await lawyer.button('同步').click();
+      await untilWeb((text) => text.includes('付款记录.txt'));
+    };
+    lawyer.backend.faults.set(REGISTER, { status: 503 });
+    await shareAnew();
+    await submit('远山案', /workspaces\/[^/]+\/delete$/);
+    // Nobody has told the computer of the deletion by then.
     await switchSharing();
-    await lawyer.button('同步').click();
-    await untilWeb((text) => text.includes('付款记录.txt'));
+    await lawyer.page.getByText('不再同步').waitFor();
+    await shareAnew();
     await lawyer.button('新对话').click();
     await lawyer.ask('再次共享后的问题');
     await untilWeb((text) => text.includes('再次共享后的问题'));
   });
 
   test('a shared workspace leaves the list, and the web keeps what it has', async () => {
+    const { id } = await workspaceHere();
     await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
     await lawyer.button('移出列表').click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
@@ -286,5 +319,7 @@ describe('the cloud account', () => {
       .getByLabel('工作空间')
       .getByRole('option', { name: '远山案' })
       .waitFor({ state: 'detached' });
+    const list = JSON.stringify({ ...keptPlaceOf(id), cacheKey: keptKey('history', 'conversations') });
+    assert.equal(await lawyer.page.evaluate(`hollarvineDesktop.conversationCache.read(${list})`), null);
   });
 });

@@ -7,7 +7,7 @@ import { desk, refreshWorkspaces } from '../desk.ts';
 import { type CaseFile, type CaseFiles, caseFilesOf } from '../files/caseFiles.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { readWorkspaces } from '../workspace/workspaces.ts';
-import { findShared } from './sharedWorkspaces.ts';
+import { findShared, registerAgain } from './sharedWorkspaces.ts';
 
 /** Of a copy in one workspace of the cloud. Where the user has deleted that, the next one has none of them. */
 type CopyRecord = FileMirrorMapping | CloudDeletedRecord;
@@ -16,6 +16,7 @@ const UPLOAD_LIMIT_MS = 10 * 60_000;
 /** The cloud gives a workspace its id when this computer registers it, which the host does once it is shared. */
 const REGISTERED_WITHIN_MS = 20_000;
 const LOOK_AGAIN_MS = 250;
+const REGISTER_AGAIN_MS = 5_000;
 const RETRY_AFTER_MS = 60_000;
 /** A file that the cloud never takes is sent again and again, but less and less often. */
 const MAX_RETRY_AFTER_MS = 30 * 60_000;
@@ -87,6 +88,7 @@ async function registeredId(workspaceId: string): Promise<string | null> {
     if (isNews) await refreshWorkspaces();
     if (!workspace?.shared) return null;
     if (workspace.conversation_workspace_id) return workspace.conversation_workspace_id;
+    if (waited > 0 && waited % REGISTER_AGAIN_MS === 0) await registerAgain(workspaceId);
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
   }
   throw new Error('the cloud has not registered the workspace');
@@ -117,9 +119,7 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
   const cloudDeleted = ledger.cloudDeleted.filter(isHere);
   const deleted = new Map(cloudDeleted.map((copy) => [copy.localFileId, copy.lastSyncedDigest]));
   noteDeleted(workspaceId, deleted);
-  const { files: onWeb } = await askBackend<{ files: readonly { readonly id: string }[] }>(
-    pathOf(conversationWorkspaceId),
-  );
+  const { files: onWeb } = await listCopies(conversationWorkspaceId);
   const files = await filesOf(workspaceId);
   const listed = files.listed.value;
   // A list that isn't whole, or is empty as that of a folder out of reach, doesn't tell which files are gone.
@@ -189,6 +189,10 @@ async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
       localFileIds: [localFileId],
     });
 }
+
+/** Fails, too, where the user has deleted the workspace on the web. */
+export const listCopies = (conversationWorkspaceId: string) =>
+  askBackend<{ files: readonly { readonly id: string }[] }>(pathOf(conversationWorkspaceId));
 
 /** For a workspace that is taken off the list, or that the cloud doesn't know any more. */
 export async function forgetFileCopies(workspaceId: string): Promise<void> {

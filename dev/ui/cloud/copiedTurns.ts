@@ -1,7 +1,7 @@
 // What is answered in a shared workspace is copied to the user's cloud account. The host sends it when it can, and tells
 // here what became of a conversation's copy.
 import { isBlank } from '../../../src/services/dsh/text.ts';
-import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { DeletionMark, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { ShownTurn } from '../conversation/conversation.ts';
 import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
@@ -13,6 +13,9 @@ import { findShared } from './sharedWorkspaces.ts';
 import { followCopy, forgetCopy } from './webMessages.ts';
 
 type CopyNews = WorkspaceNews<'onMirrorConversationRecreated'>;
+
+/** When each answer of this run was there. */
+const answeredAt = new Map<string | null, number>();
 
 /** Copies that were made for somebody who had signed out by then. They wait for him. */
 const MISSED_COPIES = 'missed-copies';
@@ -27,6 +30,7 @@ for (const hear of [hollarvineDesktop.onMirrorConversationDeleted, hollarvineDes
 export async function copyTurn({ conversation, turn }: TurnNews): Promise<void> {
   const { conversations, id } = conversation;
   if (!id || !findShared(conversations.workspaceId)) return;
+  answeredAt.set(turn.turnId, Date.now());
   const isTaken = await enqueueTurn(conversations, id, turn, placeOf(conversation, turn));
   if (!isTaken) notify('这次问答没能送往云端，网页端看不到它');
 }
@@ -91,19 +95,40 @@ async function noteDeletions(conversations: Conversations): Promise<void> {
   }
 }
 
-/** What had been answered by now doesn't come back. Later answers begin a new copy. */
+/** What had been answered when the host heard of it doesn't come back. Later answers begin a new copy. */
 async function completeMark(conversations: Conversations, mark: DeletionMark): Promise<void> {
-  const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId } = mark;
-  const turns = await turnsOf(conversations, id);
-  const isAnswered = ({ view }: ShownTurn) => view !== null && view.status !== 'streaming';
-  const completed = {
-    dshcConversationId: id,
-    cloudDeletedThroughTurnSeq: turns.findLastIndex(isAnswered) + 1,
-  };
-  await askWorkspace('mirrorOutboxDeletionMarksWrite', { marks: [completed] });
-  await askWorkspace('mirrorInboxUntrack', { serverConversationId });
-  await conversations.change(id, { cloudId: undefined });
+  const { dshcConversationId: id, cloudMirrorConversationId: serverConversationId, cloudDeletedAtMs } = mark;
+  // First, so that no answer is sent there any more. Told of twice at once, the conversation may have a new copy by now.
+  if (conversations.find(id)?.cloudId === serverConversationId)
+    await conversations.change(id, { cloudId: undefined, cloudTitle: undefined });
   forgetCopy(id);
+  await askWorkspace('mirrorInboxUntrack', { serverConversationId });
+  const isCovered = ({ turnId, view }: ShownTurn) =>
+    view !== null && view.status !== 'streaming' && (answeredAt.get(turnId) ?? 0) <= cloudDeletedAtMs!;
+  const covered = (await turnsOf(conversations, id)).findLastIndex(isCovered) + 1;
+  const completed = { dshcConversationId: id, cloudDeletedThroughTurnSeq: covered };
+  await askWorkspace('mirrorOutboxDeletionMarksWrite', { marks: [completed] });
+  await copyHeldBack(conversations, id, covered);
+}
+
+/** Until the host knew how far the deletion reaches, it has sent nothing. Only a newer version is sent after all. */
+async function copyHeldBack(conversations: Conversations, id: string, covered: number): Promise<void> {
+  const skipped = (await copiesOf(id)).filter(({ sendStatus }) => sendStatus === 'terminal_skipped');
+  const heldBack = new Set(skipped.map(({ turnId }) => turnId));
+  const turns = await turnsOf(conversations, id);
+  // All at once: the first makes the new copy for the others, too.
+  await Promise.all(
+    turns.map(async (turn, index) => {
+      if (index >= covered && heldBack.has(turn.turnId ?? ''))
+        await enqueueTurn(conversations, id, turn, index + 1, 2);
+    }),
+  );
+}
+
+export async function copiesOf(dshcConversationId: string): Promise<readonly TurnDigest[]> {
+  const request = { dshcConversationId };
+  const { turns } = await askWorkspace('mirrorOutboxTurnDigests', request);
+  return turns;
 }
 
 async function noteCopy(news: CopyNews): Promise<void> {

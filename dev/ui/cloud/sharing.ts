@@ -3,9 +3,13 @@ import { type Conversations, openConversations } from '../conversation/conversat
 import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
 import { askFirst, notify } from '../notices.ts';
-import type { Workspace } from '../workspace/workspaces.ts';
-import { forgetFileCopies } from './copiedFiles.ts';
+import { readWorkspaces, type Workspace } from '../workspace/workspaces.ts';
+import { forgetFileCopies, listCopies } from './copiedFiles.ts';
+import { setShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
+
+const LET_GO_WITHIN_MS = 10_000;
+const LOOK_AGAIN_MS = 500;
 
 /** For the open workspace: all the files in its list are sent at once. */
 export async function offerSharing(workspace: Workspace): Promise<void> {
@@ -20,10 +24,27 @@ export async function offerSharing(workspace: Workspace): Promise<void> {
 
 async function share(workspace: Workspace): Promise<void> {
   await keepEarlierTurns(await openConversations(workspace));
-  const { conversation_workspace_id: isKnown } = await currentStateOf(workspace);
+  const { conversation_workspace_id: known } = await currentStateOf(workspace);
   // Whatever copies there were, the user has deleted them on the web with their workspace.
-  if (!isKnown) await forgetFileCopies(workspace.id);
+  if (!known) await forgetFileCopies(workspace.id);
   await noteShared(workspace, true);
+  if (known && (await isLetGo(workspace, known))) await share(workspace);
+}
+
+/**
+ * Where the user has deleted the workspace on the web, the host may hear so only now, as it tells the cloud of it. With
+ * the workspace there it also ends the sharing, which the user has just begun anew.
+ */
+async function isLetGo({ id }: Workspace, conversationWorkspaceId: string): Promise<boolean> {
+  for (let waited = 0; waited < LET_GO_WITHIN_MS; waited += LOOK_AGAIN_MS) {
+    const copies = await listCopies(conversationWorkspaceId).catch(() => null);
+    if (copies) return false;
+    const { all } = await readWorkspaces();
+    const current = all.find((workspace) => workspace.id === id);
+    if (current && !current.conversation_workspace_id) return true;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+  }
+  return false;
 }
 
 /** The host may have learned from the cloud of changes that the page hasn't heard of. */
@@ -39,7 +60,7 @@ export async function stopSharing(workspace: Workspace): Promise<void> {
 
 async function noteShared(workspace: Workspace, shared: boolean): Promise<void> {
   const conversations = await openConversations(workspace);
-  await askWorkspace('setWorkspaceShared', { workspaceId: workspace.id, shared });
+  await setShared(workspace.id, shared);
   await refreshWorkspaces();
   for (const { id } of conversations.entries.value) await followCopy(conversations, id);
 }

@@ -91,7 +91,8 @@ const placed = computed(() => {
   const { id, turns } = desk.value.conversation;
   const places = new Map<string | null, InboxEvent[]>();
   const all = messages.value[id ?? ''] ?? [];
-  if (all.length === 0) return places;
+  // While the kept turns are being read, their own messages would stand under a question that is asked meanwhile.
+  if (all.length === 0 || !turns.some(({ turnId }) => turnId)) return places;
   const known = new Set(turns.map(({ turnId }) => turnId));
   /** Instructions from the web that are asked here, and their answers: where there is no copy, only the words tell. */
   const tasks = turns.filter(({ taskId }) => taskId);

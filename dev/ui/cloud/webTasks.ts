@@ -13,7 +13,7 @@ import { wordsForTurnFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
-import { enqueueTurn, placeOf } from './copiedTurns.ts';
+import { copiesOf, enqueueTurn, placeOf } from './copiedTurns.ts';
 import { findShared } from './sharedWorkspaces.ts';
 import { DELAYS, followCopy } from './webMessages.ts';
 
@@ -69,12 +69,15 @@ async function ask(task: ClaimedTask): Promise<boolean> {
   const text = textOrEmpty(task.instruction.text);
   if (!files || workspaces.active?.id !== task.local_workspace_id || isBlank(text)) return false;
   await files.refresh();
-  const named = task.required_file_refs.map(({ local_file_id }) =>
-    files.listed.value.find(({ id }) => id === local_file_id),
-  );
-  if (named.includes(undefined)) return false;
+  const named = task.required_file_refs.flatMap(({ local_file_id, file_name }) => {
+    const file = files.listed.value.find(({ id }) => id === local_file_id);
+    return file ? { ...attachedFile(file), isNumbered: file_name !== undefined } : [];
+  });
+  if (named.length < task.required_file_refs.length) return false;
 
   await provideModelAccess();
+  // While the engine started, the user may have opened another case, in which this mustn't be asked.
+  if (desk.value.conversations !== conversations) return false;
   const { conversation_id: cloudId } = task;
   const opening = beginning.get(cloudId) ?? conversationFor(cloudId, conversations, text);
   beginning.set(cloudId, opening);
@@ -89,7 +92,7 @@ async function ask(task: ClaimedTask): Promise<boolean> {
     localWorkspaceId: task.local_workspace_id,
     taskId: task.task_id,
   });
-  await conversation.ask({ text, files: named.map((file) => attachedFile(file!)), taskId: task.task_id });
+  await conversation.ask({ text, files: named, taskId: task.task_id });
   return true;
 }
 
@@ -158,6 +161,7 @@ export async function copyMissedTurns(): Promise<void> {
     if (!entry || !findShared(conversations.workspaceId)) continue;
     const turns = await conversations.readTurns(id);
     // Its end is told once the engine is asked, and then it is copied like any other.
+    if (desk.value.conversations !== conversations) return;
     if (turns.some(isUnfinished)) openAside(id).catch(notifyFailure);
     const copied = new Set((await copiesOf(id)).map(({ turnId }) => turnId));
     for (const [index, turn] of turns.entries())
@@ -167,12 +171,6 @@ export async function copyMissedTurns(): Promise<void> {
 }
 
 const isUnfinished = ({ view }: ShownTurn) => view === null || view.status === 'streaming';
-
-async function copiesOf(dshcConversationId: string): Promise<readonly TurnDigest[]> {
-  const request = { dshcConversationId };
-  const { turns } = await askWorkspace('mirrorOutboxTurnDigests', request);
-  return turns;
-}
 
 /** False where the task has ended without it. */
 async function report(task_id: string, receipt: Omit<TaskReceipt, 'task_id'>): Promise<boolean> {

@@ -33,6 +33,8 @@ export interface AttachedFile
   extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'> {
   /** So many bytes of the text go along, and no more. Otherwise the agent reads a long one by itself. */
   readonly truncationLimit?: number;
+  /** It came from the web, and another file had its name here: the question calls it by that. */
+  readonly isNumbered?: boolean;
 }
 
 /** A file that the host couldn't send, and why. */

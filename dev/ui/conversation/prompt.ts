@@ -9,6 +9,9 @@ import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
 import type { AttachedFile } from './conversation.ts';
 import type { Draft } from './draft.ts';
 
+/** Otherwise the model would look for the file, and find the other one. */
+const ABOUT_NUMBERS = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';
+
 /** What goes with a question besides text and files. */
 export interface PromptChoices {
   /** Professional work that is to be done in the cloud. */
@@ -22,7 +25,8 @@ export interface PromptChoices {
 /** Put together when the user sends it, which may be long before the engine is ready for it. */
 export function promptOf({ text: question, files, choices = {} }: Draft): Omit<PromptRequest, 'sessionId'> {
   const { knowledgeBases = [], capabilityId, masking } = choices;
-  const text = question + linesFor(knowledgeBases);
+  const aboutNumbers = files.some(({ isNumbered }) => isNumbered) ? ABOUT_NUMBERS : '';
+  const text = question + aboutNumbers + linesFor(knowledgeBases);
   const { maxTextLength, maxWorkspaceResourceFilesPerTurn: maxFiles } = DSH_BRIDGE_LIMITS;
   if (text.length > maxTextLength)
     throw new Error(`问题最多 ${maxTextLength} 字。长的材料请存成文件，附在问题上`);

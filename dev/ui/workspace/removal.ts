@@ -31,6 +31,7 @@ async function findNext({ id }: Workspace): Promise<Workspace> {
 
 /** One that isn't open. */
 export async function takeOffList(workspace: Workspace): Promise<void> {
-  await removeWorkspace(workspace.id).finally(refreshWorkspaces);
+  // Before the workspace, without which nobody would find them again.
   await forgetConversations(workspace);
+  await removeWorkspace(workspace.id).finally(refreshWorkspaces);
 }

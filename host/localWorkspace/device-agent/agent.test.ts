@@ -375,7 +375,7 @@ test('files from the web are copied into the workspace once, and never in place 
     await clock.advance(4_000);
     agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '完成' });
     await clock.advance(0);
-    return claimed.at(-1)!.required_file_refs as { local_file_id: string }[];
+    return claimed.at(-1)!.required_file_refs as { local_file_id: string; file_name?: string }[];
   };
   const text = (fileId: string) => store.readDocumentById({ ...scope, fileId }).content;
   agent.setIdentity(anna);
@@ -421,6 +421,7 @@ test('files from the web are copied into the workspace once, and never in place 
   writeFileSync(path.join(root, '照片.png'), '改过 1');
   const [anew] = await run(reference('1', '照片.png'));
   assert.equal(store.listFiles(scope).find(({ id }) => id === anew!.local_file_id)!.name, '照片 (4).png');
+  assert.equal(anew!.file_name, '照片.png', 'as the instruction calls it');
 });
 
 test('two tasks that bring a file of one name at the same time each get their own', async (t) => {
@@ -558,6 +559,9 @@ test('what the user keeps from the assistant does not reach the cloud, nor do nu
   store.createWorkspace({ ownerScope: scope.ownerScope, name: '保密案', rootPath });
   addFile('张三13800138000.txt', '张三电话 13800138000，欠款五万元');
   store.scanWorkspace(scope);
+  const [file] = store.listFiles(scope);
+  addFile('离婚协议.txt', '');
+  store.scanWorkspace(scope);
   agent.setIdentity(anna);
   await clock.advance(0);
   const heard = async (text: string) => {
@@ -569,14 +573,13 @@ test('what the user keeps from the assistant does not reach the cloud, nor do nu
     await clock.advance(4_000);
     return JSON.stringify(requests.slice(before).map(({ body }) => body));
   };
-  const [file] = store.listFiles(scope);
   for (const cloudAnswers of [true, false]) {
     answers['/messages'] = () => (cloudAnswers ? { answer: '好。', assistant_message_id: 'm1' } : 503);
     for (const question of ['总结材料', '当前工作区有哪些文件', '总结判决书.pdf']) {
       isReadable = true;
       assert.doesNotMatch(await heard(question), /13800138000|保密案/);
       isReadable = false;
-      assert.doesNotMatch(await heard(question), /13800138000|保密案|五万元/);
+      assert.doesNotMatch(await heard(question), /13800138000|保密案|五万元|离婚协议/);
     }
   }
   isReadable = true;

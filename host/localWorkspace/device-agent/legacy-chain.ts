@@ -14,6 +14,7 @@ import {
   listAllFiles,
   listFilesOf,
   type Materials,
+  WITHHELD,
   workspaceLabel,
 } from './materials.ts';
 import {
@@ -86,7 +87,9 @@ function noteMissing(chain: Chain): string {
   const { materials, errand, workspace } = chain;
   const { missing } = materials;
   if (missing.length === 0) return '';
-  const names = listAllFiles(chain, errand.ownerScope, workspace.id).map((file) => fileLabel(chain, file));
+  const names = chain.fileRelease.isReadable()
+    ? listAllFiles(chain, errand.ownerScope, workspace.id).map((file) => fileLabel(chain, file))
+    : [WITHHELD];
   return `未在当前工作区找到：${missing.join('、')}；可用文件：${names.join('、') || '（无）'}`;
 }
 
@@ -201,6 +204,7 @@ function announceWritten({ hooks, errand, task, workspace, log }: Chain, names: 
 }
 
 function listWorkspace(chain: Chain): string {
+  if (!chain.fileRelease.isReadable()) return WITHHELD;
   const { workspace, store } = chain;
   const { ownerScope } = chain.errand;
   const own = listFilesOf(chain, ownerScope, workspace.id, 'my_file');

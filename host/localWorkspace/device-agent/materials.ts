@@ -18,8 +18,8 @@ const MAX_CONTEXT_LENGTH = 65_536;
 const MAX_READ_CHUNK = 16_384;
 /** Of each area. */
 const MAX_DESCRIBED_FILES = 100;
-/** In place of what the user hasn't let the assistant read. */
-const WITHHELD = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
+/** In place of what the user hasn't let the assistant read, the names of files included. */
+export const WITHHELD = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
 /** The store lists no more of an area. */
 export const MAX_LISTED_FILES = 500;
 export const EXCERPT_LENGTH = 4_000;

@@ -34,9 +34,10 @@ export async function copyServerFiles(
     const position = `${index + 1}/${references.length}`;
     await reportProgress(around, errand, task, `正在同步网页文件到本机：${name}（${position}）`);
     try {
-      const fileId = await copyServerFile(around, errand, task, reference);
-      if (!files.some((file) => file.local_file_id === fileId))
-        files.push({ local_file_id: fileId, purpose: 'read_context' });
+      const copy = await copyServerFile(around, errand, task, reference);
+      const otherName = copy.name === name ? {} : { file_name: name };
+      if (!files.some((file) => file.local_file_id === copy.id))
+        files.push({ local_file_id: copy.id, purpose: 'read_context', ...otherName });
     } catch (error) {
       errand.ensureCurrent();
       failed.push(name);
@@ -50,13 +51,13 @@ export async function copyServerFiles(
   return files;
 }
 
-/** Answers the id of the local file. One of that name and content is there already after an earlier task. */
+/** Answers the local file. One of that name and content is there already after an earlier task. */
 async function copyServerFile(
   { store }: TaskSurroundings,
   errand: Errand,
   { localWorkspaceId: workspaceId, conversationWorkspaceId }: LocalWorkspaceTask,
   { workspaceFileId, fileName }: ServerFileReference,
-): Promise<string> {
+): Promise<Pick<PublicFile, 'id' | 'name'>> {
   if (!WORKSPACE_FILE_ID.test(workspaceFileId)) throw new Error('文件引用无效');
   const cloudWorkspace = encodeURIComponent(conversationWorkspaceId);
   const bytes = await errand.fetchFile(
@@ -79,12 +80,12 @@ async function copyServerFile(
   const known = store
     .listFiles({ ...scope, area: 'my_file', limit: MAX_LISTED_FILES })
     .find((file) => isNameOf(file.name, name) && holdsTheSame(file));
-  if (known) return known.id;
+  if (known) return known;
   // Another content under that name is another file, and may be another client's.
   const request = { ...scope, fileName: name, bytes, area: 'my_file', conflictAction: 'rename' } as const;
   for (;;) {
     try {
-      return (await store.importFileFromBytes(request)).id;
+      return await store.importFileFromBytes(request);
     } catch (error) {
       // Another task was quicker to take the name that was free.
       if (!isStoreError(error, 'FILE_EXISTS')) throw error;

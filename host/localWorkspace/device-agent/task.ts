@@ -22,6 +22,8 @@ export type TaskStore = Pick<
 export interface FileReference {
   readonly local_file_id: string;
   readonly purpose: string;
+  /** As the instruction calls it, where the file has another name here. */
+  readonly file_name?: string;
 }
 
 export interface ServerFileReference {

@@ -190,7 +190,14 @@ export interface ClaimedTask {
   readonly conversation_workspace_id: string;
   readonly local_workspace_id: string;
   readonly instruction: { readonly text?: unknown };
-  readonly required_file_refs: readonly { readonly local_file_id: string; readonly purpose: string }[];
+  readonly required_file_refs: readonly RequiredFile[];
+}
+
+export interface RequiredFile {
+  readonly local_file_id: string;
+  readonly purpose: string;
+  /** What the instruction calls it, where another file had that name here. */
+  readonly file_name?: string;
 }
 
 export interface ReceiptFile {
