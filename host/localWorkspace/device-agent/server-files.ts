@@ -1,13 +1,13 @@
 // Files that the user has attached on the web are copied into the task's workspace, where the agent can read them.
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
+import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import type { PublicFile } from '../store/records.ts';
 import type { Errand } from './errand.ts';
 import { MAX_LISTED_FILES } from './materials.ts';
 import {
-  type FileReference,
   type LocalWorkspaceTask,
   reportProgress,
   type ServerFileReference,
@@ -23,7 +23,7 @@ export async function copyServerFiles(
   around: TaskSurroundings,
   errand: Errand,
   task: LocalWorkspaceTask,
-): Promise<readonly FileReference[]> {
+): Promise<readonly RequiredFile[]> {
   const { serverFileRefs: references } = task;
   if (references.length === 0) return task.requiredFileRefs;
   workspaceOf(around, errand, task);

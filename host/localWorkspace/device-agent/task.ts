@@ -1,5 +1,6 @@
 // A task that the cloud has queued for this PC, as the agent reads it, and what its parts need to carry it out.
 import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
+import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { PublicWorkspace } from '../store/records.ts';
@@ -19,13 +20,6 @@ export type TaskStore = Pick<
   | 'setConversationWorkspaceId'
 >;
 
-export interface FileReference {
-  readonly local_file_id: string;
-  readonly purpose: string;
-  /** As the instruction calls it, where the file has another name here. */
-  readonly file_name?: string;
-}
-
 export interface ServerFileReference {
   readonly workspaceFileId: string;
   readonly fileName: string;
@@ -38,7 +32,7 @@ export interface LocalWorkspaceTask {
   readonly conversationWorkspaceId: string;
   readonly localWorkspaceId: string;
   readonly instruction: Readonly<Record<string, unknown>>;
-  readonly requiredFileRefs: readonly FileReference[];
+  readonly requiredFileRefs: readonly RequiredFile[];
   readonly serverFileRefs: readonly ServerFileReference[];
   readonly conversationSelection: Readonly<Record<string, unknown>>;
 }
@@ -79,7 +73,7 @@ export function readTasks(data: unknown): LocalWorkspaceTask[] {
     conversationWorkspaceId: textForm(task.conversation_workspace_id),
     localWorkspaceId: textForm(task.local_workspace_id),
     instruction: isRecord(task.instruction) ? task.instruction : { type: 'chat', text: '' },
-    requiredFileRefs: listOf(task.required_file_refs) as unknown as FileReference[],
+    requiredFileRefs: listOf(task.required_file_refs) as unknown as RequiredFile[],
     serverFileRefs: listOf(task.server_file_refs).map((reference) => ({
       workspaceFileId: textForm(reference.workspace_file_id).trim(),
       fileName: textForm(reference.file_name),
