@@ -70,8 +70,8 @@ test('cells are read by their kind, and parts without a list by their number', a
   const parts: Parts = {
     'xl/workbook.xml': '<workbook/>',
     'xl/sharedStrings.xml':
-      '<sst><si/><si><r><t/></r><r><t>甲</t></r><r><t xml:space="preserve"> &amp;lt;&#x4E2D;&nbsp;&#0;</t></r></si></sst>',
-    'xl/worksheets/sheet10.xml': sheet('<c t="inlineStr"><is><t>十</t></is></c>'),
+      '<sst><si/><si><r><t/></r><r><t>甲</t></r><r><t xml:space="preserve"> &amp;lt;&#x4E2D;&nbsp;&#0;</t></r><rPh><t>jiǎ</t></rPh></si></sst>',
+    'xl/worksheets/sheet10.xml': sheet('<c t="inlineStr"><is><t>十_x000D_\n月</t></is></c>'),
     'xl/worksheets/sheet2.xml': sheet(
       '<c t="s"><v>1</v></c><c t="e"><v>#REF!</v></c><c/><c t="s"><v>9</v></c><c t="b"><v> 1 </v></c>' +
         '<c t="b"><v>true</v></c><c t="str"><f>A1</f><v> 和 </v></c><c r="H1"><v>45000.5</v></c>',
@@ -80,14 +80,15 @@ test('cells are read by their kind, and parts without a list by their number', a
   const read = await extract('xlsx', xlsx([], parts));
   assert.equal(
     read.ok && read.text,
-    '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十',
+    '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十\n月',
   );
 
   // Only the format of their cells tells that some numbers are dates.
-  const formats = [0, 14, 164, 165, 166, 20];
+  const formats = [0, 14, 164, 165, 166, 20, 167, 168];
   const styles =
     '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]yyyy&quot;年&quot;m&quot;月&quot;d&quot;日&quot;"/>' +
-    '<numFmt numFmtId="165" formatCode="[Red]#,##0&quot;days&quot;"/><numFmt numFmtId="166" formatCode="yyyy/m/d h:mm"/></numFmts>' +
+    '<numFmt numFmtId="165" formatCode="[Red]#,##0&quot;days&quot;"/><numFmt numFmtId="166" formatCode="yyyy/m/d h:mm"/>' +
+    '<numFmt numFmtId="167" formatCode="m&quot;月&quot;"/><numFmt numFmtId="168" formatCode="[h]:mm"/></numFmts>' +
     `<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs>${formats.map((id) => `<xf numFmtId="${id}"/>`).join('')}</cellXfs></styleSheet>`;
   const cells = [
     [0, '45293'],
@@ -98,6 +99,8 @@ test('cells are read by their kind, and parts without a list by their number', a
     [5, '0.375'],
     [1, '0'],
     [1, '1e99'],
+    [6, '45293'],
+    [7, '70.3125'],
   ].map(([format, value]) => `<c s="${format}"><v>${value}</v></c>`);
   const row = `<sheetData><row>${cells.join('')}</row></sheetData>`;
   const readDates = async (workbook: string) => {
@@ -107,7 +110,7 @@ test('cells are read by their kind, and parts without a list by their number', a
   };
   assert.equal(
     await readDates('<workbook/>'),
-    '45293 | 2024-01-02 | 2024-02-29 | 45293 | 2024-01-02 15:30 | 09:00 | 0 | 1e99',
+    '45293 | 2024-01-02 | 2024-02-29 | 45293 | 2024-01-02 15:30 | 09:00 | 0 | 1e99 | 2024-01-02 | 1687:30',
   );
   assert.match(
     `${await readDates('<workbook><workbookPr date1904="1"/></workbook>')}`,
@@ -138,7 +141,7 @@ test('rows are read under any prefix for their own names, and elements of other 
   }
 });
 
-test('words with their pronunciation, fields, ticks and formulas are read, and lines stay apart', async (t) => {
+test('words with their pronunciation, fields, ticks, formulas and drawn texts are read, and lines stay apart', async (t) => {
   const { extract } = createTestExtraction(t);
   const run = (content: string) => `<w:r><w:rPr><w:b/></w:rPr>${content}</w:r>`;
   const text = (text: string) => run(`<w:t>${text}</w:t>`);
@@ -158,6 +161,11 @@ test('words with their pronunciation, fields, ticks and formulas are read, and l
     '<w:ddList><w:result w:val="1"/><w:listEntry w:val="男"/><w:listEntry w:val="A&amp;B"/></w:ddList>';
   const math = (content: string) => `<m:oMathPara><m:oMath>${content}</m:oMath></m:oMathPara>`;
   const piece = (text: string) => `<m:r><m:rPr/><m:t>${text}</m:t></m:r>`;
+  const boxed = (text: string) => `<w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent>`;
+  const shape = (text: string) =>
+    `<w:drawing><wp:inline><a:graphic><a:graphicData><wps:wsp><wps:txbx>${boxed(text)}</wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+  const drawing = (newer: string, older: string) =>
+    `<mc:AlternateContent><mc:Choice>${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`;
   const cases: [xml: string, read: string][] = [
     [`${text('原告')}${run(ruby)}${merged}${control}${text('男')}`, '原告张三☒男'],
     [
@@ -181,14 +189,23 @@ test('words with their pronunciation, fields, ticks and formulas are read, and l
     [math(piece('违约金=') + piece('a×b')), '违约金=a×b'],
     [math(`<m:f><m:num>${piece('a')}</m:num><m:den>${piece('b')}</m:den></m:f>`), '［公式］'],
     [run('<w:object><o:OLEObject ProgID="Equation.3"/></w:object>'), '［公式］'],
+    [field([' SET 甲方 "张三" '], '', text('张三')) + text('甲方'), '甲方'],
+    [run(`<w:t>图</w:t><w:pict><v:oval><v:textbox>${boxed('圆')}</v:textbox></v:oval></w:pict>`), '图\n\n圆'],
+    [run(shape('框')) + text('图'), '图\n\n框'],
+    [run(drawing(shape('框'), '<w:pict/>')) + text('图'), '图\n\n框'],
+    [run(drawing(shape('框'), `<w:pict>${boxed('框')}</w:pict>`)) + text('图'), '图\n\n框'],
   ];
-  const namespaces = 'xmlns:m="urn:m" xmlns:o="urn:o"';
+  const namespaces = ['a', 'm', 'o', 'wp', 'wps']
+    .map((prefix) => `xmlns:${prefix}="urn:${prefix}"`)
+    .concat('xmlns:v="urn:schemas-microsoft-com:vml"')
+    .concat('xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"')
+    .join(' ');
   const paragraphs = cases.map(([xml]) => `<w:p ${namespaces}>${xml}</w:p>`);
   const read = await extract('docx', docx([{ xml: paragraphs.join('') }]));
   assert.ok(read.ok);
   assert.deepEqual(
     read.text.split('\n\n'),
-    cases.map(([, text]) => text),
+    cases.flatMap(([, text]) => text.split('\n\n')),
   );
 
   const lines = '<a:r><a:t>本金 100</a:t></a:r><a:br><a:rPr/></a:br><a:r><a:t>200 元利息</a:t></a:r>';
@@ -219,6 +236,13 @@ test('a page is followed by the filled fields of its form, except for hidden one
   const filled = '王五\n男\n1\n1\n原告：张三\n李四\n法院：上海\nagreed：是\n数量：1\n数量：1';
   const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
+
+  // A long text is kept apart from its field. Here it is the page's own.
+  const apart = pdf(['事实与理由'], ['/FT/Tx/T(facts)/V 6 0 R/AP<</N 6 0 R>>'])
+    .toString()
+    .replace('<</Length', '<</Resources<</Font<</F1 3 0 R>>>>/BBox[0 0 595 842]/Length');
+  const long = await extract('pdf', Buffer.from(apart));
+  assert.equal(long.ok && long.text, '事实与理由\nfacts：事实与理由');
 });
 
 test('reading stops at the budget and at the most pages, and says so', async (t) => {

@@ -1,5 +1,5 @@
 // What the fields of a Word file show where the file holds no text for it: boxes to tick, the entry that was chosen from a
-// list, and signs in a frame, which are a common way to tick a box, too.
+// list, and signs in a frame, which are a common way to tick a box, too. And what they don't show, though the file holds it.
 import { elementValue, isSwitchedOn, textElement, wholeNumber } from './docxElements.ts';
 import { FORMULA } from './docxMarkup.ts';
 import { writeListNumber } from './docxNumbering/numberFormats.ts';
@@ -10,7 +10,13 @@ interface Field {
   readonly form: string;
   instruction: string;
   hasText: boolean;
+  /** Where the text begins that Word made of the instruction. */
+  resultStart?: number;
 }
+
+/** Such a field only keeps its text for others. */
+const KEEPS_TEXT = /^\s*(?:SET|ASK)\s/i;
+const TEXT_TAGS = /(<\/?w:)t(?=[\s>])/g;
 
 /** The document's XML with these texts, each at the end of its field. */
 export function withFieldTexts(document: string): string {
@@ -29,8 +35,16 @@ export function withFieldTexts(document: string): string {
     lastEnd = end;
     const type = xmlAttrValue(tag, 'w:fldCharType');
     if (type === 'begin') open.push({ form: content, instruction: '', hasText: false });
+    if (type === 'separate' && field) field.resultStart = end;
     if (type !== 'end') continue;
     open.pop();
+    if (field?.resultStart !== undefined && KEEPS_TEXT.test(field.instruction)) {
+      const from = Math.max(copied, field.resultStart);
+      const kept = document.slice(from, start).replace(TEXT_TAGS, '$1instrText');
+      pieces.push(document.slice(copied, from), kept);
+      copied = start;
+      continue;
+    }
     const text = field && !field.hasText ? shownText(field) : '';
     if (text === '') continue;
     pieces.push(document.slice(copied, start), textElement(text));

@@ -8,19 +8,42 @@ export const FORMULA = '［公式］';
 const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^<>]*\/>/g;
 /**
  * A text that has its pronunciation above it, what a simple field such as a merged name shows, the sign of a box to tick, a
- * text with a direction of its own, as copied telephone numbers have it, and a formula. As plain groups they are read, and the
- * pronunciation still isn't.
+ * text with a direction of its own, as copied telephone numbers have it, a formula, and what stands in an ellipse or in a shape
+ * that has no form for older programs. As plain groups they are read, and the pronunciation still isn't.
  */
 const DROPPED_GROUPS =
-  /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox|w:dir|w:bdo|m:oMath(?:Para)?)(?=[\s/>])/g;
+  /(<\/?)(?:w:ruby(?:Base)?|w:fldSimple|w14:checkbox|w:dir|w:bdo|m:oMath(?:Para)?|v:oval|wp:inline|wp:anchor|a:graphic(?:Data)?|wpc:wpc|wpg:(?:wgp|grpSp)|wps:(?:wsp|txbx))(?=[\s/>])/g;
+/** The text in a shape follows its paragraph, as it does for shapes of older programs. */
+const DRAWING = /(<\/?)w:drawing(?=[\s/>])/g;
 /** The runs and texts of formulas. */
 const FORMULA_PIECES = /(<\/?)m:(?=[rt][\s/>])/g;
 
 export const withPlainMarkup = (document: string): string =>
-  withPlainElements(document)
+  withPlainElements(withDrawnTexts(document))
     .replace(LINE_BREAK, textElement('\n'))
+    .replace(DRAWING, '$1w:pict')
     .replace(DROPPED_GROUPS, '$1w:smartTag')
     .replace(FORMULA_PIECES, '$1w:');
+
+const DRAWN_TEXT = '<w:txbxContent';
+const CHOICES = /(<\/?)mc:(?:AlternateContent|Choice)(?=[\s>])/g;
+
+/** The converter reads only the form of a drawing for older programs, for which some write a picture or nothing. */
+function withDrawnTexts(document: string): string {
+  const pieces: string[] = [];
+  let copied = 0;
+  for (const { 0: tag, index } of document.matchAll(/<mc:AlternateContent(?=[\s>])[^<>]*>/g)) {
+    if (index < copied) continue;
+    const endTag = contentEnd(document, 'mc:AlternateContent', index + tag.length);
+    const end = document.indexOf('>', endTag) + 1 || document.length;
+    const drawing = document.slice(index, end);
+    const olderForm = drawing.slice(drawing.lastIndexOf('<mc:Fallback'));
+    const isLost = drawing.includes(DRAWN_TEXT) && !olderForm.includes(DRAWN_TEXT);
+    pieces.push(document.slice(copied, index), isLost ? drawing.replace(CHOICES, '$1w:smartTag') : drawing);
+    copied = end;
+  }
+  return pieces.join('') + document.slice(copied);
+}
 
 const ELEMENTS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject)(?=[\s/>])[^<>]*>/g;
 

@@ -73,11 +73,13 @@ const isShown = ({ annotationFlags, hidden, password }: FormField): boolean =>
   (annotationFlags & HIDDEN_FLAG) === 0 && !hidden && !password;
 
 function filledValue(field: FormField): string {
-  if (isTyped(field)) return plainLines(field.contentsObj.str || (field.textContent ?? []).join('\n'));
+  const drawnText = (field.textContent ?? []).join('\n');
+  if (isTyped(field)) return plainLines(field.contentsObj.str || drawnText);
   const { fieldType, fieldValue, buttonValue, options = [] } = field;
   if (!fieldType) return '';
   if (typeof fieldValue === 'string') {
-    if (fieldType !== 'Btn') return plainLines(fieldValue);
+    // The engine doesn't read a long text, which the file holds as a stream.
+    if (fieldType !== 'Btn') return plainLines(fieldValue || drawnText);
     const isChosen = fieldValue !== 'Off' && (buttonValue ?? fieldValue) === fieldValue;
     return isChosen ? stateText(fieldValue) : '';
   }

@@ -79,7 +79,18 @@ async function resolveXlsxSheets(zip: OfficePackage) {
 
 /** Cells refer to these by their place, so an empty one counts. */
 function parseSharedStrings(xml: string): string[] {
-  return Array.from(xmlElements(xml, 'si'), ({ content }) => xmlText(content, 't'));
+  return Array.from(xmlElements(xml, 'si'), ({ content }) => {
+    // How the text is pronounced follows it.
+    const [text] = content.split('<rPh', 1);
+    return withSigns(xmlText(text, 't'));
+  });
+}
+
+/** Excel writes some signs by their codes, such as _x000D_ in line breaks that came from elsewhere. */
+function withSigns(text: string): string {
+  return text
+    .replace(/_x(000[9AD]|005F)_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/\r\n?/g, '\n');
 }
 
 /** What cells refer to. */
@@ -107,7 +118,7 @@ function cellValue({ tag, content }: XmlElement, { sharedStrings, shownNumber }:
   if (content === '') return '';
   const type = xmlAttrValue(tag, 't');
   if (type === 'e') return '';
-  if (type === 'inlineStr') return xmlText(content, 't');
+  if (type === 'inlineStr') return withSigns(xmlText(content, 't'));
   if (type === 's') {
     for (const { content: index } of xmlElements(content, 'v'))
       if (/^\d+$/.test(index)) return sharedStrings[Number(index)] ?? '';
@@ -117,5 +128,5 @@ function cellValue({ tag, content }: XmlElement, { sharedStrings, shownNumber }:
   if (value === undefined) return '';
   const text = decodeXmlEntities(value.content).trim();
   if (type === 'b') return text === '1' ? 'TRUE' : 'FALSE';
-  return type === undefined || type === 'n' ? shownNumber(tag, text) : text;
+  return type === undefined || type === 'n' ? shownNumber(tag, text) : withSigns(text);
 }
