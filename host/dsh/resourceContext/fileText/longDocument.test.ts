@@ -13,6 +13,7 @@ test('a full segment ends before the number or address that it would cut in two'
     ['110101199001011234,', '13800138000'],
     ['110101199001011234 ', '13800138000'],
     ['13800 ', '6222 0212 3456 7890'],
+    ['138 0013 8000 ', '139 0013 8000'],
     ['1000 2000 3000 4000 ', '5000000'],
     ['甲方应当按期付款', '，逾期另计'],
     ['a'.repeat(24), 'aaaaaa'],
@@ -21,4 +22,6 @@ test('a full segment ends before the number or address that it would cut in two'
     const planned = planUtf8Segments(text, 24).map(({ start, end }) => text.slice(start, end));
     assert.deepEqual(planned, segments);
   }
+  const card = '6222 0212 3456 7890 123 ';
+  assert.deepEqual(planUtf8Segments(card.repeat(6), 128)[0], { start: 0, end: card.length * 5 });
 });

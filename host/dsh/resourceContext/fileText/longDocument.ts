@@ -2,6 +2,7 @@
 // needs them.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
+import { redactSensitiveContent } from '../modelCalls/contentRedaction.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;
@@ -88,14 +89,20 @@ function beforeNumber(text: string, start: number, end: number): number {
   const before = text.slice(from, end);
   const run = LAST_WORD.exec(before);
   if (!run) return end;
-  const cut = run.index || lastGap(before);
+  // One that begins with the slice, or behind its first blank, may well begin earlier.
+  const isLonger = /^[ -]*$/.test(before.slice(0, run.index));
+  const cut = isLonger ? lastGap(before, text.slice(end, end + LONGEST_NUMBER)) : run.index;
   return cut > 0 ? from + cut : end;
 }
 
-/** Where a line of nothing but numbers can be cut: not after four digits, where the next group of a card number may follow. */
-function lastGap(numbers: string): number {
-  const gap = [...numbers.matchAll(/(?<!\b\d{4}) /g)].at(-1)?.index ?? numbers.lastIndexOf(' ');
-  return gap + 1;
+/** Where a line of nothing but numbers can be cut: at the last blank that doesn't part the digits of a masked number. */
+function lastGap(before: string, after: string): number {
+  const masked = (part: string) => redactSensitiveContent(part).text;
+  const line = before + after;
+  const whole = masked(line);
+  const gaps = Array.from(before.matchAll(/ /g), ({ index }) => index + 1).reverse();
+  const isWhole = (gap: number) => masked(line.slice(0, gap)) + masked(line.slice(gap)) === whole;
+  return gaps.find(isWhole) ?? gaps[0] ?? 0;
 }
 
 /** Null where the text has no such segment. */
