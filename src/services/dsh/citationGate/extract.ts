@@ -42,11 +42,13 @@ const QUOTE_WINDOW_LENGTH = 120;
 /** Introduces what a contract or a party says, or a term of the trade. */
 const SPEAKING = '约定|载|写|改为|主张|认为|表示|承认|出具|称|说|所谓';
 const OTHER_SPEAKER = `(?:${CASE_PAPER}[\\s*的中]*第|(?:${CASE_PAPER}|${SPEAKING}).{0,2}[“"])`;
+/** The article itself speaks: 第五百八十五条第二款写明：“…… */
+const OWN_WORDS = '.?条(?:之.)?(?:第.{1,3}[款项])?(?:明确|也|还)?[写载][明有道]?[：:，,]?(?=[“"])';
 /** Stands behind a term: “买卖不破租赁”原则. */
 const TERM_END = '(?:原则|制度|规则)';
 /** In the article's own sentence, which may go on below its colon, and before another source is named. */
 const QUOTE_PATTERN = new RegExp(
-  `^(?:(?!${OTHER_SPEAKER})(?:[^。！？!?；;《|\\n“”"]|[“"][^“”"]+[”"]${TERM_END}|(?<=[：:]\\s*)\\n))*?` +
+  `^(?:${OWN_WORDS})?(?:(?!${OTHER_SPEAKER})(?:[^。！？!?；;《|\\n“”"]|[“"][^“”"]+[”"]${TERM_END}|(?<=[：:]\\s*)\\n))*?` +
     `[“"]([^“”"]{1,200})[”"](?!${TERM_END})`,
 );
 

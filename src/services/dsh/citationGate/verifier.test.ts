@@ -132,6 +132,7 @@ test('only what stands as a quotation in the sentence of an article is held agai
     ['规定：“甲。乙”', '甲。乙'],
     ['规定：\n\n> “甲”', '甲'],
     ['和第六条“甲”', '甲'],
+    ['第二款写明：“甲”', '甲'],
     ['对此有规定。张三说“甲”', null],
     ['\n张三：“甲”', null],
     ['，合同第八条“甲”过高', null],
