@@ -179,6 +179,7 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     [field(['eq \\f(1,2)']), '［公式］'],
     [field(['eq \\o\\ac(□,√)'], '', text('☑')), '☑'],
     [`<w:del>${field(['eq \\o\\ac(□,√)'])}</w:del>${text('无')}`, '无'],
+    [text('利息') + run('<w:footnoteReference w:id="2"/>') + text('。'), '利息［注：按年计算］。'],
     [
       box('<w:default w:val="0"/><w:checked/>') +
         box('<w:default/><w:checked w:val="0"/>') +
@@ -201,7 +202,8 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     .concat('xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"')
     .join(' ');
   const paragraphs = cases.map(([xml]) => `<w:p ${namespaces}>${xml}</w:p>`);
-  const read = await extract('docx', docx([{ xml: paragraphs.join('') }]));
+  const notes = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${text('按年计算')}</w:p></w:footnote></w:footnotes>`;
+  const read = await extract('docx', docx([{ xml: paragraphs.join('') }], { 'word/footnotes.xml': notes }));
   assert.ok(read.ok);
   assert.deepEqual(
     read.text.split('\n\n'),
@@ -225,6 +227,7 @@ test('a page is followed by the filled fields of its form, except for hidden one
     `/FT/Ch/T(Text1)/TU${pdfText('法院')}/V(2)/Opt${options}`,
     '/FT/Btn/T(agreed)/V/#CA#C7/AS/#CA#C7',
     '/FT/Btn/T(refused)/V/Off/AS/Off',
+    '/FT/Tx/T(#E5#90#8D)/V(1)',
     `/FT/Tx/T(row1)/TU${pdfText('数量')}/V(1)`,
     `/FT/Tx/T(row2)/TU${pdfText('数量')}/V(1)`,
     // Typed onto the page. The engine names these first.
@@ -233,7 +236,7 @@ test('a page is followed by the filled fields of its form, except for hidden one
     '/Subtype/FreeText/Contents(1)',
     '/Subtype/FreeText/Contents(hidden)/F 2',
   ];
-  const filled = '王五\n男\n1\n1\n原告：张三\n李四\n法院：上海\nagreed：是\n数量：1\n数量：1';
+  const filled = '王五\n男\n1\n1\n原告：张三\n李四\n法院：上海\nagreed：是\n名：1\n数量：1\n数量：1';
   const read = await extract('pdf', pdf(['起诉状', '第二页'], fields));
   assert.equal(read.ok && read.text, `起诉状\n${filled}\n第二页\n${filled}`);
 
@@ -293,12 +296,15 @@ test('a file that gives no text says why, and a small one that unpacks to much i
     ['pptx', pptx([]), 'no-text'],
     ['docx', document.subarray(0, document.length / 2), 'corrupt'],
     ['pdf', Buffer.from('%PDF-1.7 nothing'), 'corrupt'],
-    ['docx', docx([], { 'word/document.xml': Buffer.alloc(33 << 20, 0x20) }), 'corrupt'],
+    ['docx', docx([], { 'word/document.xml': Buffer.alloc(129 << 20, 0x20) }), 'corrupt'],
     ['xlsx', xlsx([], { 'xl/sharedStrings.xml': Buffer.alloc(129 << 20, 0x20) }), 'corrupt'],
     ['docx', zip(spaces(10).map((part) => ({ ...part, claimedSize: 5 }))), 'corrupt'],
   ];
   for (const [extension, bytes, reason] of cases)
     assert.deepEqual(await extract(extension, bytes), { ok: false, reason });
+  // Most of a long Word file tells how its texts look.
+  const formatted = `<w:p><w:pPr>${'<w:keepNext/>'.repeat(50_000)}</w:pPr><w:r><w:t>正文</w:t></w:r></w:p>`;
+  assert.ok((await extract('docx', docx([{ xml: formatted.repeat(60) }]))).ok);
 });
 
 test('a document that takes all memory or endless time ends its own process, not the application', async (t) => {

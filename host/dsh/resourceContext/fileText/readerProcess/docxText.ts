@@ -1,21 +1,22 @@
-// The text of a Word file: its body, without headers, footers and notes.
+// The text of a Word file: its body with its notes, without headers and footers.
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { textOrNoText } from '../extractedText.ts';
 import { withFieldTexts } from './docxFields.ts';
 import { withPlainMarkup } from './docxMarkup.ts';
+import { withNotes } from './docxNotes.ts';
 import { withNumbers } from './docxNumbering.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
-/** The converter takes up to a third of a second and some hundred megabytes for each of these. */
-const MAX_DOCX_BYTES = 32 * 1024 * 1024;
+/** Most of a long file tells how its texts look. Of what is left, the process bears about a quarter of this. */
+const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 
 /** The name of a part's outermost element. Where the parts lie is for the converter to find out. */
-const PART_KIND = /<w:(numbering|styles|document)[\s>]/;
+const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
 
 export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
-  const parts = { numbering: '', styles: '', document: '' };
+  const parts = { numbering: '', styles: '', footnotes: '', endnotes: '', document: '' };
   const file = {
     exists: zip.has,
     async read(name: string) {
@@ -24,8 +25,10 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
       if (kind) parts[kind] = xml ?? '';
       // The numbers are counted here, and the converter fails at a list whose style is missing.
       if (kind === 'numbering') return '<numbering/>';
-      // It asks for styles and lists first.
-      return kind === 'document' ? withPlainMarkup(withFieldTexts(withNumbers(parts))) : xml;
+      // It asks for all other parts first.
+      return kind === 'document'
+        ? withPlainMarkup(withNotes(withFieldTexts(withNumbers(parts)), parts))
+        : xml;
     },
   };
   // The converter also takes an opened archive, which its types don't tell.

@@ -52,7 +52,7 @@ export async function readFilledFields(
       const { id, fieldName = '', alternativeText } = field;
       const value = isShown(field) ? filledValue(field) : '';
       if (value === '') continue;
-      const line = isTyped(field) ? value : `${alternativeText || fieldName}：${value}`;
+      const line = isTyped(field) ? value : `${alternativeText || plainName(fieldName)}：${value}`;
       filled.set(isTyped(field) ? id : `${fieldName}：${value}`, { line, isDrawn: isDrawn(field) });
       size += Buffer.byteLength(line);
       if (size >= byteBudget) break;
@@ -88,6 +88,12 @@ function filledValue(field: FormField): string {
 }
 
 const plainLines = (text: string) => text.replace(/\r\n?/g, '\n').trim();
+
+/** LibreOffice writes the bytes of a Chinese name as #E5#90#8D. */
+const plainName = (name: string) =>
+  name.replace(/(?:#[89A-F][\dA-F]){2,}/g, (codes) =>
+    decodeText(Buffer.from(codes.replaceAll('#', ''), 'hex')),
+  );
 
 /** What the engine itself has to draw lacks the Chinese characters, so a text counts only where the file holds its picture. */
 const isDrawn = ({ fieldType, hasAppearance, textContent }: FormField): boolean =>
