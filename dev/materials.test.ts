@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { docx } from '../host/common/testDocuments.ts';
+import { docx, pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
@@ -114,6 +114,52 @@ describe('material', () => {
     );
     assert.match(inClear, /"name":"\[已脱敏:手机号\]借条\.txt"/);
     assert.doesNotMatch(inClear, /138 ?0013 ?8000|110101 ?19900307/);
+  });
+
+  test('what is only to be masked, was refused or may no longer be read stays here', async () => {
+    const { models, calls } = lawyer.backend;
+    const earlier = [models.received.length, calls.length];
+    const sent = () => JSON.stringify(models.received.slice(earlier[0]));
+    writeFileSync(path.join(folder, '欠条.txt'), '欧阳青鸾欠款');
+    // So little text that the cloud is asked to recognise more.
+    writeFileSync(path.join(folder, '扫描.pdf'), pdf(['欠款']));
+    await lawyer.button('新对话').click();
+    await lawyer.button(/欠条.txt/).waitFor();
+    await lawyer.ask('找文件\n调用 workspace_search {"query":"欠条"}');
+    await lawyer.turn('找文件').getByText(LAST_WORDS).waitFor();
+    const [fileId] = /lf_\w+/.exec(sent()) ?? [];
+
+    await lawyer.attach('欠条.txt');
+    await lawyer.attach('扫描.pdf');
+    await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
+    await lawyer.page.keyboard.press('Escape');
+    for (const [question, answer] of [
+      ['只遮盖', '拒绝'],
+      ['不许读', '拒绝'],
+      ['不再许读', '允许'],
+    ] as const) {
+      await lawyer.ask(`${question}
+调用 contract_review {"resources":["${fileId}"]}
+调用 workspace_read {"fileId":"${fileId}"}`);
+      for (const operation of ['读取合同', '读取文件']) {
+        const card = lawyer.page.getByRole('region', { name: '需要您同意' }).filter({ hasText: operation });
+        await card.waitFor();
+        if (answer === '允许') await lawyer.page.getByLabel('可读文件').uncheck();
+        await card.getByRole('button', { name: answer, exact: true }).click();
+      }
+      await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+      assert.ok(!sent().includes('欧阳青鸾'), question);
+    }
+    const isRecognised = () => calls.slice(earlier[1]).some(({ path }) => path.endsWith('/extract'));
+    assert.ok(!isRecognised());
+
+    await lawyer.page.getByLabel('可读文件').check();
+    await lawyer.attach('欠条.txt');
+    await lawyer.attach('扫描.pdf');
+    await lawyer.ask('现在可以读');
+    await lawyer.turn('现在可以读').getByText(LAST_WORDS).waitFor();
+    assert.ok(sent().includes('欧阳青鸾') && isRecognised());
   });
 
   test('a pleading asks for the number that the model never sees, and has it in the end', async () => {

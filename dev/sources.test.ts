@@ -76,6 +76,19 @@ describe('sources', () => {
     await source('损失赔偿额应当相当于因违约所造成的损失').waitFor();
   });
 
+  test('of what an answer cites, the papers of the case are not looked up', async () => {
+    const before = backend.calls.length;
+    await ask(
+      '《欧阳青鸾欠款说明》第三条“欠款五万元”，《民法典》第1300条\n调用 workspace_list {}',
+      '处法条引用未能在本轮检索结果中核验',
+    );
+    const searches = backend.calls.slice(before).filter(({ path }) => path.endsWith('/legal-retrieval'));
+    assert.deepEqual(
+      searches.map(({ body }) => body.query),
+      ['《民法典》 第1300条'],
+    );
+  });
+
   test('answers that end while no page listens keep their own sources', async () => {
     const { options } = backend.models;
     const questions = [
