@@ -29,6 +29,10 @@ test('files of one name, and only these, are told with the folder in which their
       [`张三借款案/${long}`, `李四借款案/${long}`],
       [`张三借 ${long}`, `李四借 ${long}`],
     ],
+    [
+      [`远山公司诉张三/${long}`, `远山公司诉李四/${long}`],
+      [`张三 ${long}`, `李四 ${long}`],
+    ],
   ];
   for (const [paths, names] of cases) {
     const files = paths.map(fileAt);

@@ -33,6 +33,8 @@ interface Place {
   /** How many namesakes lie there and below. */
   count: number;
   readonly folders: Map<string, Place>;
+  /** What each folder's name has for itself. Only long names need it. */
+  ownParts?: ReadonlyMap<string, string>;
 }
 
 /** What to add to the record of a file that lies among these, or is attached beside them. */
@@ -46,16 +48,44 @@ export function tellApart(
   }
   return (file) => {
     let place = placesByName.get(readAs(file));
-    const differing = foldersOf(file).filter((folder) => {
-      const around = place?.count ?? 0;
-      place = place?.folders.get(folder);
-      return around > (place?.count ?? 0);
+    const differing = foldersOf(file).flatMap((folder) => {
+      const around = place;
+      place = around?.folders.get(folder);
+      return around && around.count > (place?.count ?? 0) ? { folder, around } : [];
     });
-    const folder = sanitizeDisplayName(differing.join(' '));
-    if (folder === '') return {};
-    const room = DISPLAY_NAME_MAX_LENGTH - 1 - sanitizeDisplayName(file.name).length;
-    return { toldName: `${cutText(folder, Math.max(room, SHORTEST_FOLDER))} ${file.name}` };
+    const inWords = (folders: readonly string[]) => sanitizeDisplayName(folders.join(' '));
+    const whole = inWords(differing.map(({ folder }) => folder));
+    if (whole === '') return {};
+    const left = DISPLAY_NAME_MAX_LENGTH - 1 - sanitizeDisplayName(file.name).length;
+    const room = Math.max(left, SHORTEST_FOLDER);
+    const told = whole.length > room ? inWords(differing.map(ownPart)) : whole;
+    return { toldName: `${cutText(told, room)} ${file.name}` };
   };
+}
+
+/** The cases against one company may begin alike, and cut at their ends they would read as one. */
+function ownPart({ folder, around }: { readonly folder: string; readonly around: Place }): string {
+  around.ownParts ??= ownPartsOf([...around.folders.keys()].sort());
+  return around.ownParts.get(folder) || folder;
+}
+
+/** Among sorted names, none is more like one than its neighbours. */
+function ownPartsOf(names: readonly string[]): ReadonlyMap<string, string> {
+  return new Map(
+    names.map((name, index) => {
+      const shared = [names[index - 1], names[index + 1]].map((other) => lengthOfSharedStart(name, other));
+      return [name, name.slice(Math.max(...shared))];
+    }),
+  );
+}
+
+function lengthOfSharedStart(name: string, other = ''): number {
+  let length = 0;
+  for (const letter of name) {
+    if (!other.startsWith(letter, length)) break;
+    length += letter.length;
+  }
+  return length;
 }
 
 function countAt(places: Map<string, Place>, name: string): Place {
