@@ -150,6 +150,11 @@ describe('the cloud account', () => {
     assert.equal(readFileSync(path.join(folder, '付款记录.txt'), 'utf8'), before);
     assert.equal(readFileSync(path.join(folder, '付款记录 (2).txt'), 'utf8'), '乙方付款 7 元');
     assert.match(JSON.stringify(lawyer.backend.models.received), /核对付款金额[^"]*不是没有编号的同名文件/);
+
+    // Pictures can't go with a question here, so the cloud answers.
+    await submit('远山案', /\/tasks$/, { text: '照片上有什么', file: new File(['png'], '现场.png') });
+    await untilWeb((text) => text.includes('关于“照片上有什么'));
+    assert.equal(await lawyer.button(/照片上有什么/).count(), 0);
   });
 
   test('instructions of one web conversation that come together stand in one conversation here', async () => {

@@ -7,7 +7,7 @@ import { provideModelAccess, user } from '../account/account.ts';
 import { waitsForUser } from '../cards/openCards.ts';
 import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
-import { attachedFile } from '../conversation/draft.ts';
+import { attachedFile, unlist } from '../conversation/draft.ts';
 import { desk, openAside } from '../desk.ts';
 import { wordsForTurnFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
@@ -92,7 +92,13 @@ async function ask(task: ClaimedTask): Promise<boolean> {
     localWorkspaceId: task.local_workspace_id,
     taskId: task.task_id,
   });
-  await conversation.ask({ text, files: named, taskId: task.task_id });
+  try {
+    await conversation.ask({ text, files: named, taskId: task.task_id });
+  } catch (error) {
+    // It is answered elsewhere, and a conversation that was begun for it would stay empty.
+    if (conversation.turns.length === 0) await unlist(conversation);
+    throw error;
+  }
   return true;
 }
 
