@@ -198,20 +198,31 @@ describe('files and workspaces', () => {
     await listed('收据400.txt').waitFor();
   });
 
-  test('a workspace is renamed and leaves the list, and its folder stays', async () => {
+  test('a workspace is renamed and leaves the list with all of its conversations, and its folder stays', async () => {
     const menu = lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first();
     const choice = lawyer.page.getByLabel('工作空间');
     await menu.click();
     await lawyer.page.locator('.sidebar').getByLabel('名称').fill('远山买卖案');
     await lawyer.page.keyboard.press('Enter');
     await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'attached' });
+    const takeOff = async () => {
+      await menu.click();
+      await button('移出列表').click();
+      await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
+    };
+    renameSync(folder, `${folder} away`);
+    await takeOff();
+    await isNotified('找不到“远山买卖案”的文件夹，还没有移出');
+    renameSync(`${folder} away`, folder);
+    await button('怎么交付的').click();
+    await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
+
     // Another one is opened in its place, though the default one can't be.
     const managed = path.join(lawyer.folder, 'user/workspaces');
     renameSync(managed, `${managed} away`);
-    await menu.click();
-    await button('移出列表').click();
-    await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
+    await takeOff();
     await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'detached' });
+    assert.deepEqual(lawyer.sessionFolders(), []);
     await shows(files(), '把卷宗拖到这里');
     assert.ok(existsSync(path.join(folder, '起诉状.txt')));
   });

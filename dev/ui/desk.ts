@@ -138,8 +138,11 @@ export async function turnsOf(conversations: Conversations, id: string): Promise
 }
 
 /** For good. Following it would begin its record anew, so that ends first. It stays in the list when anything fails. */
-export async function deleteConversation(id: string): Promise<void> {
-  const { conversation, conversations } = desk.value;
+export async function deleteConversation(
+  id: string,
+  conversations = desk.value.conversations,
+): Promise<void> {
+  const { conversation } = desk.value;
   const followed = followedConversation(id);
   if (followed === conversation) await openConversation(null);
   aside.value = aside.value.filter((other) => other !== followed);

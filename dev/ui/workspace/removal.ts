@@ -1,7 +1,7 @@
 // Takes a workspace off the list. The user's folder stays as it is.
 import { endSharing } from '../cloud/sharing.ts';
-import { forgetConversations } from '../conversation/conversations.ts';
-import { desk, openWorkspace, refreshWorkspaces } from '../desk.ts';
+import { forgetConversations, openConversations } from '../conversation/conversations.ts';
+import { deleteConversation, desk, openWorkspace, refreshWorkspaces } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { askFirst } from '../notices.ts';
 import { activateWorkspace, isLost, removeWorkspace, type Workspace } from './workspaces.ts';
@@ -13,6 +13,8 @@ export async function offerRemoval(workspace: Workspace): Promise<void> {
 
 async function remove(workspace: Workspace): Promise<void> {
   if (!(await closeDocument())) return;
+  // The host keeps it then, and its conversations must not go alone.
+  if (await isLost(workspace)) throw new Error(`找不到“${workspace.name}”的文件夹，还没有移出`);
   const next = await findNext(workspace);
   await endSharing(workspace);
   await activateWorkspace(next.id);
@@ -32,6 +34,8 @@ async function findNext({ id }: Workspace): Promise<Workspace> {
 /** One that isn't open. */
 export async function takeOffList(workspace: Workspace): Promise<void> {
   // Before the workspace, without which nobody would find them again.
+  const conversations = await openConversations(workspace);
+  for (const { id } of conversations.entries.value) await deleteConversation(id, conversations);
   await forgetConversations(workspace);
   await removeWorkspace(workspace.id).finally(refreshWorkspaces);
 }
