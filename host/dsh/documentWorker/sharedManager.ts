@@ -9,6 +9,7 @@ const STARTUP_TIMEOUT_MS = 60_000;
 
 const shared = createSlot<DocumentWorkerManager>('first');
 export const getSharedDocumentWorkerManager = shared.get;
+let isEnding = false;
 
 /** Null where the worker can't be had. */
 export type DocumentWorkerSource = () => DocumentWorkerManager | null;
@@ -25,7 +26,7 @@ export interface WorkerPlaces {
 export function createDocumentWorkerSource(places: WorkerPlaces): DocumentWorkerSource {
   const { checkoutRoot, workerRootDir, workerLaunch } = places;
   return () => {
-    if (shared.get() === null) {
+    if (shared.get() === null && !isEnding) {
       try {
         const launch = workerLaunch?.() ?? defaultWorkerLaunch(checkoutRoot, { rootDir: workerRootDir?.() });
         shared.register(createDocumentWorkerManager(launch, { startupTimeoutMs: STARTUP_TIMEOUT_MS }));
@@ -37,7 +38,8 @@ export function createDocumentWorkerSource(places: WorkerPlaces): DocumentWorker
   };
 }
 
-/** For the application's end. The manager stays in its place, so that nothing starts another worker meanwhile. */
+/** For the application's end: whoever is still at work starts no other worker meanwhile. */
 export async function shutdownSharedDocumentWorker(timeoutMs: number): Promise<void> {
+  isEnding = true;
   await shared.get()?.shutdown(timeoutMs);
 }
