@@ -336,7 +336,7 @@ test('the end waits for the sign-off of this PC, though not for long', async (t)
       'WorkspaceFileMirrorStore.close',
     ],
   );
-  assert.deepEqual(clock.pending(), [1500]);
+  assert.deepEqual(clock.pending(), [300, 1500]);
   await clock.advance(1500);
   await ended;
 });

@@ -2,7 +2,7 @@
 // written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
 import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
-import { type Clock, withTimeLimit } from '../../common/clock.ts';
+import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
 import type { ResourceCacheStore } from '../../resourceCacheStore.ts';
@@ -21,6 +21,8 @@ import type { SyncParts } from './syncParts.ts';
 
 /** The process may end before the cloud has answered that this PC is signed off. */
 const MAX_REVOCATION_WAIT_MS = 1500;
+/** The window has just gone, and its page still hands over what was being written in it. */
+const LAST_WRITES_MS = 300;
 
 export interface LocalWorkspaceDeps {
   readonly shell: Pick<Shell, 'app' | 'dialog' | 'ipcMain' | 'safeStorage' | 'shell'>;
@@ -192,9 +194,10 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       sync.deviceAgent?.stop();
       const revocation = sync.deviceAgent?.pendingRevoke;
       stopSync(sync);
-      if (!revocation) return;
+      const lastWrites = pause(LAST_WRITES_MS, clock);
       const timeout = () => new Error('the device session is still being revoked');
-      await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, timeout, clock).catch(() => {});
+      if (revocation) await withTimeLimit(revocation, MAX_REVOCATION_WAIT_MS, timeout, clock).catch(() => {});
+      await lastWrites;
     },
   };
 }
