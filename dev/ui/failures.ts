@@ -127,5 +127,7 @@ export function wordsForWorkspaceFailure(error: unknown): string {
   const [, diskCode, place] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
   // Such as the folder of a deleted file that is to come back.
   if (diskCode === 'ENOENT' && place) return `找不到 ${place}，它可能已改名或移走`;
-  return ownValue(DISK_FAILURES, diskCode) ?? '没有完成，请稍后再试';
+  // The host's databases have no code of the system for it.
+  const isFull = String(error).endsWith('database or disk is full');
+  return ownValue(DISK_FAILURES, isFull ? 'ENOSPC' : diskCode) ?? '没有完成，请稍后再试';
 }

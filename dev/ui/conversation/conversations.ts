@@ -130,14 +130,16 @@ const UNSAVED = 'document';
 /** A new conversation has no id yet. */
 const draftKey = (id: string | null) => `draft:${id ?? 'new'}`;
 
+const WRITTEN_AGAIN_MS = 2000;
+
 /**
  * While a document is being written, the next one for its place waits; of several only the last is written. Everybody
- * learns when his own, or a later one, is there.
+ * learns when his own, or a later one, is there. What fails is tried again: the user may make room on a full disk.
  */
 function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   const waiting = new Map<string, { payload: Payload; written: Promise<void> }>();
   const last = new Map<string, Promise<void>>();
-  return (kind: string, key: string, payload: Payload): Promise<void> => {
+  return function keep(kind: string, key: string, payload: Payload): Promise<void> {
     const place = `${kind}/${key}`;
     const next = waiting.get(place);
     if (next) {
@@ -153,6 +155,8 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
       });
     waiting.set(place, job);
     last.set(place, job.written);
+    const tryAgain = () => last.get(place) === job.written && keep(kind, key, job.payload).catch(() => {});
+    job.written.catch(() => setTimeout(tryAgain, WRITTEN_AGAIN_MS));
     return job.written;
   };
 }

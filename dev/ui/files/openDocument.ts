@@ -225,7 +225,7 @@ async function readDocument(
 
     noteChange(): void {
       clearTimeout(timer);
-      timer = setTimeout(() => keep().catch(() => notify('这份文件太长，请随时自己保存')), KEPT_AFTER_MS);
+      timer = setTimeout(() => keep().catch(notifyUnkept), KEPT_AFTER_MS);
     },
 
     async saveAndTell(): Promise<void> {
@@ -282,6 +282,11 @@ async function readDocument(
       notify(`已删除《${name}》`, '撤销', () => files.takeBackRemoval(id));
     },
   };
+}
+
+function notifyUnkept({ message, cause }: Error): void {
+  const isTooLong = /TOO_LARGE$/.test(String(cause));
+  notify(isTooLong ? '这份文件太长，请随时自己保存' : message);
 }
 
 async function readContent(

@@ -3,7 +3,6 @@
 import { existsSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import { renameFile } from '../../common/smallDocument.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { audited } from './audit-log.ts';
 import { changeWithBackup } from './backups.ts';
@@ -11,7 +10,6 @@ import type { StoreContext } from './context.ts';
 import { assertVersion, isOtherSpelling, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
-import { indexFile } from './file-index.ts';
 import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import {
   type FileLocation,
@@ -21,6 +19,7 @@ import {
   locatePath,
   type PathRequest,
 } from './file-location.ts';
+import { moveFile } from './file-writes.ts';
 import { isBareName } from './input.ts';
 import { resolve } from './paths.ts';
 import {
@@ -61,9 +60,7 @@ export function renameDocument(
         if (request.expectedVersion) assertVersion(target, request.expectedVersion);
         if (existsSync(newTarget) && !isOtherSpelling(target, newTarget)) throw storeError('FILE_EXISTS');
         assertSize(context, extension, statSync(target).size);
-        renameFile(target, newTarget);
-        fsyncDirectory(path.dirname(newTarget));
-        return indexFile(context, workspace, newTarget, { preferredFileId: row.id });
+        return moveFile(context, workspace, [target, newTarget], { preferredFileId: row.id });
       });
       return publicFileFromIndexed(file);
     },

@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { SealedDatabase } from '../sealed-database.ts';
 import { fillDisk, openTestWorkspace } from '../testStore.ts';
@@ -176,7 +177,7 @@ test('a name can be spelled with other capitals where the disk takes both for on
 });
 
 test('on a full disk the old files stay, and no backup is spent', async (t) => {
-  const { store, scope, root, folder, addFile } = openTestWorkspace(t);
+  const { store, scope, root, folder, addFile, databasePath } = openTestWorkspace(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
   const file = { ...scope, fileId: store.listFiles(scope)[0].id };
@@ -192,6 +193,17 @@ test('on a full disk the old files stay, and no backup is spent', async (t) => {
   freeWorkspace();
   assert.deepEqual([read(root, 'a.txt'), read(destinationPath)], ['old', 'earlier copy']);
   assert.deepEqual(store.listDocumentBackups(file), []);
+
+  // The workspace may lie on another disk than the index.
+  const index = new DatabaseSync(databasePath);
+  for (const change of ['INSERT', 'UPDATE'])
+    index.exec(`CREATE TRIGGER full_${change} BEFORE ${change} ON linked_files BEGIN
+      SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  const full = { message: 'database or disk is full' };
+  await assert.rejects(store.renameDocument({ ...file, name: 'b.txt' }), full);
+  await assert.rejects(store.createDocument({ ...scope, relativePath: 'c.txt', content: '' }), full);
+  index.close();
+  assert.deepEqual(readdirSync(root), ['a.txt']);
 });
 
 test('what waits for its turn looks again before it writes', async (t) => {

@@ -1,14 +1,16 @@
-// The two ways in which content gets into a workspace's files: as a new file, or in place of what is there. Both run
-// within their turn (see target-lock.ts), and both end with the file in the index.
-import { existsSync } from 'node:fs';
-import { writeFileAtomically } from '../atomic-write.ts';
+// The ways in which a workspace's files change: content comes as a new file or in place of what is there, and a file gets
+// another place. All run within their turn (see target-lock.ts), and end with the file in the index.
+import { existsSync, unlinkSync } from 'node:fs';
+import path from 'node:path';
+import { renameFile } from '../../common/smallDocument.ts';
+import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { createLocalId } from '../local-agent-crypto.ts';
 import { changeWithBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { findFileByPath, type IndexOptions, indexFile } from './file-index.ts';
 import type { FileLocation } from './file-location.ts';
-import type { FileRow, IndexedFile } from './records.ts';
+import type { DecodedWorkspace, FileRow, IndexedFile } from './records.ts';
 
 export function writeNewFile(
   context: StoreContext,
@@ -22,7 +24,35 @@ export function writeNewFile(
   };
   assertFree();
   writeFileAtomically(target, bytes, { lastCheck: assertFree });
-  return indexFile(context, workspace, target, options);
+  return indexOrUndo(
+    () => indexFile(context, workspace, target, options),
+    () => unlinkSync(target),
+  );
+}
+
+/** The file keeps its place in the folder when the index can't take the new one. */
+export function moveFile(
+  context: StoreContext,
+  workspace: DecodedWorkspace,
+  [from, to]: readonly [from: string, to: string],
+  options: IndexOptions,
+): IndexedFile {
+  renameFile(from, to);
+  fsyncDirectory(path.dirname(to));
+  return indexOrUndo(
+    () => indexFile(context, workspace, to, options),
+    () => renameFile(to, from),
+  );
+}
+
+/** On a full disk the index refuses the file. Whoever tries again would find his own first attempt in the way. */
+function indexOrUndo(index: () => IndexedFile, undo: () => void): IndexedFile {
+  try {
+    return index();
+  } catch (error) {
+    undo();
+    throw error;
+  }
 }
 
 /** Backs the old content up first; without a backup the file stays as it is. It keeps its id. */

@@ -3,7 +3,6 @@
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import { renameFile } from '../../common/smallDocument.ts';
 import { fsyncDirectory } from '../atomic-write.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import {
@@ -15,10 +14,9 @@ import { pruneEmptyAttachmentDirs, SESSION_ATTACHMENT_DIR_NAME } from './attachm
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { indexFile } from './file-index.ts';
 import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import { type FileRequest, locatePath } from './file-location.ts';
-import { writeNewFile } from './file-writes.ts';
+import { moveFile, writeNewFile } from './file-writes.ts';
 import {
   type BytesSource,
   freeName,
@@ -164,10 +162,8 @@ export function moveSessionAttachmentToMyFile(
         ({ workspace, row, relativePath }) => {
           const { target } = resolve(workspace, relativePath, { mustExist: true });
           const newTarget = resolve(workspace, freeName(workspace, path.basename(target))).target;
-          renameFile(target, newTarget);
-          fsyncDirectory(workspace.root);
           const options = { area: 'my_file', preferredFileId: row.id, sessionId: null } as const;
-          const file = indexFile(context, workspace, newTarget, options);
+          const file = moveFile(context, workspace, [target, newTarget], options);
           pruneEmptyAttachmentDirs(path.dirname(target));
           return publicFileFromIndexed(file);
         },
