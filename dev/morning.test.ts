@@ -228,7 +228,7 @@ describe('a morning', () => {
     await lawyer.button('不附上 便条.txt').click();
   });
 
-  test('a question that the host still has when its user signs out stands in the question box only', async () => {
+  test('questions that are on their way when their user signs out stand in the question box only', async () => {
     const { promise, resolve: readScan } = Promise.withResolvers<void>();
     lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise });
     writeFileSync(path.join(lawyer.folder, '远山案', '回单.pdf'), pdf(['回单']));
@@ -236,11 +236,12 @@ describe('a morning', () => {
     await lawyer.button('新对话').click();
     await lawyer.attach('回单');
     await lawyer.ask('哪天付的款');
+    await lawyer.ask('付给了谁');
     await entry.waitFor();
     await lawyer.button('退出登录').click();
     await lawyer.signIn('林律师');
     readScan();
-    await holds('哪天付的款');
+    await holds('哪天付的款\n\n付给了谁');
     assert.equal(await entry.count(), 0);
     await lawyer.button('不附上 回单.pdf').click();
   });

@@ -276,6 +276,8 @@ export class Conversation {
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
     const sent = this.#send(question, asked, prompt).catch(async (error) => {
+      // It reached the engine all the same, and is answered here.
+      if (question.turnId !== null) return;
       await this.#takeOut([question]);
       throw error;
     });
