@@ -14,7 +14,7 @@ const settingsPath = (userDataDir: string) => path.join(userDataDir, 'Local Stat
 
 /**
  * For the moment when a data key of an earlier run has been opened: that proves that the settings hold the right key. One
- * that has just been made may be sealed with a key that isn't written yet.
+ * that has just been made may be sealed with a key that isn't written yet, so it is for a while later then.
  */
 export function keepSystemKey(userDataDir: string, storeDir: string): void {
   attempt('kept', () => {

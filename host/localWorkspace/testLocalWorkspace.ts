@@ -11,7 +11,9 @@ import { temporaryFolder } from '../common/testFolder.ts';
 import { testToken } from '../common/testToken.ts';
 import { createHollarvineDesktopObject } from '../pageBridge/hollarvineDesktop.ts';
 import { createLocalWorkspaceHost } from './ipc.ts';
+import { openDataKey } from './local-agent-crypto.ts';
 import type { LocalWorkspaceDeps } from './service/localWorkspaceService.ts';
+import { localAgentDir } from './service/stores.ts';
 import type { SyncParts } from './service/syncParts.ts';
 import { testKeyProtector } from './testStore.ts';
 
@@ -20,15 +22,18 @@ const ORIGIN = 'tqxapp://bundle';
 export interface TestRun {
   readonly syncParts?: Partial<SyncParts>;
   readonly clock?: Clock;
-  /** Runs before the start, for example to spoil a store's folder. */
+  /** Runs before the start, for example to spoil a store's folder. Without it, an earlier run has left its key. */
   readonly prepare?: (userData: string) => void;
 }
+
+const leaveDataKey = (userData: string) => void openDataKey(localAgentDir(userData), testKeyProtector);
 
 export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
   const folder = temporaryFolder(t);
   const folders = { userData: path.join(folder, 'data'), temp: path.join(folder, 'temp') };
   for (const name of Object.values(folders)) mkdirSync(name);
-  run.prepare?.(folders.userData);
+  const { prepare = leaveDataKey } = run;
+  prepare(folders.userData);
 
   /** What the host asked of the desktop, and of the agent's runtime. */
   const asked: unknown[][] = [];

@@ -51,12 +51,9 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   let currentOwnerScope = '';
   let signIns = 0;
 
-  const { store, failure: storeInitFailure } = openWorkspaceStore({
-    userDataDir,
-    keyProtector,
-    now: clock.now,
-  });
-  const resourceCache = openResourceCache({ userDataDir, keyProtector, now: clock.now });
+  const surroundings = { userDataDir, keyProtector, clock };
+  const { store, failure: storeInitFailure } = openWorkspaceStore(surroundings);
+  const resourceCache = openResourceCache(surroundings);
   const sync = startSync(deps.syncParts ?? {}, {
     storeOptions: { baseDir: localAgentDir(userDataDir), keyProtector },
     workspaceStore: store,

@@ -2,6 +2,7 @@
 import { appendFileSync, existsSync } from 'node:fs';
 import path from 'node:path';
 import { cutText, toOneLine } from '../../../src/services/dsh/text.ts';
+import type { Clock } from '../../common/clock.ts';
 import { errorText, failureText } from '../../common/errorText.ts';
 import { sanitizeLogText } from '../../dsh/logSanitizer.ts';
 import { ResourceCacheStore } from '../../resourceCacheStore.ts';
@@ -9,10 +10,13 @@ import { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { dataKeyPath, type KeyProtector } from '../local-agent-crypto.ts';
 import { keepSystemKey } from '../systemKeyCopy.ts';
 
+/** Longer than the shell takes to write down a key that it has made at its start. */
+const SYSTEM_KEY_WRITTEN_MS = 60_000;
+
 export interface StoreSurroundings {
   readonly userDataDir: string;
   readonly keyProtector: KeyProtector;
-  readonly now: () => number;
+  readonly clock: Clock;
 }
 
 export interface OpenedWorkspaceStore {
@@ -29,19 +33,21 @@ export function localAgentDir(userDataDir: string): string {
 export function openWorkspaceStore({
   userDataDir,
   keyProtector,
-  now,
+  clock,
 }: StoreSurroundings): OpenedWorkspaceStore {
   const baseDir = localAgentDir(userDataDir);
-  const store = new LinkedWorkspaceStore({ baseDir, keyProtector, now });
+  const store = new LinkedWorkspaceStore({ baseDir, keyProtector, now: clock.now });
   const hadKey = existsSync(dataKeyPath(baseDir));
   try {
     store.initialize();
-    if (hadKey) keepSystemKey(userDataDir, baseDir);
+    const keepKey = () => keepSystemKey(userDataDir, baseDir);
+    if (hadKey) keepKey();
+    else clock.setTimeout(keepKey, SYSTEM_KEY_WRITTEN_MS);
     return { store, failure: '' };
   } catch (error) {
     const detail = failureText(error);
     console.error(`[local-workspace] 本地工作空间初始化失败，PC 端在线状态与本地工作空间不可用：${detail}`);
-    const time = new Date(now()).toISOString();
+    const time = new Date(clock.now()).toISOString();
     const record = `${time} local workspace store initialize failed: ${sanitizeLogText(detail)}\n`;
     try {
       appendFileSync(path.join(userDataDir, 'startup-error.log'), record);
@@ -58,13 +64,13 @@ export function describeStoreInitFailure(error: unknown): string {
 export function openResourceCache({
   userDataDir,
   keyProtector,
-  now,
+  clock,
 }: StoreSurroundings): ResourceCacheStore | null {
   try {
     const cache = new ResourceCacheStore({
       baseDir: path.join(userDataDir, 'resource-cache'),
       keyProtector,
-      now,
+      now: clock.now,
     });
     cache.initialize();
     return cache;
