@@ -107,6 +107,12 @@ describe('files and workspaces', () => {
   });
 
   test('of dropped files each is tried, and what the agent has not read is marked', async () => {
+    writeFileSync(path.join(folder, '来函.txt'), Buffer.from('c0b4baaf', 'hex'));
+    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+    await lawyer.attach('来函');
+    await lawyer.ask('怎么交付的？');
+    const wayOut = '《来函.txt》：不是 UTF-8 编码，请在记事本里另存';
+    await shows(lawyer.page.locator('.composer'), wayOut);
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), {
       '录音.mp3': '',
       '说明.txt': '当面交付',
@@ -114,16 +120,13 @@ describe('files and workspaces', () => {
       '现场.zip': '',
     });
     await isNotified('《录音.mp3》：不支持这种格式的文件；《照片.png》：图片不能附在问题上');
-    writeFileSync(path.join(folder, '来函.txt'), Buffer.from('c0b4baaf', 'hex'));
-    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
-    await lawyer.attach('来函');
     await lawyer.ask('怎么交付的？');
-    await isNotified('《来函.txt》：不是 UTF-8 编码，请在记事本里另存');
+    await isNotified(wayOut);
     rmSync(path.join(folder, '来函.txt'));
     await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
     await lawyer.restart();
     await button('怎么交付的').click();
-    await shows(lawyer.turn('怎么交付的'), '未发送：《现场.zip》');
+    await shows(lawyer.turn('怎么交付的'), '未发送：《来函.txt》 《现场.zip》');
     assert.equal(await lawyer.turn('怎么交付的').getByText('本轮未打开文件核对').count(), 0);
 
     await button('附件').click();

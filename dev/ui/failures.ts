@@ -96,10 +96,10 @@ export const MAKE_IT_UTF8 = '请在记事本里另存为 UTF-8 编码';
 
 /** The host's own words for a file that isn't sent, and more where the user can do something about it. */
 export const wordsForUnsentFile = (message: string): string =>
-  message.includes('UTF-8') ? `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来` : message;
+  message.replace('文件内容不是有效的 UTF-8 文本，无法发送', `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来`);
 
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
-  if (isForUser(message)) return message;
+  if (isForUser(message)) return wordsForUnsentFile(message);
   const words = ownValue(AGENT_FAILURES, code) ?? ownValue(AGENT_FAILURES, message);
   if (words) return words;
   if (code !== 'runtime-unavailable') {
