@@ -65,7 +65,7 @@ import {
 } from './store/document-writes.ts';
 import { importFileFromBytes, importFileFromPath } from './store/imports.ts';
 import { findFileRowById, listEntries, listFiles, listWorkspaceTreeLevel } from './store/listings.ts';
-import { findFiles, summarizeDocument } from './store/search.ts';
+import { findFiles, findFilesByName, summarizeDocument } from './store/search.ts';
 import {
   cleanupSessionAttachments,
   importSessionAttachment,
@@ -164,6 +164,7 @@ export class LinkedWorkspaceStore {
   readonly listWorkspaceTreeLevel = this.#method(listWorkspaceTreeLevel);
   readonly findFileRowById = this.#method(findFileRowById);
   readonly findFiles = this.#method(findFiles);
+  readonly findFilesByName = this.#method(findFilesByName);
   readonly summarizeDocument = this.#method(summarizeDocument);
 
   readonly readDocument = this.#method(readDocument);

@@ -19,8 +19,12 @@ export interface WorkspaceFileListRow {
 }
 
 export interface WorkspaceFileListSource {
-  /** With a session, its attachments come last. */
-  listFiles(request: { readonly workspaceId: string; readonly sessionId?: string }): Promise<
+  /** With a session, its attachments come last. Where a name is looked for, every file that holds it is among them. */
+  listFiles(request: {
+    readonly workspaceId: string;
+    readonly sessionId?: string;
+    readonly name?: string;
+  }): Promise<
     | {
         readonly ok: true;
         readonly rows: readonly WorkspaceFileListRow[];
@@ -37,23 +41,33 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
   if (access === null) return null;
   const { store } = access;
   return {
-    async listFiles({ workspaceId, sessionId = '' }) {
+    async listFiles({ workspaceId, sessionId = '', name }) {
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
         const areas = USER_FILE_AREAS.map((area) =>
           store.listFiles({ ...workspace, area, limit: LIST_ENUMERATE_LIMIT }),
         );
+        const newest = areas.flat();
+        const isWhole = areas.every((files) => files.length < LIST_ENUMERATE_LIMIT);
+        const looksFurther = name !== undefined && !isWhole;
+        const named = looksFurther
+          ? await store.findFilesByName({ ...workspace, text: name, limit: LIST_ENUMERATE_LIMIT })
+          : [];
+        // Somebody else may have signed in meanwhile.
+        if (access.ownerScope() !== workspace.ownerScope) return { ok: false, reason: 'forbidden' };
+        const listed = new Set(newest.map(({ id }) => id));
+        const files = [...newest, ...named.filter(({ id }) => !listed.has(id))];
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
           ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })
           : [];
-        const namesOf = tellApart(areas.flat());
+        const namesOf = tellApart(files);
         return {
           ok: true,
-          rows: [...areas.flat(), ...attachments].map((file) => ({
+          rows: [...files, ...attachments].map((file) => ({
             ...listRow(file),
             ...namesOf(file),
           })),
-          truncated: areas.some((files) => files.length >= LIST_ENUMERATE_LIMIT),
+          truncated: looksFurther ? named.length === LIST_ENUMERATE_LIMIT : !isWhole,
         };
       } catch (error) {
         if (isStoreError(error, 'WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };

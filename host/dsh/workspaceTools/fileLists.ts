@@ -51,11 +51,17 @@ export async function answerSearch(
 
   const args = given(call, 'query', 'limit');
   const sessionId = askingSessionOf(call.sessionId);
-  const found = await findRows(call, deps, { args, reason: '助手请求按名称搜索工作空间文件', sessionId });
+  const name = query.trim();
+  const found = await findRows(call, deps, {
+    args,
+    reason: '助手请求按名称搜索工作空间文件',
+    sessionId,
+    name,
+  });
   if ('status' in found) return found;
   // Names that macOS has given hold accents as letters of their own.
   const searchForm = (text: string) => text.normalize().toLowerCase();
-  const needle = searchForm(query.trim());
+  const needle = searchForm(name);
   const matches = found.rows.filter((row) =>
     [row.name, nameInList(row)].some((form) => searchForm(form).includes(needle)),
   );
@@ -94,8 +100,13 @@ async function findRows(
   {
     args,
     reason,
-    sessionId,
-  }: { readonly args: Record<string, unknown>; readonly reason: string; readonly sessionId?: string },
+    ...wanted
+  }: {
+    readonly args: Record<string, unknown>;
+    readonly reason: string;
+    readonly sessionId?: string;
+    readonly name?: string;
+  },
 ): Promise<FoundRows | ToolEndpointOutcome> {
   function refuse(auditReason: string, ...refusal: Parameters<typeof refuseCall>): ToolEndpointOutcome {
     call.audit(auditReason);
@@ -111,7 +122,7 @@ async function findRows(
   const workspaceId = activeWorkspaceId(call.sessionId);
   if (!workspaceId)
     return refuse('workspace-unavailable', 503, 'WORKSPACE_LIST_FAILED', '当前无活跃工作空间');
-  const listed = (await (await getListSource())?.listFiles({ workspaceId, sessionId })) ?? {
+  const listed = (await (await getListSource())?.listFiles({ workspaceId, ...wanted })) ?? {
     ok: false,
     reason: 'store-unavailable',
   };

@@ -264,6 +264,21 @@ test('the list comes in pages, the search also knows what is attached to the con
   }
 });
 
+test('in a large case the search finds old files, too', async (t) => {
+  const newer = Array.from({ length: 500 }, (_, index) => [`收据${index}.txt`, `${index}`]);
+  const { call, addFile, clock, store, scope } = openTools(t, { '李某/王某的借条.txt': '五万元' });
+  clock.now += 1000;
+  for (const [name = '', content] of newer) addFile(name, content);
+  store.scanWorkspace(scope);
+  const found = async (query: string) => {
+    const { answer } = await call('workspace_search', { query });
+    return [answer.candidates.map(({ fileName }: { fileName: string }) => fileName), answer.truncated];
+  };
+  assert.deepEqual(await found('借条'), [['王某的借条.txt'], false]);
+  assert.deepEqual(await found('李某'), [[], false]);
+  assert.equal((await found('收据'))[1], true);
+});
+
 test('of an image the agent gets what can be read on it', async (t) => {
   let answer: Awaited<ReturnType<ImageOcrReader>> = { ok: false, kind: 'unavailable' };
   const { call, read, idOf } = openTools(t, { '照片.PNG': 'png' }, { imageOcr: async () => answer });

@@ -2,19 +2,24 @@
 // match: the index holds keyed forms of them, which don't tell how the words begin.
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
+import { foldedName } from './disk-identity.ts';
 import { storeError } from './errors.ts';
-import { findFileByPath } from './file-index.ts';
+import { findFileByPath, type KnownFile, knownFiles } from './file-index.ts';
 import type { PathRequest } from './file-location.ts';
 import { clampLimit } from './input.ts';
 import { safeRelativePath, withSlashes } from './paths.ts';
 import {
   type FileRow,
+  findFileRow,
   type PublicFile,
   publicFile,
   requireFile,
   requireWorkspace,
+  requireWorkspaceRow,
+  SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
 } from './records.ts';
+import { runInSlices, type Steps } from './slices.ts';
 
 /**
  * Among equal scores the file that holds an earlier word of the query comes first. CROSS JOIN makes the engine begin
@@ -46,6 +51,35 @@ export function findFiles(
   return context.database
     .all<FileRow & { score: number }>(SEARCH_SQL, JSON.stringify(tokens), id, clampLimit(limit, 20, 100))
     .map((row) => ({ ...publicFile(context, row), score: row.score }));
+}
+
+/**
+ * The newest of those whose names hold the text, be it the end of a folder's name and the beginning of the file's. All
+ * names have to be unsealed for it, so the host answers others meanwhile.
+ */
+export async function findFilesByName(
+  context: StoreContext,
+  { text, limit, ...request }: WorkspaceRequest & { readonly text: string; readonly limit: number },
+): Promise<PublicFile[]> {
+  const { id } = requireWorkspaceRow(context, request);
+  const found = await runInSlices(filesNamed(context, id, foldedName(text)), () => {});
+  return found
+    .sort((one, other) => other.updated_at.localeCompare(one.updated_at))
+    .slice(0, limit)
+    .flatMap((file) => findFileRow(context, id, file.id) ?? [])
+    .map((row) => publicFile(context, row));
+}
+
+function* filesNamed(context: StoreContext, workspaceId: string, text: string): Steps<KnownFile[]> {
+  const found: KnownFile[] = [];
+  for (const file of knownFiles(context, workspaceId)) {
+    yield;
+    const place = foldedName(file.path);
+    const start = place.replaceAll('/', ' ').lastIndexOf(text);
+    const isInName = start >= 0 && start + text.length > place.lastIndexOf('/') + 1;
+    if (isInName && file.area !== SESSION_ATTACHMENT_AREA) found.push(file);
+  }
+  return found;
 }
 
 export interface DocumentSummary {
