@@ -164,6 +164,8 @@ test('a workspace is made where the user points, or not at all', async (t) => {
     { workspaceId: created.workspace.id },
   );
   assert.deepEqual([workspaceId, shownPath], [created.workspace.id, chosen]);
+  const noted = store.listAuditEvents({ ownerScope: 'vokt-customer:1' }).map(({ operation }) => operation);
+  assert.ok(!noted.includes('workspace_open_system'), 'asked for so often, it would fill the log');
   const listed = await ask<PublicWorkspace[]>('listWorkspaces');
   assert.deepEqual(
     listed.map(({ name }) => name),

@@ -100,9 +100,8 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       isDefault,
       status,
       directoryAvailable,
-      rootPath: directoryAvailable
-        ? store.resolveWorkspaceRootForSystemOpen(request)
-        : store.resolveWorkspaceRecordedRoot(request),
+      // Not what is handed to the system: that is audited, and the page asks for all workspaces at every return to it.
+      rootPath: store.resolveWorkspaceRecordedRoot(request),
     };
   }
 
