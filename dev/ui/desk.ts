@@ -1,10 +1,11 @@
 // What lies on the user's desk: the active workspace with its files and conversations, and the open conversation.
 import { effect, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
-import { Conversation, type ShownTurn } from './conversation/conversation.ts';
+import { Conversation } from './conversation/conversation.ts';
 import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
 import { openDraft, turnToQuestion } from './conversation/draft.ts';
 import { purgeSession } from './conversation/purge.ts';
+import type { ShownTurn } from './conversation/question.ts';
 import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
 import { notifyFailure } from './notices.ts';
 import { occasions } from './occasions.ts';

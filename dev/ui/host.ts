@@ -59,27 +59,22 @@ export async function isPromptOnWay(sessionId: string): Promise<boolean> {
   return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;
 }
 
-export function askWorkspace<Method extends keyof WorkspaceMethods>(
-  method: Method,
-  ...input: Parameters<WorkspaceMethods[Method]>
-): ReturnType<WorkspaceMethods[Method]> {
-  return orWords(localWorkspace[method] as Call, input) as ReturnType<WorkspaceMethods[Method]>;
-}
-
+export const askWorkspace = asking<WorkspaceMethods>(localWorkspace);
 /** Sealed documents that the host keeps for the page. */
-export function askCache<Method extends keyof typeof conversationCache>(
-  method: Method,
-  ...input: Parameters<(typeof conversationCache)[Method]>
-): ReturnType<(typeof conversationCache)[Method]> {
-  return orWords(conversationCache[method] as Call, input) as ReturnType<(typeof conversationCache)[Method]>;
-}
+export const askCache = asking(conversationCache);
 
-type Call = (...input: readonly unknown[]) => Promise<unknown>;
+type Calls<Methods> = { readonly [Method in keyof Methods]: (...input: never[]) => Promise<unknown> };
 
-async function orWords(call: Call, input: readonly unknown[]): Promise<unknown> {
-  try {
-    return await call(...input);
-  } catch (error) {
-    throw new Error(wordsForWorkspaceFailure(error), { cause: error });
-  }
+/** For the methods of one object. */
+function asking<Methods extends Calls<Methods>>(methods: Methods) {
+  return async <Method extends keyof Methods>(
+    method: Method,
+    ...input: Parameters<Methods[Method]>
+  ): Promise<Awaited<ReturnType<Methods[Method]>>> => {
+    try {
+      return (await methods[method](...(input as never[]))) as Awaited<ReturnType<Methods[Method]>>;
+    } catch (error) {
+      throw new Error(wordsForWorkspaceFailure(error), { cause: error });
+    }
+  };
 }

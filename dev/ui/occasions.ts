@@ -1,6 +1,7 @@
 // What happens to the user's work, for whatever wants to hear of it. The listeners are put in by places.ts.
 import type { DshBridgeStreamEvent } from '../../src/services/dsh/protocol/bridgeTables.ts';
-import type { Conversation, ShownTurn } from './conversation/conversation.ts';
+import type { Conversation } from './conversation/conversation.ts';
+import type { ShownTurn } from './conversation/question.ts';
 import type { Workspace } from './workspace/workspaces.ts';
 
 /** As the host tells it, before the conversation has made turns of it. */

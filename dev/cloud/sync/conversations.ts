@@ -2,7 +2,7 @@
 // asks for what it hasn't seen.
 import type { UserState } from '../userStates.ts';
 
-export interface CloudMessage {
+interface CloudMessage {
   readonly message_id: string;
   sync_seq: number;
   readonly role: 'user' | 'assistant';

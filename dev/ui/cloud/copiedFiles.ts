@@ -6,7 +6,8 @@ import { askBackend } from '../account/account.ts';
 import { desk, refreshWorkspaces } from '../desk.ts';
 import { type CaseFile, type CaseFiles, caseFilesOf } from '../files/caseFiles.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
-import { readWorkspaces } from '../workspace/workspaces.ts';
+import { pause } from '../pause.ts';
+import { readWorkspace } from '../workspace/workspaces.ts';
 import { findShared, registerAgain } from './sharedWorkspaces.ts';
 
 /** Of a copy in one workspace of the cloud. Where the user has deleted that, the next one has none of them. */
@@ -78,8 +79,7 @@ function tryAgain(): void {
 /** Null where the workspace isn't shared any more. Fails while the cloud doesn't know it. */
 async function registeredId(workspaceId: string): Promise<string | null> {
   for (let waited = 0; waited < REGISTERED_WITHIN_MS; waited += LOOK_AGAIN_MS) {
-    const { all } = await readWorkspaces();
-    const workspace = all.find(({ id }) => id === workspaceId);
+    const workspace = await readWorkspace(workspaceId);
     const known = desk.value.workspaces.all.find(({ id }) => id === workspaceId);
     // The host hears from the cloud of its id, and of its deletion there, and tells nobody.
     const isNews =
@@ -89,7 +89,7 @@ async function registeredId(workspaceId: string): Promise<string | null> {
     if (!workspace?.shared) return null;
     if (workspace.conversation_workspace_id) return workspace.conversation_workspace_id;
     if (waited > 0 && waited % REGISTER_AGAIN_MS === 0) await registerAgain(workspaceId);
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    await pause(LOOK_AGAIN_MS);
   }
   throw new Error('the cloud has not registered the workspace');
 }

@@ -3,8 +3,8 @@
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
-import type { ShownTurn } from '../conversation/conversation.ts';
 import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';

@@ -1,3 +1,4 @@
+// Which workspaces are shared with the user's cloud account, for everything that goes there.
 import { desk } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';

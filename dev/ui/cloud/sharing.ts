@@ -1,9 +1,10 @@
-// Which workspaces the user shares with his cloud account. Nothing of the others leaves this computer.
+// Lets the user share a workspace with his cloud account, and end that. Nothing of the others leaves this computer.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
 import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
 import { askFirst, notify } from '../notices.ts';
-import { readWorkspaces, type Workspace } from '../workspace/workspaces.ts';
+import { pause } from '../pause.ts';
+import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
 import { forgetFileCopies, listCopies } from './copiedFiles.ts';
 import { setShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
@@ -39,10 +40,9 @@ async function isLetGo({ id }: Workspace, conversationWorkspaceId: string): Prom
   for (let waited = 0; waited < LET_GO_WITHIN_MS; waited += LOOK_AGAIN_MS) {
     const copies = await listCopies(conversationWorkspaceId).catch(() => null);
     if (copies) return false;
-    const { all } = await readWorkspaces();
-    const current = all.find((workspace) => workspace.id === id);
+    const current = await readWorkspace(id);
     if (current && !current.conversation_workspace_id) return true;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    await pause(LOOK_AGAIN_MS);
   }
   return false;
 }

@@ -2,8 +2,9 @@
 // conversation's own turns.
 import { computed, signal } from '@preact/signals';
 import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
-import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
+import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';

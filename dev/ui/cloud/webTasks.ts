@@ -5,14 +5,16 @@ import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import { provideModelAccess, user } from '../account/account.ts';
 import { waitsForUser } from '../cards/openCards.ts';
-import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
+import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
 import { attachedFile, unlist } from '../conversation/draft.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import { desk, openAside } from '../desk.ts';
 import { wordsForTurnFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
+import { pause } from '../pause.ts';
 import { copiesOf, enqueueTurn, placeOf } from './copiedTurns.ts';
 import { findShared } from './sharedWorkspaces.ts';
 import { DELAYS, followCopy } from './webMessages.ts';
@@ -148,7 +150,7 @@ async function settledCopy(news: TurnNews, withinMs: number): Promise<TurnDigest
     (await copiesOf(news.conversation.id!)).find(({ turnId }) => turnId === news.turn.turnId);
   let copy: TurnDigest | undefined;
   for (let waited = 0; isOnItsWay(copy) && waited < withinMs; waited += LOOK_AGAIN_MS) {
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    await pause(LOOK_AGAIN_MS);
     copy = await read();
   }
   if (!isOnItsWay(copy)) return copy;

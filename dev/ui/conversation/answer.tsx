@@ -2,7 +2,7 @@ import { useMemo } from 'preact/hooks';
 import { Markdown } from '../markdown/markdown.tsx';
 import { sourcesOf } from '../sources/source.ts';
 import { WithSourceNumbers } from '../sources/sourceLinks.tsx';
-import type { ShownTurn } from './conversation.ts';
+import type { ShownTurn } from './question.ts';
 
 /** With a turn, the numbers in the text lead to its sources. */
 export function Answer({ text, turn }: { readonly text: string; readonly turn?: ShownTurn }) {

@@ -4,22 +4,22 @@ import { batch, signal } from '@preact/signals';
 import {
   createDshMessageProjection,
   type DshMessageProjection,
-  type DshTurnView,
   DSH_RESTORED_TURN_ID_PREFIX as KEPT,
 } from '../../../src/services/dsh/messageProjection.ts';
-import type { PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import type { DroppedFile, PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
 import { wordsForUnsentFile } from '../failures.ts';
-import type { CaseFile } from '../files/caseFiles.ts';
 import { askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { isTurnEnd, occasions } from '../occasions.ts';
+import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversations } from './conversations.ts';
 import { type Draft, keepDrafts, unlist } from './draft.ts';
 import { promptOf } from './prompt.ts';
+import type { Question, ShownTurn, SubAgentSession } from './question.ts';
 import { putTogether } from './shownTurns.ts';
 
 const FOLLOW_AGAIN_MS = 500;
@@ -28,48 +28,6 @@ const TOLD_WITHIN_MS = 1000;
 /** Sources also come after their turn's end. */
 const WORTH_KEEPING = /^(turn\.|citations\.)/;
 const NOT_SENT = '智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里';
-
-export interface AttachedFile
-  extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'> {
-  /** So many bytes of the text go along, and no more. Otherwise the agent reads a long one by itself. */
-  readonly truncationLimit?: number;
-  /** It came from the web, and another file had its name here: the question calls it by that. */
-  readonly isNumbered?: boolean;
-}
-
-/** A file that the host couldn't send, and why. */
-interface DroppedFile {
-  readonly displayName: string;
-  readonly message: string;
-}
-
-export interface Question extends Draft {
-  turnId: string | null;
-  /** Names of those that the host couldn't send. */
-  unsentFiles?: readonly string[];
-  /** For its turn to start. False, too, once the engine that had the question is gone. */
-  isWaiting: boolean;
-  /** It was given up, and a later one sent since. No turn will answer it any more. */
-  isLost?: boolean;
-  /** That the agent has made for the answer, and that are saved. */
-  agentFiles?: readonly ArtifactRefDto[];
-  /** That were begun for it in the cloud. Their files may come long after its answer. */
-  cloudTasks?: readonly string[];
-  /** Those of them that came to nothing, each with words for it. */
-  undoneTasks?: Readonly<Record<string, string>>;
-  /** Sessions in which parts of it were worked on. */
-  subAgents?: readonly SubAgentSession[];
-}
-
-interface SubAgentSession {
-  readonly callId: string;
-  readonly subSessionId: string;
-}
-
-/** A question with the turn that answers it. */
-export interface ShownTurn extends Readonly<Question> {
-  readonly view: DshTurnView | null;
-}
 
 export class Conversation {
   readonly isAnswering = signal(false);
@@ -259,7 +217,7 @@ export class Conversation {
   }
 
   async #isIdleSoon(): Promise<boolean> {
-    await new Promise((resolve) => setTimeout(resolve, TOLD_WITHIN_MS / 2));
+    await pause(TOLD_WITHIN_MS / 2);
     return this.#projection.streamingTurnId() === null;
   }
 
@@ -315,9 +273,7 @@ export class Conversation {
     // Either engine may have taken it, the one that has gone or the next.
     if (this.#session !== session) this.#keptSettled = this.#settle([question]);
     if (!answer) return;
-    question.unsentFiles = answer.droppedFiles.map(({ displayName }) => displayName);
-    this.#show();
-    this.#keep();
+    this.#note(question, { unsentFiles: answer.droppedFiles.map(({ displayName }) => displayName) });
     notify(wordsForDropped(answer.droppedFiles));
   }
 
@@ -378,10 +334,7 @@ export class Conversation {
       agentFiles?.some(({ artifactId }) => artifactId === file.artifactId),
     );
     const question = isKnown ? null : this.#questionOf(turnId);
-    if (!question) return;
-    question.agentFiles = [...(question.agentFiles ?? []), file];
-    this.#show();
-    this.#keep();
+    if (question) this.#note(question, { agentFiles: [...(question.agentFiles ?? []), file] });
   }
 
   removeFile({ artifactId }: ArtifactRefDto): void {
@@ -399,10 +352,7 @@ export class Conversation {
   /** The first time counts here, too. */
   addCloudTask(taskId: string, turnId?: string): void {
     const question = this.turnOfTask(taskId) === undefined ? this.#questionOf(turnId) : null;
-    if (!question) return;
-    question.cloudTasks = [...(question.cloudTasks ?? []), taskId];
-    this.#show();
-    this.#keep();
+    if (question) this.#note(question, { cloudTasks: [...(question.cloudTasks ?? []), taskId] });
   }
 
   isAtWorkFor = ({ cloudTasks }: Pick<Question, 'cloudTasks'>): boolean =>
@@ -410,10 +360,7 @@ export class Conversation {
 
   noteUndoneTask(taskId: string, words: string): void {
     const question = this.#questions.find(({ cloudTasks }) => cloudTasks?.includes(taskId));
-    if (!question) return;
-    question.undoneTasks = { ...question.undoneTasks, [taskId]: words };
-    this.#show();
-    this.#keep();
+    if (question) this.#note(question, { undoneTasks: { ...question.undoneTasks, [taskId]: words } });
   }
 
   /** Those that aren't known yet belong to the newest turn. */
@@ -421,13 +368,15 @@ export class Conversation {
     const known = new Set(
       this.#questions.flatMap(({ subAgents = [] }) => subAgents.map(({ callId }) => callId)),
     );
-    const added = runs.filter(({ callId }) => !known.has(callId));
+    const added = runs
+      .filter(({ callId }) => !known.has(callId))
+      .map(({ callId, subSessionId }) => ({ callId, subSessionId }));
     const question = added.length > 0 ? this.#questionOf() : null;
-    if (!question) return;
-    question.subAgents = [
-      ...(question.subAgents ?? []),
-      ...added.map(({ callId, subSessionId }) => ({ callId, subSessionId })),
-    ];
+    if (question) this.#note(question, { subAgents: [...(question.subAgents ?? []), ...added] });
+  }
+
+  #note(question: Question, news: Partial<Question>): void {
+    Object.assign(question, news);
     this.#show();
     this.#keep();
   }

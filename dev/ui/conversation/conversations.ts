@@ -5,11 +5,11 @@ import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
 import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
-import type { ShownTurn } from './conversation.ts';
 import type { Draft } from './draft.ts';
 import { moveFormerList } from './formerLists.ts';
 import { keptKey, keptPlaceOf } from './keptPlace.ts';
 import { turnsToKeep } from './keptTurns.ts';
+import type { ShownTurn } from './question.ts';
 
 export interface ConversationEntry {
   readonly id: string;

@@ -7,9 +7,10 @@ import type { CaseFile } from '../files/caseFiles.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { notifyFailure } from '../notices.ts';
 import { showConversation } from '../tabs.ts';
-import type { AttachedFile, Conversation } from './conversation.ts';
+import type { Conversation } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
 import type { PromptChoices } from './prompt.ts';
+import type { AttachedFile } from './question.ts';
 
 export interface Draft {
   readonly text: string;

@@ -3,9 +3,10 @@ import type { ExportedConversation } from '../../../src/services/dsh/protocol/ag
 import { desk, openAside, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
-import type { ShownTurn } from './conversation.ts';
+import { pause } from '../pause.ts';
 import type { ConversationEntry } from './conversations.ts';
 import { documentsOf } from './exportedMessages.ts';
+import type { ShownTurn } from './question.ts';
 
 hollarvineDesktop.onDownloadSaved((saved) => {
   const { filename, path, state } = saved as Record<'filename' | 'path', string> & { state?: 'interrupted' };
@@ -39,7 +40,7 @@ async function wholeTurnsOf(id: string): Promise<readonly ShownTurn[]> {
   if (!turns.some(isUntold)) return turns;
   const conversation = await openAside(id);
   for (let waited = 0; waited < TOLD_WITHIN_MS && conversation.turns.some(isUntold); waited += LOOK_AGAIN_MS)
-    await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    await pause(LOOK_AGAIN_MS);
   return conversation.turns;
 }
 

@@ -6,8 +6,8 @@ import type {
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
-import type { AttachedFile } from './conversation.ts';
 import type { Draft } from './draft.ts';
+import type { AttachedFile } from './question.ts';
 
 /** Otherwise the model would look for the file, and find the other one. */
 const ABOUT_NUMBERS = '\n\n附件名字里的编号是这台电脑加的：问题里说的是附件，不是没有编号的同名文件。';

@@ -3,7 +3,7 @@ import {
   type DshTurnView,
   DSH_RESTORED_TURN_ID_PREFIX as KEPT,
 } from '../../../src/services/dsh/messageProjection.ts';
-import type { Question, ShownTurn } from './conversation.ts';
+import type { Question, ShownTurn } from './question.ts';
 
 /** In the order of the turns; a question without one keeps its place among the others. */
 export function putTogether(

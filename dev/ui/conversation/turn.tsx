@@ -7,7 +7,8 @@ import { wordsForTurnFailure } from '../failures.ts';
 import { Action } from '../frame/action.tsx';
 import { underAnswer } from '../places.ts';
 import { Answer } from './answer.tsx';
-import type { Conversation, ShownTurn } from './conversation.ts';
+import type { Conversation } from './conversation.ts';
+import type { ShownTurn } from './question.ts';
 import { Steps } from './steps.tsx';
 
 export interface TurnProps {

@@ -7,7 +7,8 @@ import type {
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import type { Conversation, ShownTurn } from '../conversation/conversation.ts';
+import type { Conversation } from '../conversation/conversation.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { desk } from '../desk.ts';
 import { wordsForUnsavedFile } from '../failures.ts';

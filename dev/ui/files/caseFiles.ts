@@ -9,6 +9,7 @@ import {
   USER_FILE_AREAS,
 } from '../../../src/services/dsh/workspaceRecords.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
+import { pause } from '../pause.ts';
 import { tryEach } from './droppedFiles.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
@@ -72,7 +73,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       ({ scanned }) => scanned,
       () => 0,
     );
-    for (let ms = FIRST_LOOK_MS; (await Promise.race([found, passed(ms)])) === null; ms *= 2) {
+    for (let ms = FIRST_LOOK_MS; (await Promise.race([found, pause(ms)])) === undefined; ms *= 2) {
       isCounting.value = !wasScanned;
       await refresh();
     }
@@ -215,10 +216,6 @@ function freeName(wanted: string, entries: readonly FolderEntry[]): string {
 export function splitName(name: string): [string, string] {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
-}
-
-function passed(ms: number): Promise<null> {
-  return new Promise((resolve) => setTimeout(resolve, ms, null));
 }
 
 async function bytesOf(file: File) {

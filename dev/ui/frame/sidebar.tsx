@@ -7,7 +7,7 @@ import { closeDocument } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { isSidebarWanted } from '../tabs.ts';
-import { LostFolders } from '../workspace/lostFolder.tsx';
+import { LostFolders } from '../workspace/lostFolders.tsx';
 import { WaitingWorkspaces, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 

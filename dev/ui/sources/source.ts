@@ -1,6 +1,6 @@
 // Which source of which answer the reader wants to see.
 import { signal } from '@preact/signals';
-import type { ShownTurn } from '../conversation/conversation.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import { showTab } from '../tabs.ts';
 
 /** Null leaves it to the tab, which then has the newest answer's sources. */

@@ -1,6 +1,6 @@
 // The ways from an answer to what it stands on.
 import type { ComponentChildren } from 'preact';
-import type { ShownTurn } from '../conversation/conversation.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { showSource, sourcesOf } from './source.ts';
 

@@ -7,7 +7,7 @@ import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
-import { offerFormer } from './lostFolder.tsx';
+import { offerFormer } from './lostFolders.tsx';
 import { activateWorkspace, addWorkspace, detailsOf } from './workspaces.ts';
 
 export function WorkspaceChoice() {

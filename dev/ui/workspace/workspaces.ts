@@ -22,6 +22,12 @@ export async function readWorkspaces(): Promise<Workspaces> {
   return { all, active, problem: active ? '' : '找不到工作空间的文件夹，请另选一个' };
 }
 
+/** As the host has it now. Undefined where the user has no such workspace. */
+export async function readWorkspace(workspaceId: string): Promise<Workspace | undefined> {
+  const { all } = await readWorkspaces();
+  return all.find(({ id }) => id === workspaceId);
+}
+
 export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean);
 
 /** Lets the user choose a folder and makes it the active workspace. Null when the user has chosen none. */

@@ -2,7 +2,7 @@
 // waits for a decision or has failed.
 import path from 'node:path';
 import { errorText } from '../../common/errorText.ts';
-import { keepableName } from '../../localWorkspace/store/input.ts';
+import { keepableName } from '../../localWorkspace/store/file-names.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
   createArtifactCandidateId,

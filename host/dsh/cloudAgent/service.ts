@@ -126,9 +126,9 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     // The task itself may quote the files.
     const isWithheld =
       !isFallback && !isChosen(askingSessionId, capabilityId) && deps.isForModelOnly?.(askingSessionId);
-    const localTool = localTools.get(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
-    if (localTool !== undefined) {
-      logger?.warn(`cloud delegate rejected: local tool active (${localTool})`);
+    const localWork = localTools.get(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
+    if (localWork !== undefined) {
+      logger?.warn(`cloud delegate rejected: local tool active (${localWork})`);
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
     if (!isFallback) attempts.add(askingSessionId, null);

@@ -17,7 +17,6 @@ import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from '../fileDesensitization/turnSettings.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
-  DSH_REDACTION_PLACEHOLDERS,
   nameInList,
   redactSensitiveContent,
   type WorkspaceFileEntry,
@@ -25,9 +24,16 @@ import {
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { maskName, maskWords, withoutPath, withoutUsersWords } from './hiddenWords.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
-import { keepDocument, type MaterialToolDeps, materialOf, withoutColons } from './materialTools.ts';
+import {
+  keepDocument,
+  type MaterialToolDeps,
+  materialOf,
+  refusalMeanwhile,
+  withoutColons,
+} from './materialTools.ts';
 import { readingTool } from './readingTools.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
@@ -57,10 +63,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const { sessionId, requestId } = call;
     const place = placeOf(deps, sessionId);
     if (place === null) return refuse('UNAVAILABLE');
-    const refusalMeanwhile = () => {
-      if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
-      return allGone() ? refuse('CANCELLED') : null;
-    };
+    const refusalNow = () => refusalMeanwhile(deps, place, allGone);
     const wishes = wishesOf(call, settingsOf(sessionId));
     const found = await findFiles(call, place);
     if ('status' in found) return found;
@@ -79,7 +82,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     const card = { reason: readingTool(call.toolId).reason, target: targetOfFiles(files) };
     const leave = await authorizeFileCall(deps, request, card, { fileIds, isForModel: false });
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    let refusal = refusalMeanwhile();
+    let refusal = refusalNow();
     if (refusal) return refusal;
 
     const worker = await deps
@@ -94,12 +97,12 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     }
     const desensitized: object[] = [];
     for (const file of files) {
-      refusal = refusalMeanwhile();
+      refusal = refusalNow();
       if (refusal) return refusal;
       try {
         const stem = files.length === 1 ? wishes.settings?.outputStem : null;
         const { name, bytes, report } = await maskFile(worker, file, wishes, stem);
-        refusal = refusalMeanwhile();
+        refusal = refusalNow();
         if (refusal) return refusal;
         const saved = await keepDocument(deps, { place, sessionId, name, bytes });
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
@@ -172,7 +175,7 @@ async function maskFile(
   if (bytes.length === 0) throw new Error('没有产出文件');
   const suffix = textOrEmpty(result.output_suffix) || '.docx';
   const textsOf = (value: unknown) =>
-    desensitizeStringList(value).map((text) => withoutUsersWords(text, wishes));
+    desensitizeStringList(value).map((text) => withoutUsersWords(text, wishes.settings));
   const lists = {
     notes: textsOf(result.condition_notes),
     unresolvedConditions: textsOf(result.unresolved_conditions),
@@ -187,32 +190,6 @@ async function maskFile(
     report: Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0)),
   };
 }
-
-/** The copy's name must not tell what the copy hides. */
-function maskName(name: string, words: readonly string[]): string {
-  const placeholders = Object.values(DSH_REDACTION_PLACEHOLDERS);
-  return placeholders.reduce(
-    (masked, placeholder) => masked.replaceAll(placeholder, '□□□□'),
-    redactSensitiveContent(maskWords(name, words)).text,
-  );
-}
-
-/** The longest first, so that a word within another leaves nothing of that. */
-function maskWords(text: string, words: readonly string[]): string {
-  return words
-    .toSorted((one, other) => other.length - one.length)
-    .reduce((masked, word) => masked.replaceAll(word, '□'.repeat(word.length)), text);
-}
-
-/** What the user has set is for this computer: the worker may repeat it, but the model doesn't learn it. */
-function withoutUsersWords(text: string, { settings }: Wishes): string {
-  const { supplementary = '', extraTerms = [] } = settings ?? {};
-  const isQuoted = supplementary !== '' && (supplementary.includes(text) || text.includes(supplementary));
-  return isQuoted ? '用户填写的补充要求' : maskWords(text, extraTerms);
-}
-
-/** An error says first what is wrong, and then with which file of this computer. */
-const withoutPath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();
 
 function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
   return {

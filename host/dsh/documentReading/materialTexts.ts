@@ -1,7 +1,7 @@
 // What the model reads of the materials that a tool has read: their paragraphs with numbers, so that it can say where
 // something stands, and which materials are missing or cut.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
-import { readOnHint } from '../documentWorker/modelHints.ts';
+import { readOnHint } from '../resourceContext/fileText/longDocument.ts';
 import { listedName } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 import { fitReadingTextSemantically, OMITTED_MIDDLE_MARKER } from './fittedText.ts';

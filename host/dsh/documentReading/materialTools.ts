@@ -1,5 +1,5 @@
-// What the tools that work through the user's material need of the application, how they find a file, and where they put
-// what they have made.
+// What the tools that work through the user's material need of the application, how they find a file, when they give up,
+// and where they put what they have made.
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { Clock } from '../../common/clock.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
@@ -7,6 +7,8 @@ import type { DocumentToolDeps, Place } from '../documentWorker/documentTool.ts'
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
 import { resolveTurnResource, TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import type { DesensitizeTurnSettings } from '../fileDesensitization/turnSettings.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { refuse } from './request.ts';
 
 export interface MaterialToolDeps extends DocumentToolDeps {
   /** The turn works on this computer, so nothing of it goes to the cloud agent. */
@@ -28,6 +30,16 @@ export function materialOf(
   return TURN_RESOURCE_PATTERN.test(resource)
     ? resolveTurnResource(contextStore, sessionId, resource)
     : { workspaceId, fileId: resource };
+}
+
+/** Ends a call that has waited, where its user has left or nobody wants its result any more. */
+export function refusalMeanwhile(
+  { ownerScope }: Pick<MaterialToolDeps, 'ownerScope'>,
+  place: Place | null,
+  allGone: () => boolean,
+): ToolEndpointOutcome | null {
+  if (place !== null && ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+  return allGone() ? refuse('CANCELLED') : null;
 }
 
 export interface DocumentToKeep {

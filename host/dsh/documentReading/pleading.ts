@@ -4,7 +4,6 @@ import path from 'node:path';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
-import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { attachedToTurn } from '../documentWorker/turnResource.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import {
@@ -13,9 +12,16 @@ import {
   evaluateElementCompletion,
 } from '../elementIndictment/completion.ts';
 import { compareParties } from '../elementIndictment/parties.ts';
+import { holdsPlaceholder } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { type DocumentToKeep, keepDocument, type MaterialToolDeps, withoutColons } from './materialTools.ts';
+import {
+  type DocumentToKeep,
+  keepDocument,
+  type MaterialToolDeps,
+  refusalMeanwhile,
+  withoutColons,
+} from './materialTools.ts';
 import { createElementDrafts, type ElementDraft, isKnownValue, noteInDrafts } from './pleadingDrafts.ts';
 import {
   type DraftMaterial,
@@ -149,11 +155,8 @@ export function createElementActions(deps: MaterialToolDeps) {
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render' };
     const leave = await authorizeToolCall(deps, request, card);
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
-    const refusalMeanwhile = () => {
-      if (place !== null && deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
-      return allGone() ? refuse('CANCELLED') : null;
-    };
-    const refusal = refusalMeanwhile();
+    const refusalNow = () => refusalMeanwhile(deps, place, allGone);
+    const refusal = refusalNow();
     if (refusal) return refusal;
 
     const { values, repeatGroups, ready, missingCount } = draft;
@@ -162,7 +165,7 @@ export function createElementActions(deps: MaterialToolDeps) {
       const { artifact_b64, filename } = await worker('element_render', filled);
       const bytes = Buffer.from(textOrEmpty(artifact_b64), 'base64');
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
-      const refusal = refusalMeanwhile();
+      const refusal = refusalNow();
       if (refusal) return refusal;
       const name = withoutColons(textOrEmpty(filename) || DEFAULT_FILE_NAME);
       const saved = await keepPleading({ place, sessionId, name, bytes });

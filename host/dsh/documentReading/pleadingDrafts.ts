@@ -5,8 +5,8 @@ import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { removeFile } from '../../common/removal.ts';
 import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
-import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';
+import { holdsPlaceholder } from '../resourceContext/index.ts';
 import { type DraftMaterial, readDraftMaterial } from './pleadingMaterial.ts';
 
 export interface ElementDraft {

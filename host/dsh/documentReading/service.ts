@@ -49,7 +49,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     if ('status' in found) return found;
     const { adapter, files } = found;
     const fileIds = files.map(({ fileId }) => fileId);
-    const leave = await authorize(request, files);
+    const leave = await authorize(request, { fileIds, target: targetOfFiles(files) });
     if ('status' in leave) return leave;
 
     const isForeign = () => deps.ownerScope() !== place.ownerScope;
@@ -126,7 +126,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
 
   async function authorize(
     { call, details }: ReadingRequest,
-    files: readonly WorkspaceFileEntry[],
+    { fileIds, target }: { readonly fileIds: readonly string[]; readonly target: string },
   ): Promise<{ readonly via: string } | ToolEndpointOutcome> {
     const request = {
       ...call,
@@ -134,8 +134,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       capabilityVersion: 'morvelin-document-reading-tools/v1',
       dataEgress: { destination: 'morvelin-cloud', contentClass: 'full-content' } as const,
     };
-    const card = { reason: readingTool(call.toolId).reason, target: targetOfFiles(files) };
-    const fileIds = files.map(({ fileId }) => fileId);
+    const card = { reason: readingTool(call.toolId).reason, target };
     const leave = await authorizeFileCall(deps, request, card, { fileIds });
     if (leave.ok) return leave;
     if (leave.refusal === 'rejected') return refuse('REJECTED');

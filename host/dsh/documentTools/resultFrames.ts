@@ -1,7 +1,7 @@
 // What the model reads in place of the document tool's marker: the text of a file, or where a new one lies.
 import { cutUtf8, utf8Size } from '../../../src/services/dsh/text.ts';
-import { readOnHint } from '../documentWorker/modelHints.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
+import { readOnHint } from '../resourceContext/fileText/longDocument.ts';
 import { listedName } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 
@@ -25,7 +25,7 @@ export function formatReadInjection(file: FileRead): string {
 function fitText({ text, fileId }: FileRead): string {
   const size = utf8Size(text);
   if (size <= READ_INJECTION_MAX_BYTES) return text;
-  const notice = `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。` + `${readOnHint(fileId)}）`;
+  const notice = `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。${readOnHint(fileId)}）`;
   return cutUtf8(text, READ_INJECTION_MAX_BYTES - utf8Size(notice)) + notice;
 }
 

@@ -6,7 +6,6 @@ import { errorText } from '../../common/errorText.ts';
 import { type DocumentToolDeps, type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
-import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import { resolveTurnResource } from '../documentWorker/turnResource.ts';
@@ -22,7 +21,11 @@ import {
 } from '../documentWorker/workerFiles.ts';
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
-import { asTold, createDefaultWorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import {
+  asTold,
+  createDefaultWorkspaceResourceStoreAdapter,
+  holdsPlaceholder,
+} from '../resourceContext/index.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';

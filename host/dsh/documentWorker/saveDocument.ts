@@ -1,18 +1,15 @@
 // Puts a document that was made for the user into his workspace, at the top of its folder. No file that is there is
 // touched: a taken name gets a number.
 import { hash } from 'node:crypto';
-import path from 'node:path';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { isStoreError, storeError } from '../../localWorkspace/store/errors.ts';
-import { keepableName } from '../../localWorkspace/store/input.ts';
+import { keepableName, numberedNames } from '../../localWorkspace/store/file-names.ts';
 import {
   type PublicFile,
   USER_FILE_AREAS,
   type WorkspaceRequest,
 } from '../../localWorkspace/store/records.ts';
-
-const HIGHEST_NUMBER = 999;
 
 export interface DocumentToSave {
   readonly ownerScope: string;
@@ -49,7 +46,7 @@ export async function saveDocument(document: DocumentToSave): Promise<SavedDocum
   const taken = new Set(listed.map((file) => file.name));
   // The files of that name are gone, and only the list doesn't know yet.
   if (namesakes.every((file) => file.contentHash === null)) taken.delete(name);
-  for (const fileName of withNumbers(name)) {
+  for (const fileName of [name, ...numberedNames(name)]) {
     if (taken.has(fileName)) continue;
     try {
       const { file_id: fileId } = await store.createBinaryDocument({
@@ -88,10 +85,4 @@ function contentHashOf(
   } catch {
     return null;
   }
-}
-
-function* withNumbers(fileName: string): Generator<string> {
-  yield fileName;
-  const { name, ext } = path.posix.parse(fileName);
-  for (let number = 2; number <= HIGHEST_NUMBER; number += 1) yield `${name} (${number})${ext}`;
 }

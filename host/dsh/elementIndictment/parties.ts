@@ -1,7 +1,7 @@
 // Whose pleading a court's form is: only the parties' names tell. One conversation may well lead from one client's to the
 // next one's, on the same form.
 import { cutText, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { holdsPlaceholder } from '../documentWorker/modelHints.ts';
+import { holdsPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
 const ROLE = /原告|被告|第三人|当事人|申请人|上诉人|申诉人|答辩人|执行人/;
@@ -15,7 +15,7 @@ function namesParty({ label, group_label: group }: ElementFieldView): boolean {
   return ROLE.test(label) && (/姓名|名称/.test(label) || label.replace(ROLE, '') === '');
 }
 
-export interface ComparedParties {
+interface ComparedParties {
   /** The fields with a party's name that are filled in, and of which the new values say nothing. */
   readonly notGiven: readonly ElementFieldView[];
   /** One of the others gets another name. An empty text says that there is no such party. */

@@ -6,8 +6,21 @@ import {
   sanitizeDisplayName,
   withoutFraming,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../localWorkspace/store/records.ts';
+import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
+import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
+import {
+  type PublicFile,
+  SESSION_ATTACHMENT_AREA,
+  USER_FILE_AREAS,
+  type WorkspaceRequest,
+} from '../../localWorkspace/store/records.ts';
 import { redactSensitiveContent } from './modelCalls/contentRedaction.ts';
+
+export interface NamedFile {
+  readonly name: string;
+  /** The name by which the model knows the file, where that is another one. */
+  readonly toldName?: string;
+}
 
 type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
@@ -21,13 +34,18 @@ export function listedName(name: string): string {
   return cutText(redactSensitiveContent(withoutFraming(name)).text, DISPLAY_NAME_MAX_LENGTH);
 }
 
-export const nameInList = ({
-  name,
-  toldName = name,
-}: {
-  readonly name: string;
-  readonly toldName?: string;
-}) => listedName(toldName);
+export const nameInList = ({ name, toldName = name }: NamedFile): string => listedName(toldName);
+
+/** The files of a case, and what each of them or an attachment is called beside the others. Fails for a foreign case. */
+export function listNamedFiles(store: Pick<LinkedWorkspaceStore, 'listFiles'>, workspace: WorkspaceRequest) {
+  const areas = USER_FILE_AREAS.map((area) =>
+    store.listFiles({ ...workspace, area, limit: MAX_LISTED_FILES }),
+  );
+  const files = areas.flat();
+  /** There may be more files than these. */
+  const isCut = areas.some(({ length }) => length >= MAX_LISTED_FILES);
+  return { files, isCut, namesOf: tellApart(files) };
+}
 
 interface Place {
   /** How many namesakes lie there and below. */
@@ -38,9 +56,7 @@ interface Place {
 }
 
 /** What to add to the record of a file that lies among these, or is attached beside them. */
-export function tellApart(
-  files: readonly ListedFile[],
-): (file: ListedFile) => { readonly toldName?: string } {
+export function tellApart(files: readonly ListedFile[]): (file: ListedFile) => Pick<NamedFile, 'toldName'> {
   const placesByName = new Map<string, Place>();
   for (const file of files) {
     let place = countAt(placesByName, readAs(file));

@@ -1,13 +1,13 @@
 // Which files a card is about, in the user's words.
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
+import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 
 /** A card cuts what is longer than it can show, and must not lose the number of files by it. */
 const LONGEST_NAME = 80;
 
 /** Of many, the first and how many. */
-export function targetOfFiles(files: readonly Pick<WorkspaceFileEntry, 'name' | 'toldName'>[]): string {
+export function targetOfFiles(files: readonly NamedFile[]): string {
   const [first] = files;
   if (!first) return '';
   return `《${cutText(first.toldName ?? first.name, LONGEST_NAME)}》${files.length > 1 ? `等 ${files.length} 个文件` : ''}`;

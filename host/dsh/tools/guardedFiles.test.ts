@@ -7,6 +7,7 @@ import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
 import { authorizeFileCall, forgetGuardedFiles, noteFilesToMask } from './guardedFiles.ts';
 
 const SESSION = 'dshs_guard';
+const CALL = { requestId: 'r', sessionId: SESSION, callId: '', arguments: {}, capabilityVersion: 'v1' };
 
 /** The broker lets every tool pass, so whoever is asked is asked because of the file. */
 function openDesk() {
@@ -23,13 +24,12 @@ function openDesk() {
       },
     },
   };
-  const call = { requestId: 'r', sessionId: SESSION, callId: '', arguments: {}, capabilityVersion: 'v1' };
   /** Whether the user was asked. */
   const isAsked = async (toolId: string, fileId: string, more: object = {}) => {
     const before = state.asked;
     await authorizeFileCall(
       authority,
-      { ...call, toolId },
+      { ...CALL, toolId },
       { reason: '' },
       { fileIds: ['other', fileId], ...more },
     );
@@ -76,15 +76,13 @@ test('a consent to keep doesn’t answer for a file that was refused while its c
     sendResult: async () => {},
     onApprovalRequested: ({ approvalId }) => void cards.push(approvalId),
   });
-  const read = (...fileIds: readonly string[]) => {
-    const call = { requestId: 'r', sessionId: SESSION, callId: '', arguments: {}, capabilityVersion: 'v1' };
-    return authorizeFileCall(
+  const read = (...fileIds: readonly string[]) =>
+    authorizeFileCall(
       { broker, channel },
-      { ...call, toolId: 'contract_review' },
+      { ...CALL, toolId: 'contract_review' },
       { reason: '' },
       { fileIds },
     );
-  };
   const calls = [read('a'), read('a', 'b'), read('b'), read('b')];
   const [refused = '', both = '', allowed = '', other = ''] = cards;
   await channel.decide({ approvalId: refused, decision: 'reject' });

@@ -2,17 +2,12 @@
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
-import { type PublicFile, USER_FILE_AREAS } from '../../localWorkspace/store/records.ts';
-import { tellApart } from '../resourceContext/index.ts';
+import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
+import type { PublicFile } from '../../localWorkspace/store/records.ts';
+import { listNamedFiles, type NamedFile, tellApart } from '../resourceContext/index.ts';
 
-/** For each area. */
-const LIST_ENUMERATE_LIMIT = 500;
-
-export interface WorkspaceFileListRow {
+export interface WorkspaceFileListRow extends NamedFile {
   readonly fileId: string;
-  readonly name: string;
-  /** The name by which the model knows the file, where that is another one. */
-  readonly toldName?: string;
   readonly extension: string;
   readonly sizeBytes: number;
   readonly updatedAtRaw: string;
@@ -44,30 +39,24 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
     async listFiles({ workspaceId, sessionId = '', name }) {
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
-        const areas = USER_FILE_AREAS.map((area) =>
-          store.listFiles({ ...workspace, area, limit: LIST_ENUMERATE_LIMIT }),
-        );
-        const newest = areas.flat();
-        const isWhole = areas.every((files) => files.length < LIST_ENUMERATE_LIMIT);
-        const looksFurther = name !== undefined && !isWhole;
+        const listed = listNamedFiles(store, workspace);
+        const looksFurther = name !== undefined && listed.isCut;
         const named = looksFurther
-          ? await store.findFilesByName({ ...workspace, text: name, limit: LIST_ENUMERATE_LIMIT })
+          ? await store.findFilesByName({ ...workspace, text: name, limit: MAX_LISTED_FILES })
           : [];
         // Somebody else may have signed in meanwhile.
         if (access.ownerScope() !== workspace.ownerScope) return { ok: false, reason: 'forbidden' };
-        const listed = new Set(newest.map(({ id }) => id));
-        const files = [...newest, ...named.filter(({ id }) => !listed.has(id))];
+        const known = new Set(listed.files.map(({ id }) => id));
+        const older = named.filter(({ id }) => !known.has(id));
+        const files = [...listed.files, ...older];
+        const namesOf = older.length > 0 ? tellApart(files) : listed.namesOf;
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
           ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })
           : [];
-        const namesOf = tellApart(files);
         return {
           ok: true,
-          rows: [...files, ...attachments].map((file) => ({
-            ...listRow(file),
-            ...namesOf(file),
-          })),
-          truncated: looksFurther ? named.length === LIST_ENUMERATE_LIMIT : !isWhole,
+          rows: [...files, ...attachments].map((file) => ({ ...listRow(file), ...namesOf(file) })),
+          truncated: looksFurther ? named.length === MAX_LISTED_FILES : listed.isCut,
         };
       } catch (error) {
         if (isStoreError(error, 'WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };

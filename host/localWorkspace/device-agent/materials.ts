@@ -4,6 +4,7 @@ import path from 'node:path';
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
+import { MAX_LISTED_FILES } from '../store/listings.ts';
 import {
   type PublicFile,
   type PublicWorkspace,
@@ -20,8 +21,6 @@ const MAX_READ_CHUNK = 16_384;
 const MAX_DESCRIBED_FILES = 100;
 /** In place of what the user hasn't let the assistant read, the names of files included. */
 export const WITHHELD = '（电脑上没有勾选“可读文件”，这里的文件没有发给助手）';
-/** The store lists no more of an area. */
-export const MAX_LISTED_FILES = 500;
 export const EXCERPT_LENGTH = 4_000;
 
 /** As it may leave the computer. */

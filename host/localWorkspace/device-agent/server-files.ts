@@ -4,9 +4,10 @@ import { cutText } from '../../../src/services/dsh/text.ts';
 import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
+import { isNameOf } from '../store/file-names.ts';
+import { MAX_LISTED_FILES } from '../store/listings.ts';
 import type { PublicFile } from '../store/records.ts';
 import type { Errand } from './errand.ts';
-import { MAX_LISTED_FILES } from './materials.ts';
 import {
   type LocalWorkspaceTask,
   reportProgress,
@@ -92,12 +93,6 @@ async function copyServerFile(
       errand.ensureCurrent();
     }
   }
-}
-
-/** Also for the name with a number that a file gets where its own is taken. */
-function isNameOf(found: string, wanted: string): boolean {
-  const { name, ext } = path.parse(found);
-  return found === wanted || name.replace(/ \(\d+\)$/, '') + ext === wanted;
 }
 
 function safeServerFileName(name: string, fallback: string): string {

@@ -19,8 +19,8 @@ import {
   locatePath,
   type PathRequest,
 } from './file-location.ts';
+import { isBareName } from './file-names.ts';
 import { moveFile } from './file-writes.ts';
-import { isBareName } from './input.ts';
 import { resolve } from './paths.ts';
 import {
   publicFileFromIndexed,

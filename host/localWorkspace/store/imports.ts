@@ -9,8 +9,9 @@ import { storeError } from './errors.ts';
 import { assertSize, readContent } from './file-content.ts';
 import { extensionOf, MIME_IMPORT_EXTENSIONS, maxBytesFor, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import { locatePath } from './file-location.ts';
+import { isBareName, keepableName } from './file-names.ts';
 import { writeNewFile } from './file-writes.ts';
-import { binaryBuffer, isBareName, keepableName } from './input.ts';
+import { binaryBuffer } from './input.ts';
 import { availableImportName, resolve, type WorkspaceRoot } from './paths.ts';
 import {
   assertUserFileArea,

@@ -37,20 +37,6 @@ export function binaryBuffer(value: unknown): Buffer {
   return Buffer.from(value.buffer, value.byteOffset, value.byteLength);
 }
 
-/** Whether the text names an entry of a folder, and no way to another one. */
-export function isBareName(name: string): boolean {
-  return !['', '.', '..'].includes(name) && !/[\\/]/.test(name);
-}
-
-/**
- * The name itself or, where Windows can't keep it, the nearest one that it can. Files from the cloud and from macOS come
- * with such names. The host could write some of them on Windows, but no other program could open the file.
- */
-export function keepableName(name: string, platform = process.platform): string {
-  if (platform !== 'win32') return name;
-  return name.replace(/[<>:"|?*\x00-\x1f]/g, '_').replace(/^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, '$1_');
-}
-
 /** A caller's limit: 0 or what is no number gives the default; then whole and between 1 and the maximum. */
 export function clampLimit(value: unknown, byDefault: number, maximum = Number.POSITIVE_INFINITY): number {
   return Math.floor(Math.min(Math.max(Number(value) || byDefault, 1), maximum));

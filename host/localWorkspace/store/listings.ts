@@ -28,7 +28,8 @@ import {
   type WorkspaceRequest,
 } from './records.ts';
 
-const MAX_LISTED = 500;
+/** Of each area, or of the folder's entries. */
+export const MAX_LISTED_FILES = 500;
 const MAX_TREE_ENTRIES = 500;
 const TREE_HIDDEN_DIRECTORIES = [SESSION_ATTACHMENT_DIR_NAME, 'cloud-artifacts'];
 const BY_NAME = new Intl.Collator('zh-Hans-CN');
@@ -49,7 +50,7 @@ export function listEntries(
   { relativeDir = '', limit, ...request }: WorkspaceRequest & { relativeDir?: string; limit?: number },
 ): WorkspaceEntry[] {
   const folder = locateFolder(context, request, relativeDir);
-  const maximum = clampLimit(limit, 100, MAX_LISTED);
+  const maximum = clampLimit(limit, 100, MAX_LISTED_FILES);
   return entriesOf(folder.target)
     .take(maximum)
     .map((entry): WorkspaceEntry => {
@@ -153,7 +154,7 @@ export function listFiles(
         'SELECT * FROM linked_files WHERE workspace_id = ? AND area = ? ORDER BY updated_at DESC, rowid DESC LIMIT ?',
         id,
         assertUserFileArea(area),
-        clampLimit(limit, 100, MAX_LISTED),
+        clampLimit(limit, 100, MAX_LISTED_FILES),
       );
       return rows.map((row) => publicFile(context, row));
     },

@@ -4,7 +4,7 @@ import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import { storeError } from './errors.ts';
-import { keepableName } from './input.ts';
+import { keepableName, numberedNames } from './file-names.ts';
 
 export interface PathOptions {
   /** Whether the empty text and "." may stand for the workspace's folder itself. */
@@ -24,7 +24,6 @@ export interface ResolvedPath {
 }
 
 const DRIVE_PATTERN = /^[A-Za-z]:[\\/]/;
-const HIGHEST_COPY_NUMBER = 999;
 
 /** The path with the platform's separators. Doubtful forms are refused, never repaired. */
 export function safeRelativePath(
@@ -124,13 +123,10 @@ export function isBelow(root: string, target: string): boolean {
   return relative !== '' && !leadsOutside(relative);
 }
 
-/** For a taken name the first free one of "name (2).ext" to "name (999).ext" in the same folder. */
+/** For a taken name the first free one with a number. */
 export function availableImportName(workspace: WorkspaceRoot, relativeName: string): string {
-  const { dir, name, ext } = path.posix.parse(withSlashes(relativeName));
-  for (let number = 2; number <= HIGHEST_COPY_NUMBER; number += 1) {
-    const candidate = path.posix.join(dir, `${name} (${number})${ext}`);
+  for (const candidate of numberedNames(withSlashes(relativeName)))
     if (!existsSync(resolve(workspace, candidate).target)) return candidate;
-  }
   throw storeError('FILE_NAME_CONFLICT');
 }
 

@@ -188,7 +188,7 @@ export function restoreManagedWorkspaceRoot(
   return readWorkspace(context, request);
 }
 
-export interface ReinitializeRequest extends WorkspaceRequest {
+interface ReinitializeRequest extends WorkspaceRequest {
   /** Where the folder is by now, such as on another disk; without it, where it was. */
   readonly rootPath?: string | undefined;
 }

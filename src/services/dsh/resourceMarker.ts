@@ -193,6 +193,25 @@ function isTokenRest(source: string, from: number, closing: number): boolean {
   return source[from] === ' ' && closing > from + 2 && source.startsWith('/]', closing - 1);
 }
 
+/** The text with other names in its markers, each as the function gives it. Faulty markers stay as they are. */
+export function renameMarkedFiles(text: string, rename: (name: string) => string): string {
+  const [before, ...marked] = text.split(TOKEN_START);
+  const renamed = marked.map((piece) => {
+    const end = piece.search(/[\]\n]/) + 1;
+    return renamedMarker(TOKEN_START + piece.slice(0, end), rename) + piece.slice(end);
+  });
+  return [before, ...renamed].join('');
+}
+
+function renamedMarker(token: string, rename: (name: string) => string): string {
+  const marker = parseDurableResourceMarkerToken(token);
+  if (!marker?.valid) return token;
+  const displayName = rename(marker.name);
+  if (displayName === marker.name) return token;
+  const resourceIndex = marker.resourceId.slice(1);
+  return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName }) ?? '';
+}
+
 export function containsDurableResourceMarkerToken(text: unknown): boolean {
   return textForm(text).includes(TOKEN_START);
 }

@@ -143,7 +143,7 @@ async function attachFiles(
   if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
   const resolution = await handover.unlessStopped(
     resolveFiles(bridge, resourceRefs, {
-      namesOnly: isForMasking({ localToolIntent }),
+      namesOnly: isForMasking(localToolIntent),
       isStopped: () => handover.isStopped,
     }),
   );

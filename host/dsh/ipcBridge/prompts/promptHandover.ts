@@ -4,7 +4,7 @@ import { type Bridge, signInOf } from '../bridge.ts';
 
 export class PromptHandover {
   readonly sessionId: string;
-  /** That of whoever asks; null for a prompt of nobody. */
+  /** That of whoever asks; null while nobody is signed in. */
   readonly signIn: number | null;
   /** From then on no other prompt of the session is handed over. */
   isAdmitted = false;

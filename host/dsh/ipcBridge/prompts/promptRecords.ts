@@ -64,22 +64,18 @@ function freezeSettings(
 }
 
 /** Whether the files are given to be masked on this computer, and for nothing else. */
-export function isForMasking({ localToolIntent }: Pick<PromptChoices, 'localToolIntent'>): boolean {
-  return localToolIntent?.toolId === FILE_DESENSITIZATION_TOOL_ID;
+export function isForMasking(intent?: DshPromptLocalToolIntent): boolean {
+  return intent?.toolId === FILE_DESENSITIZATION_TOOL_ID;
 }
 
-function guardFilesToMask(choices: PromptChoices): void {
-  if (!isForMasking(choices)) return;
-  const { sessionId, resourceRefs = [] } = choices;
-  const files = resourceRefs.map(({ uri }) => parseWorkspaceFileRefUri(uri)).filter((file) => file !== null);
-  noteFilesToMask(
-    sessionId,
-    files.map(({ fileId }) => fileId),
-  );
+function guardFilesToMask({ sessionId, resourceRefs = [], localToolIntent }: PromptChoices): void {
+  if (!isForMasking(localToolIntent)) return;
+  const fileIds = resourceRefs.flatMap(({ uri }) => parseWorkspaceFileRefUri(uri)?.fileId ?? []);
+  noteFilesToMask(sessionId, fileIds);
 }
 
 function maskingOf(intent?: DshPromptLocalToolIntent): DshPromptDesensitizationSettings | null {
-  return intent?.toolId === FILE_DESENSITIZATION_TOOL_ID ? (intent.desensitization ?? null) : null;
+  return (isForMasking(intent) && intent?.desensitization) || null;
 }
 
 function tellTools({ parts }: Bridge, choices: PromptChoices): void {

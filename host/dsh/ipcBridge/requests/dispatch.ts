@@ -92,9 +92,10 @@ function handleStatus({ deps, handovers }: Bridge): AgentResult<'dsh.status'> {
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
-  const onWay = [...handovers].filter(({ isStopped }) => !isStopped);
-  const promptedSessionIds = onWay.map(({ sessionId }) => sessionId);
-  return ok({ status, protocolVersion, ...(onWay.length > 0 && { promptedSessionIds }) });
+  const promptedSessionIds = [...handovers].flatMap(({ isStopped, sessionId }) =>
+    isStopped ? [] : sessionId,
+  );
+  return ok({ status, protocolVersion, ...(promptedSessionIds.length > 0 && { promptedSessionIds }) });
 }
 
 function handleGetRuntimePolicy(

@@ -108,8 +108,8 @@ async function loseSight({ unsubscribe, session }: ReturnType<typeof createTestB
   session.dropStreams();
 }
 
-test('what a turn has read survives the late news that the one before it ended', async () => {
-  const made = createTestBridge();
+/** The turn has read a text, and another question waits behind it. */
+async function beginUnheard(made: ReturnType<typeof createTestBridge>) {
   const { session, prompt, subscribe, clock } = made;
   const view = await subscribe();
   await prompt('r1');
@@ -117,6 +117,12 @@ test('what a turn has read survives the late news that the one before it ended',
   leaveText('t1', clock.now());
   await prompt('r2');
   await loseSight(made, view);
+}
+
+test('what a turn has read survives the late news that the one before it ended', async () => {
+  const made = createTestBridge();
+  const { session, subscribe, clock } = made;
+  await beginUnheard(made);
   session.end();
   session.start();
   await clock.advance(1);
@@ -129,13 +135,8 @@ test('what a turn has read survives the late news that the one before it ended',
 
 test('the host goes on trying to hear of a turn behind which a question waits', async () => {
   const made = createTestBridge();
-  const { session, prompt, subscribe, clock, bridge } = made;
-  const view = await subscribe();
-  await prompt('r1');
-  session.start();
-  leaveText('t1', clock.now());
-  await prompt('r2');
-  await loseSight(made, view);
+  const { session, prompt, clock, bridge } = made;
+  await beginUnheard(made);
   for (let loss = 0; loss < 2; loss += 1) {
     await clock.advance(1000);
     session.dropStreams();

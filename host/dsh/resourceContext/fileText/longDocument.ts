@@ -18,6 +18,10 @@ export interface LongDocument {
   readonly segmentInfo: { readonly segment?: number; readonly totalSegments: number };
 }
 
+/** For a text of the file that a tool had to cut. */
+export const readOnHint = (fileId: string): string =>
+  `请用 workspace_read(fileId="${fileId}", segment=k) 从 segment=1 起逐段读取全文，勿凭不完整内容作答。`;
+
 /** Ends a text that isn't all of the file, so that its last segment isn't taken for the end. */
 const UNREAD_REST = '\n（其后内容未读取）';
 

@@ -4,17 +4,10 @@ import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceRes
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { type LocalWorkspaceErrorCode, storeError } from '../../../localWorkspace/store/errors.ts';
-import {
-  type PublicFile,
-  USER_FILE_AREAS,
-  type WorkspaceRequest,
-} from '../../../localWorkspace/store/records.ts';
-import { tellApart } from '../fileNames.ts';
+import type { PublicFile, WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
+import { listNamedFiles, type NamedFile, type tellApart } from '../fileNames.ts';
 
-export interface WorkspaceFileEntry extends WorkspaceFileRef {
-  readonly name: string;
-  /** The name by which the model knows the file, where that is another one. */
-  readonly toldName?: string;
+export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
   /** In lower case, without the dot; empty when the name has none. */
   readonly extension: string;
   /** SHA-256 in hex. */
@@ -54,9 +47,6 @@ export interface WorkspaceResourceStoreAdapter {
   readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
 }
 
-/** Of each area. */
-const MOST_LISTED = 500;
-
 /** The adapter over the host's own store. */
 type WorkspaceStoreAdapter = Required<WorkspaceResourceStoreAdapter>;
 
@@ -79,14 +69,8 @@ export function createWorkspaceResourceStoreAdapter({
   /** Fails for a foreign workspace. */
   function namesOfWorkspace(workspace: WorkspaceRequest): ReturnType<typeof tellApart> {
     const key = `${workspace.workspaceId} ${workspace.ownerScope}`;
-    let names = namesIn.get(key);
-    if (!names) {
-      const listed = USER_FILE_AREAS.flatMap((area) =>
-        store.listFiles({ ...workspace, area, limit: MOST_LISTED }),
-      );
-      names = tellApart(listed);
-      namesIn.set(key, names);
-    }
+    const names = namesIn.get(key) ?? listNamedFiles(store, workspace).namesOf;
+    namesIn.set(key, names);
     return names;
   }
 

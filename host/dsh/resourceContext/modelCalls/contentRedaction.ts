@@ -12,6 +12,11 @@ export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
 
 export type RedactionKind = keyof typeof DSH_REDACTION_PLACEHOLDERS;
 
+/** Whether it holds what the model reads, and so writes, in place of a person's numbers. */
+export function holdsPlaceholder(content: string | Buffer): boolean {
+  return Object.values(DSH_REDACTION_PLACEHOLDERS).some((placeholder) => content.includes(placeholder));
+}
+
 export interface RedactionResult {
   readonly text: string;
   readonly appliedCounts: Record<RedactionKind, number>;

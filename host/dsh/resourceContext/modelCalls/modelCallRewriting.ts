@@ -4,9 +4,7 @@
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import {
   containsDurableResourceMarkerToken,
-  DURABLE_RESOURCE_MARKER_TAG,
-  encodeDurableResourceMarkerV2,
-  parseDurableResourceMarkerToken,
+  renameMarkedFiles,
   stripDurableResourceMarkerTokens,
 } from '../../../../src/services/dsh/resourceMarker.ts';
 import { isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
@@ -218,27 +216,15 @@ function appendAttachedFiles(
   return null;
 }
 
-const FILE_MARKER_START = `[${DURABLE_RESOURCE_MARKER_TAG}`;
-
 /** Markers that stay hold their files' names, in a code that anybody can read. Null when no name has to be masked. */
 function maskMarkedNames(messages: readonly unknown[]): unknown[] | null {
   let hasMasked = false;
-  const maskedMarker = (token: string) => {
-    const marker = parseDurableResourceMarkerToken(token);
-    const masked = redactSensitiveContent(marker?.name);
-    if (!marker?.valid || !masked.applied) return token;
-    hasMasked = true;
-    const resourceIndex = marker.resourceId.slice(1);
-    return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName: masked.text }) ?? '';
+  const maskName = (name: string) => {
+    const { text, applied } = redactSensitiveContent(name);
+    hasMasked ||= applied;
+    return text;
   };
-  const maskIn = (text: string) => {
-    const [before, ...marked] = text.split(FILE_MARKER_START);
-    const masked = marked.map((piece) => {
-      const end = piece.search(/[\]\n]/) + 1;
-      return maskedMarker(FILE_MARKER_START + piece.slice(0, end)) + piece.slice(end);
-    });
-    return [before, ...masked].join('');
-  };
+  const maskIn = (text: string) => renameMarkedFiles(text, maskName);
   const changed = messages.map((message) => (hasRole(message, 'user') ? mapTexts(message, maskIn) : message));
   return hasMasked ? changed : null;
 }

@@ -18,55 +18,52 @@ const DRAWING = /(<\/?)w:drawing(?=[\s/>])/g;
 /** The runs and texts of formulas. */
 const FORMULA_PIECES = /(<\/?)m:(?=[rt][\s/>])/g;
 
+/** Each holds a drawing in several forms, for newer and older programs. */
+const DRAWING_FORMS = /<(mc:AlternateContent)(?=[\s>])[^<>]*>/g;
+const LOOKS_AND_FORMULAS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject)(?=[\s/>])[^<>]*>/g;
+
 export const withPlainMarkup = (document: string): string =>
-  withPlainElements(withDrawnTexts(document))
+  replaceElements(replaceElements(document, DRAWING_FORMS, readableDrawing), LOOKS_AND_FORMULAS, plainElement)
     .replace(LINE_BREAK, textElement('\n'))
     .replace(DRAWING, '$1w:pict')
     .replace(DROPPED_GROUPS, '$1w:smartTag')
     .replace(FORMULA_PIECES, '$1w:');
 
+/** Replaces the elements that begin with such a tag, each with all that stands within it. */
+function replaceElements(
+  document: string,
+  tags: RegExp,
+  replace: (element: string, name: string) => string,
+): string {
+  const places = new RegExp(tags);
+  const pieces: string[] = [];
+  let copied = 0;
+  for (let found = places.exec(document); found; found = places.exec(document)) {
+    const [tag, name = ''] = found;
+    if (!tag.endsWith('/>')) {
+      const endTag = contentEnd(document, name, places.lastIndex);
+      places.lastIndex = document.indexOf('>', endTag) + 1 || document.length;
+    }
+    const element = document.slice(found.index, places.lastIndex);
+    const replacement = replace(element, name);
+    if (replacement === element) continue;
+    pieces.push(document.slice(copied, found.index), replacement);
+    copied = places.lastIndex;
+  }
+  return pieces.join('') + document.slice(copied);
+}
+
 const DRAWN_TEXT = '<w:txbxContent';
 const CHOICES = /(<\/?)mc:(?:AlternateContent|Choice)(?=[\s>])/g;
 
-/** The converter reads only the form of a drawing for older programs, for which some write a picture or nothing. */
-function withDrawnTexts(document: string): string {
-  const pieces: string[] = [];
-  let copied = 0;
-  for (const { 0: tag, index } of document.matchAll(/<mc:AlternateContent(?=[\s>])[^<>]*>/g)) {
-    if (index < copied) continue;
-    const endTag = contentEnd(document, 'mc:AlternateContent', index + tag.length);
-    const end = document.indexOf('>', endTag) + 1 || document.length;
-    const drawing = document.slice(index, end);
-    const olderForm = drawing.slice(drawing.lastIndexOf('<mc:Fallback'));
-    const isLost = drawing.includes(DRAWN_TEXT) && !olderForm.includes(DRAWN_TEXT);
-    pieces.push(document.slice(copied, index), isLost ? drawing.replace(CHOICES, '$1w:smartTag') : drawing);
-    copied = end;
-  }
-  return pieces.join('') + document.slice(copied);
+/** The converter reads only the form for older programs, for which some write a picture or nothing. */
+function readableDrawing(drawing: string): string {
+  const olderForm = drawing.slice(drawing.lastIndexOf('<mc:Fallback'));
+  const isLost = drawing.includes(DRAWN_TEXT) && !olderForm.includes(DRAWN_TEXT);
+  return isLost ? drawing.replace(CHOICES, '$1w:smartTag') : drawing;
 }
 
-const ELEMENTS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject)(?=[\s/>])[^<>]*>/g;
-
-function withPlainElements(document: string): string {
-  const elements = new RegExp(ELEMENTS);
-  const pieces: string[] = [];
-  let copied = 0;
-  for (let found = elements.exec(document); found; found = elements.exec(document)) {
-    const [tag, name = ''] = found;
-    if (!tag.endsWith('/>')) {
-      const endTag = contentEnd(document, name, elements.lastIndex);
-      elements.lastIndex = document.indexOf('>', endTag) + 1 || document.length;
-    }
-    const element = document.slice(found.index, elements.lastIndex);
-    const plain = plainElement(name, element);
-    if (plain === element) continue;
-    pieces.push(document.slice(copied, found.index), plain);
-    copied = elements.lastIndex;
-  }
-  return pieces.join('') + document.slice(copied);
-}
-
-function plainElement(name: string, element: string): string {
+function plainElement(element: string, name: string): string {
   switch (name) {
     case 'm:oMath': {
       // Whatever doesn't stand in one line, such as a fraction, has its pieces in these.
