@@ -88,6 +88,13 @@ export class ClickedPage {
     await this.page.keyboard.press('Enter');
   }
 
+  /** On the card that is open. It stays until the answer has arrived, and the next one mustn't be taken for it. */
+  async allow(): Promise<void> {
+    const card = await this.button(/^允许$/).elementHandle();
+    await card?.click();
+    await card?.waitForElementState('hidden');
+  }
+
   /** From the menu of a conversation, whose place in the list it gives. */
   async chooseFor(title: string, item: string): Promise<Locator> {
     const entry = this.page.locator('.entry').filter({ hasText: title });

@@ -25,7 +25,6 @@ const CLIENTS = [
 describe('what is made for one client holds no word of another', () => {
   let lawyer: ClickedPage;
   let folder: string;
-  const allow = () => lawyer.button(/^允许$/).click();
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -50,8 +49,8 @@ describe('what is made for one client holds no word of another', () => {
 
   test('a review', async () => {
     await askForBoth('审核合同');
-    await allow();
-    await allow();
+    await lawyer.allow();
+    await lawyer.allow();
     for (const [client, other] of CLIENTS) {
       const answer = lawyer.turn(`${client}：审核合同`);
       await answer.getByText(`原告姓名：${client}`).waitFor();
@@ -61,8 +60,8 @@ describe('what is made for one client holds no word of another', () => {
 
   test('a list of evidence', async () => {
     await askForBoth('梳理证据');
-    await allow();
-    await allow();
+    await lawyer.allow();
+    await lawyer.allow();
     for (const [client, other] of CLIENTS) {
       const answer = lawyer.turn(`${client}：梳理证据`);
       await answer.getByRole('listitem').getByText(`《${client}案情.txt》`).waitFor();
@@ -73,7 +72,7 @@ describe('what is made for one client holds no word of another', () => {
   test('a pleading', async () => {
     await askForBoth('起诉状，原告证件号码：110101199003070011');
     // To read, to write, and to read for the other.
-    for (let cards = 0; cards < 3; cards += 1) await allow();
+    for (let cards = 0; cards < 3; cards += 1) await lawyer.allow();
     await lawyer.turn('张三：起诉状').getByText('起诉状已写好').waitFor();
     await lawyer.turn('李四：起诉状').getByText('还缺这些内容，请告诉我：原告性别。').waitFor();
     const written = readdirSync(folder).filter((name) => name.endsWith('.docx'));

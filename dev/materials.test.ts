@@ -22,7 +22,6 @@ const CASE = `原告姓名：张三
 describe('material', () => {
   let lawyer: ClickedPage;
   let folder: string;
-  const allow = () => lawyer.button(/^允许$/).click();
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
@@ -38,10 +37,10 @@ describe('material', () => {
   test('a review rests on the contract’s words, and evidence that can’t be read is named', async () => {
     await lawyer.attach('采购合同');
     await lawyer.ask('审核合同');
-    await allow();
+    await lawyer.allow();
     await lawyer.turn('审核合同').getByText(CLAUSE.slice(0, 12)).waitFor();
     await lawyer.ask('梳理证据');
-    await allow();
+    await lawyer.allow();
     await lawyer.turn('梳理证据').getByText('旧档.txt——未提取到可识别文字').waitFor();
   });
 
@@ -102,8 +101,8 @@ describe('material', () => {
 调用 contract_review {"resources":["r1"]}
 调用 document_capability {"action":"read","resourceId":"r1"}
 调用 file_desensitization {"resources":["r1"]}`);
-    await allow();
-    await allow();
+    await lawyer.allow();
+    await lawyer.allow();
     await lawyer.turn('看看借条').getByText(LAST_WORDS).waitFor();
     await lawyer.ask('《借条.txt》写了什么');
     await lawyer.turn('写了什么').getByText('张三：[已脱敏:手机号]，[已脱敏:身份证]').waitFor();
@@ -165,7 +164,7 @@ describe('material', () => {
   test('a pleading asks for the number that the model never sees, and has it in the end', async () => {
     await lawyer.attach('案情.txt');
     await lawyer.ask('写一份起诉状');
-    await allow();
+    await lawyer.allow();
     await lawyer.turn('写一份起诉状').getByText('还缺这些内容，请告诉我：原告证件号码。').waitFor();
 
     await lawyer.application[Symbol.asyncDispose]();
@@ -173,9 +172,9 @@ describe('material', () => {
     await lawyer.button('审核合同').click();
     await lawyer.attach('案情.txt');
     await lawyer.ask('起诉状，原告证件号码：110101199003070011');
-    await allow();
+    await lawyer.allow();
     await lawyer.page.getByText('生成要素式文书').waitFor();
-    await allow();
+    await lawyer.allow();
     await lawyer.turn('起诉状，原告证件').getByText('起诉状已写好').waitFor();
   });
 });
