@@ -1,7 +1,7 @@
 // A lawyer's morning, clicked through: work that outlasts other conversations, a restart and a missing network. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { pdf } from '../host/common/testDocuments.ts';
@@ -214,18 +214,28 @@ describe('a morning', () => {
   });
 
   test('a conversation whose first question comes back stays in the list for the next one', async () => {
-    const note = path.join(lawyer.folder, '远山案', '便条.txt');
-    writeFileSync(note, '三月十日');
+    const { promise, resolve: readScan } = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(READING_SCANS, { answerAfter: promise });
+    const list = lawyer.page.getByRole('navigation', { name: '对话列表' });
+    const tooMuch = { '背面.pdf': pdf(['背面']), '卷一.txt': '', '卷二.txt': '', '卷三.txt': '' };
     await lawyer.button('新对话').click();
-    await lawyer.attach('便条');
-    rmSync(note);
-    await lawyer.ask('便条是哪天写的');
+    for (const [name, content] of Object.entries(tooMuch)) {
+      writeFileSync(path.join(lawyer.folder, '远山案', name), content || name.repeat(25_000));
+      await lawyer.attach(name);
+    }
+    await lawyer.ask('一共几卷');
+    await list.getByText('一共几卷').waitFor();
     await lawyer.ask('证据够不够');
+    readScan();
     await lawyer.turn('证据够不够').getByText(LAST_WORDS).waitFor();
-    await holds('便条是哪天写的');
-    await lawyer.page.getByRole('navigation', { name: '对话列表' }).getByText('证据够不够').waitFor();
+    await holds('一共几卷');
+    await lawyer.button('新对话').click();
+    await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
+    assert.equal(await questionBox().inputValue(), '', 'it came back once');
+    await list.getByText('证据够不够').click();
+    await holds('一共几卷');
     await questionBox().fill('');
-    await lawyer.button('不附上 便条.txt').click();
+    for (const name of Object.keys(tooMuch)) await lawyer.button(`不附上 ${name}`).click();
   });
 
   test('questions that are on their way when their user signs out stand in the question box only', async () => {

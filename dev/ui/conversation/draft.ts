@@ -234,6 +234,8 @@ export async function unlist(conversation: Conversation): Promise<void> {
   if (id === null) return;
   const left = conversations.leftDrafts.get(id) ?? EMPTY;
   await conversations.remove(id);
+  for (const [asked, other] of onWay)
+    if (other.conversation === conversation) onWay.set(asked, { ...other, from: boxOf(conversation) });
   if (owner === conversation) {
     draft.value = joined(draft.value, conversations.leftDrafts.get(null) ?? EMPTY);
     conversations.leftDrafts.delete(null);
