@@ -123,12 +123,16 @@ async function measureCalls(): Promise<void> {
     import: () =>
       store.importFileFromBytes({ ...workspace, fileName: 'a.txt', bytes, conflictAction: 'rename' }),
     attach: () => store.importSessionAttachment({ ...session, fileName: 'a.txt', bytes }),
-    restore: () =>
-      store.restoreDocumentBackup({
-        ...file,
-        backupId: store.listDocumentBackups(file)[0].id,
-        conflict: 'auto_rename',
-      }),
+    // Only so many restored files of one name can stand side by side.
+    'restore and delete': async () => {
+      const backupId = store.listDocumentBackups(file)[0].id;
+      const restored = await store.restoreDocumentBackup({ ...file, backupId, conflict: 'auto_rename' });
+      await store.deleteDocument({
+        ...workspace,
+        fileId: restored.id,
+        expectedVersion: restored.version,
+      });
+    },
   };
   const longest = Math.max(...(await fastestInTurn(...Object.values(calls).map(timed))));
   report(

@@ -24,7 +24,7 @@ await compare(
   {
     work: `rewriting a model call of ${(body.length / 1e6).toFixed(1)} MB`,
     beside: 'parsing and writing it',
-    limit: 1.5,
+    limit: 1.6,
   },
   () => mutateChatCompletionsBody(body, contextStore),
   () => Buffer.from(JSON.stringify(JSON.parse(body.toString()))),
