@@ -10,10 +10,14 @@ const QUESTION = '违约金过高怎么办？';
 
 await using cleanups = new AsyncDisposableStack();
 const cleanup = {
-  after: (clean: () => unknown) =>
-    cleanups.defer(async () => {
-      await clean();
-    }),
+  after(clean: () => unknown): void {
+    // What asks for it while the rest is being cleaned up is the last.
+    if (cleanups.disposed) clean();
+    else
+      cleanups.defer(async () => {
+        await clean();
+      });
+  },
 };
 
 const host = await openBridge(cleanup);
