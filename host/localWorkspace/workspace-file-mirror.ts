@@ -3,11 +3,12 @@
 import { createHash } from 'node:crypto';
 import { isBlank, isRecord, isWholeNumber, textForm, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { CloudDeletedRecord, FileMirrorMapping } from '../../src/services/dsh/workspaceCopies.ts';
+import { USER_FILE_AREAS, type UserFileArea } from '../../src/services/dsh/workspaceRecords.ts';
 import type { PageRequest } from '../../src/services/dsh/workspaceRequests.ts';
 import { SyncDatabase, type SyncDatabaseOptions } from './cloud-sync/sync-database.ts';
 import { hashIdentity } from './local-agent-crypto.ts';
 import type { SealedDatabase } from './sealed-database.ts';
-import { type OwnerRequest, USER_FILE_AREAS, type UserFileArea } from './store/records.ts';
+import type { OwnerRequest } from './store/records.ts';
 
 const MAX_ID_LENGTH = 200;
 const MAX_FILE_NAME_BYTES = 1024;

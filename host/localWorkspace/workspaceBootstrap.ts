@@ -2,13 +2,13 @@
 // default workspace, which is created on first need and repaired where nothing can be lost.
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
-import type { BootstrapState } from '../../src/services/dsh/workspaceRecords.ts';
+import type { BootstrapState, PublicWorkspace } from '../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../common/errorText.ts';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
 import { sanitizeErrorCode, storeError } from './store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
-import type { OwnerRequest, PublicWorkspace } from './store/records.ts';
+import type { OwnerRequest } from './store/records.ts';
 import type { RuntimeScope } from './store/workspace-registry.ts';
 
 export const DEFAULT_WORKSPACE_NAME = '默认工作空间';

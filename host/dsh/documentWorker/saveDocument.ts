@@ -1,15 +1,12 @@
 // Puts a document that was made for the user into his workspace, at the top of its folder. No file that is there is
 // touched: a taken name gets a number.
 import { hash } from 'node:crypto';
+import { type PublicFile, USER_FILE_AREAS } from '../../../src/services/dsh/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { isStoreError, storeError } from '../../localWorkspace/store/errors.ts';
 import { keepableName, numberedNames } from '../../localWorkspace/store/file-names.ts';
-import {
-  type PublicFile,
-  USER_FILE_AREAS,
-  type WorkspaceRequest,
-} from '../../localWorkspace/store/records.ts';
+import type { WorkspaceRequest } from '../../localWorkspace/store/records.ts';
 
 export interface DocumentToSave {
   readonly ownerScope: string;

@@ -2,18 +2,18 @@
 // file to it, so such files, and only these, are told with the folder in which their paths differ.
 import { cutText } from '../../../src/services/dsh/text.ts';
 import {
+  type PublicFile,
+  SESSION_ATTACHMENT_AREA,
+  USER_FILE_AREAS,
+} from '../../../src/services/dsh/workspaceRecords.ts';
+import {
   DISPLAY_NAME_MAX_LENGTH,
   sanitizeDisplayName,
   withoutFraming,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { LinkedWorkspaceStore } from '../../localWorkspace/linked-workspace-store.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
-import {
-  type PublicFile,
-  SESSION_ATTACHMENT_AREA,
-  USER_FILE_AREAS,
-  type WorkspaceRequest,
-} from '../../localWorkspace/store/records.ts';
+import type { WorkspaceRequest } from '../../localWorkspace/store/records.ts';
 import { redactSensitiveContent } from './modelCalls/contentRedaction.ts';
 
 export interface NamedFile {

@@ -1,9 +1,10 @@
 // Where the agent's lists of files come from: the local workspace, for whoever is signed in at that moment.
+
+import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
-import type { PublicFile } from '../../localWorkspace/store/records.ts';
 import { listNamedFiles, type NamedFile, tellApart } from '../resourceContext/index.ts';
 
 export interface WorkspaceFileListRow extends NamedFile {

@@ -2,8 +2,12 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
-import type { PublicFile, PublicWorkspace, WrittenFile } from '../store/records.ts';
+import type {
+  PublicFile,
+  PublicWorkspace,
+  WorkspaceCreation,
+  WrittenFile,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 /** A signed-in user with a linked folder, and a way to put files somewhere. */

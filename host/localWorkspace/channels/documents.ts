@@ -2,12 +2,16 @@
 // and opening files with other programs.
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import {
+  SESSION_ATTACHMENT_AREA,
+  type UserFileArea,
+  type WrittenFile,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { isStoreError, storeError } from '../store/errors.ts';
 import { CODE_TEXT_EXTENSIONS, extensionOf, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
 import type { BytesSource } from '../store/imports.ts';
-import { SESSION_ATTACHMENT_AREA, type UserFileArea, type WrittenFile } from '../store/records.ts';
 import { type Channels, textFields, textList, trimmedText } from './channel.ts';
 
 /** What the import dialog shows; the store decides what it takes. */

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { closeSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { concernsLevel } from './treeWatch.ts';
 

@@ -1,9 +1,10 @@
 // What the loops between a local store and the cloud have in common: a timer and wakes that start sweeps, one sweep at
 // a time, the identity under which they run, and the pauses without one or with one that the cloud refuses.
 import type { SyncLoopState } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
-import type { OwnerRequest, PublicWorkspace, WorkspaceRequest } from '../store/records.ts';
+import type { OwnerRequest, WorkspaceRequest } from '../store/records.ts';
 
 export interface SyncIdentity extends OwnerRequest {
   /** The backend token as the page handed it over. */

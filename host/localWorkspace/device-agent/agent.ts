@@ -3,6 +3,7 @@
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, DeviceStatus } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type {
   WorkspaceAnswer,
   WorkspaceInput,
@@ -14,7 +15,6 @@ import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { positiveSetting } from '../cloud-sync/cloud-call.ts';
 import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import { createDeviceId, readDeviceId, writeDeviceId } from './device-id.ts';
 import { createErrands, DeviceRequestError, type Errand } from './errand.ts';
 import { type FileRelease, isRootAvailable, readTasks, sharedWorkspaces, type TaskStore } from './task.ts';

@@ -1,10 +1,10 @@
 // The agent's own road for a task that the page can't run: the cloud answers with a description of the workspace at
 // hand; where that fails, the PC says what it can by itself.
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import type { PublicFile, PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { errorText } from '../../common/errorText.ts';
 import { buildArtifactsWrittenPayload } from '../artifacts-written-notify.ts';
-import type { PublicFile, PublicWorkspace } from '../store/records.ts';
 import type { Errand } from './errand.ts';
 import { asksAboutWorkspace, wantsDocument } from './instruction.ts';
 import {

@@ -2,15 +2,15 @@
 // cloud with its question.
 import path from 'node:path';
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../common/errorText.ts';
-import { isStoreError } from '../store/errors.ts';
-import { MAX_LISTED_FILES } from '../store/listings.ts';
 import {
   type PublicFile,
   type PublicWorkspace,
   USER_FILE_AREAS,
   type UserFileArea,
-} from '../store/records.ts';
+} from '../../../src/services/dsh/workspaceRecords.ts';
+import { errorText } from '../../common/errorText.ts';
+import { isStoreError } from '../store/errors.ts';
+import { MAX_LISTED_FILES } from '../store/listings.ts';
 import type { Errand } from './errand.ts';
 import { findNamedFiles } from './instruction.ts';
 import { type LocalWorkspaceTask, reportProgress, sharedWorkspaces, type TaskSurroundings } from './task.ts';

@@ -2,11 +2,11 @@
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import { isNameOf } from '../store/file-names.ts';
 import { MAX_LISTED_FILES } from '../store/listings.ts';
-import type { PublicFile } from '../store/records.ts';
 import type { Errand } from './errand.ts';
 import {
   type LocalWorkspaceTask,

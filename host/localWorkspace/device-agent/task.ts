@@ -1,9 +1,9 @@
 // A task that the cloud has queued for this PC, as the agent reads it, and what its parts need to carry it out.
 import { isRecord, textForm } from '../../../src/services/dsh/text.ts';
 import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { Clock } from '../../common/clock.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import type { Errand } from './errand.ts';
 
 export type TaskStore = Pick<

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { MirrorInboxPuller, MirrorInboxStore } from '../mirror-inbox.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import { testKeyProtector } from '../testStore.ts';
 
 const ANNA = { token: 'anna-1', ownerScope: 'vokt-customer:anna' };

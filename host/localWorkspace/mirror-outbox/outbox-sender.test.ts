@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
 import { assertLinear } from '../../common/testSpeed.ts';
 import { MirrorOutboxSender, MirrorOutboxStore } from '../mirror-outbox.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import { testKeyProtector } from '../testStore.ts';
 import { turnEntry } from './testTurn.ts';
 

@@ -2,9 +2,9 @@
 // anew when it is gone; one that the user has deleted there stays deleted.
 import { cutText, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark } from '../../../src/services/dsh/workspaceCopies.ts';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { Sweep } from '../cloud-sync/sync-loop.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import {
   type AnsweredPost,
   type Delivery,

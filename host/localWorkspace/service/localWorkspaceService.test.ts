@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BootstrapState } from '../../../src/services/dsh/workspaceRecords.ts';
+import type { BootstrapState, PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { testToken } from '../../common/testToken.ts';
-import type { PublicWorkspace } from '../store/records.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 
 test('the backend token names the owner, and a refused one changes nothing', async (t) => {

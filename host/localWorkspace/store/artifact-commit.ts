@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type { FileArea } from '../../../src/services/dsh/workspaceRecords.ts';
 import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import {
@@ -25,7 +26,7 @@ import { type FileLocation, type FileRequest, findRecordedFile, locatePath } fro
 import { isBareName } from './file-names.ts';
 import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './input.ts';
 import { availableImportName, resolve, safeRelativePath, withSlashes } from './paths.ts';
-import { type FileArea, type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
+import { type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 
 const CONTENT_HASH_PATTERN = /^[a-f0-9]{64}$/;

@@ -1,6 +1,7 @@
 // Brings a document back from its backup: to where it was, or under a free name beside what took its place.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { SESSION_ATTACHMENT_AREA, type WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import { decryptBuffer, readIfPresent } from '../local-agent-crypto.ts';
@@ -19,12 +20,7 @@ import { filesAtPath, indexFile, type KnownFile, listKnownFiles } from './file-i
 import type { FileLocation, FileRequest } from './file-location.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
-import {
-  publicFileFromIndexed,
-  requireWorkspace,
-  SESSION_ATTACHMENT_AREA,
-  type WrittenFile,
-} from './records.ts';
+import { publicFileFromIndexed, requireWorkspace } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 
 const MAX_RESTORE_NAMES = 50;

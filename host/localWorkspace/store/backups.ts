@@ -2,7 +2,7 @@
 // folder. One budget holds for all of them together, whoever owns them; the oldest go first.
 import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import type { BackupCleanup, PublicBackup } from '../../../src/services/dsh/workspaceRecords.ts';
+import type { BackupCleanup, FileArea, PublicBackup } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
@@ -15,7 +15,6 @@ import { isStoreError, storeError } from './errors.ts';
 import type { FileLocation } from './file-location.ts';
 import { assertId, BACKUP_ID_PATTERN, clampLimit, FILE_ID_PATTERN } from './input.ts';
 import {
-  type FileArea,
   type FileRow,
   requireWorkspace,
   requireWorkspaceRow,

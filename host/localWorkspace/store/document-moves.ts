@@ -3,6 +3,7 @@
 import { existsSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type { WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { audited } from './audit-log.ts';
 import { changeWithBackup } from './backups.ts';
@@ -27,7 +28,6 @@ import {
   removeIndexedFile,
   requireWorkspace,
   type WorkspaceRequest,
-  type WrittenFile,
 } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 

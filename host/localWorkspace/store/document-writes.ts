@@ -4,7 +4,9 @@ import { textForm } from '../../../src/services/dsh/text.ts';
 import type {
   CreatedDocument,
   UpdatedDocument,
+  UserFileArea,
   WrittenDocument,
+  WrittenFile,
 } from '../../../src/services/dsh/workspaceRecords.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
@@ -30,8 +32,6 @@ import {
   type IndexedFile,
   publicFileFromIndexed,
   requireWorkspace,
-  type UserFileArea,
-  type WrittenFile,
 } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 

@@ -4,6 +4,7 @@
 import { hash } from 'node:crypto';
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
+import type { FileArea } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 import type { StoreContext } from './context.ts';
@@ -13,7 +14,6 @@ import { capabilityForName, extensionOf, maxBytesFor } from './file-kinds.ts';
 import { resolve, toRelative, type WorkspaceRoot } from './paths.ts';
 import {
   type DecodedWorkspace,
-  type FileArea,
   type FileRow,
   findFileRow,
   type IndexedFile,

@@ -3,6 +3,7 @@
 import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import type { UserFileArea, WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
@@ -17,9 +18,7 @@ import {
   assertUserFileArea,
   publicFileFromIndexed,
   requireWorkspace,
-  type UserFileArea,
   type WorkspaceRequest,
-  type WrittenFile,
 } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 

@@ -3,6 +3,8 @@ import { lstatSync, opendirSync } from 'node:fs';
 import path from 'node:path';
 import type {
   FileCapability,
+  PublicFile,
+  UserFileArea,
   WorkspaceTreeEntry,
   WorkspaceTreeLevel,
 } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -21,10 +23,8 @@ import {
   type FileRow,
   findFileRow,
   findWorkspaceRow,
-  type PublicFile,
   publicFile,
   requireWorkspaceRow,
-  type UserFileArea,
   type WorkspaceRequest,
 } from './records.ts';
 

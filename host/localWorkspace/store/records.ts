@@ -5,7 +5,6 @@ import {
   type FileArea,
   type PublicFile,
   type PublicWorkspace,
-  SESSION_ATTACHMENT_AREA,
   USER_FILE_AREAS,
   type UserFileArea,
   type WorkspaceSource,
@@ -19,16 +18,6 @@ import { findRecordedFolder, type RecordedFolder } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { capabilityForName } from './file-kinds.ts';
 import { assertId, FILE_ID_PATTERN, WORKSPACE_ID_PATTERN } from './input.ts';
-
-export {
-  type FileArea,
-  type PublicFile,
-  type PublicWorkspace,
-  SESSION_ATTACHMENT_AREA,
-  USER_FILE_AREAS,
-  type UserFileArea,
-  type WrittenFile,
-};
 
 export interface OwnerRequest {
   readonly ownerScope: string;

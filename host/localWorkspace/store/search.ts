@@ -1,5 +1,7 @@
 // Finds indexed files by the words of their names, their extensions and the beginnings of texts. Only whole words
 // match: the index holds keyed forms of them, which don't tell how the words begin.
+
+import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
 import { foldedName } from './disk-identity.ts';
@@ -11,12 +13,10 @@ import { safeRelativePath, withSlashes } from './paths.ts';
 import {
   type FileRow,
   findFileRow,
-  type PublicFile,
   publicFile,
   requireFile,
   requireWorkspace,
   requireWorkspaceRow,
-  SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
 } from './records.ts';
 import { runInSlices, type Steps } from './slices.ts';

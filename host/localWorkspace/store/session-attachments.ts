@@ -3,6 +3,11 @@
 import { existsSync, mkdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
+import {
+  type PublicFile,
+  SESSION_ATTACHMENT_AREA,
+  type WrittenFile,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { fsyncDirectory } from '../atomic-write.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import {
@@ -30,16 +35,13 @@ import { resolve } from './paths.ts';
 import {
   type FileRow,
   type OwnerRequest,
-  type PublicFile,
   publicFile,
   publicFileFromIndexed,
   removeIndexedFile,
   requireFile,
   requireWorkspace,
   requireWorkspaceRow,
-  SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
-  type WrittenFile,
 } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 

@@ -4,6 +4,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import {
+  type PublicWorkspace,
   WORKSPACE_SOURCES,
   WORKSPACE_TYPES,
   type WorkspaceCreation,
@@ -24,7 +25,6 @@ import { storeError } from './errors.ts';
 import { assertId, WORKSPACE_ID_PATTERN } from './input.ts';
 import {
   type OwnerRequest,
-  type PublicWorkspace,
   requireWorkspaceRow,
   type WorkspaceRequest,
   type WorkspaceRow,

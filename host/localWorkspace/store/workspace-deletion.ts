@@ -1,5 +1,6 @@
 // Forgets a workspace, its index, its backups and its chat attachments. The user's files in the folder stay.
 import path from 'node:path';
+import { SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
 import { removeTree } from '../../common/removal.ts';
 import {
   pruneEmptyAttachmentDirs,
@@ -15,7 +16,6 @@ import {
   type DecodedWorkspace,
   requireWorkspace,
   requireWorkspaceRow,
-  SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
   type WorkspaceRow,
 } from './records.ts';

@@ -1,6 +1,7 @@
 // Each owner's list of workspaces: finding them, telling whether their folders are still there, and changing
 // what is recorded about them.
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
+import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hashIdentity } from '../local-agent-crypto.ts';
 import type { ColumnValue } from '../sealed-database.ts';
 import { appendAuditEvent } from './audit-log.ts';
@@ -13,7 +14,6 @@ import {
   decodeWorkspace,
   findWorkspaceRow,
   type OwnerRequest,
-  type PublicWorkspace,
   publicWorkspace,
   requireWorkspaceRow,
   type WorkspaceRequest,

@@ -1,7 +1,10 @@
 // Brings the index up to date with a workspace's folder, whatever other programs did there.
 import { lstatSync, readdirSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import type { WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
+import {
+  SESSION_ATTACHMENT_AREA,
+  type WorkspaceScanSummary,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { isTemporaryName } from '../atomic-write.ts';
 import type { GatheredChanges } from '../gathered-changes.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
@@ -19,7 +22,6 @@ import {
   type DecodedWorkspace,
   removeIndexedFile,
   requireWorkspace,
-  SESSION_ATTACHMENT_AREA,
   type WorkspaceRequest,
 } from './records.ts';
 import { runAtOnce, runInSlices, type Steps } from './slices.ts';

@@ -1,10 +1,12 @@
 // The reader through which prompts and tools get at the user's files in the local workspace. Whatever its store
 // throws becomes one of a few reasons, so no operation ever fails by exception.
+
+import type { PublicFile } from '../../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { type LocalWorkspaceErrorCode, storeError } from '../../../localWorkspace/store/errors.ts';
-import type { PublicFile, WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
+import type { WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
 import { listNamedFiles, type NamedFile, type tellApart } from '../fileNames.ts';
 
 export interface WorkspaceFileEntry extends WorkspaceFileRef, NamedFile {
