@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { comparingForm, namePattern, spellingsOf } from './nameSpellings.ts';
+
+test('a name is the same however it is written', () => {
+  for (const [one, other] of [
+    ['买买提·吐尔逊', '买买提•吐尔逊'],
+    ['买买提·吐尔逊', '买买提.吐尔逊'],
+    ["O'Neill", 'O’NEILL'],
+    ['Ánh', 'Ánh'.normalize('NFD')],
+    ['张　三', '张三'],
+    ['ＡＢＣ（上海）有限公司', 'ABC(上海)有限公司'],
+  ] as const) {
+    assert.equal(comparingForm(one), comparingForm(other));
+    assert.deepEqual(`原告：${other}，男`.match(namePattern(one)), [other]);
+  }
+  assert.notEqual(comparingForm('张三'), comparingForm('张三丰'));
+});
+
+test('a name is found across a line, but not within another word', () => {
+  assert.match('原告买买提·\n吐尔逊', namePattern('买买提・吐尔逊'));
+  assert.match('致Li Na女士', namePattern('LI NA'));
+  for (const [text, name] of [
+    ['Carolina', 'Li Na'],
+    ['第110号', '10'],
+    ['任何文字', ' '],
+  ] as const)
+    assert.doesNotMatch(text, namePattern(name));
+});
+
+test('a program that looks for plain texts gets the typed name first, then each other spelling', () => {
+  const [first, ...others] = spellingsOf('买买提・吐尔逊');
+  assert.equal(first, '买买提・吐尔逊');
+  assert.ok(others.includes('买买提·吐尔逊') && others.includes('买买提•吐尔逊'));
+  assert.deepEqual(spellingsOf('张三'), ['张三']);
+  assert.ok(spellingsOf('Ánh').includes('Ánh'.normalize('NFD')));
+});
+
+test('long texts stay linear', () => {
+  const time = (length: number) => {
+    const text = '张 '.repeat(length);
+    const start = process.cpuUsage().user;
+    assert.equal(namePattern('张 三').test(text), false);
+    return process.cpuUsage(undefined).user - start;
+  };
+  time(1000);
+  assert.ok(time(400_000) < 8 * time(100_000) + 20_000);
+});

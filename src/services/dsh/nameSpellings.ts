@@ -1,0 +1,64 @@
+// One name is written in many ways: 买买提·吐尔逊 with any of several dots, O'Neill with either apostrophe, and macOS stores
+// "Ánh" as other letters than Windows. Whoever looks for a name or compares two of them asks here.
+import { cutText } from './text.ts';
+
+const DOTS = '·•・‧･∙⋅.．';
+const APOSTROPHES = "'’‘ʼ＇`´";
+
+/** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
+const COMPARED_LENGTH = 1000;
+
+/** Two names are the same where these texts are: dots, apostrophes, accents, widths, blanks and capitals don't count. */
+export function comparingForm(name: string): string {
+  return cutText(name, COMPARED_LENGTH)
+    .replace(anyOf(DOTS), '·')
+    .replace(anyOf(APOSTROPHES), "'")
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/\s+/g, '');
+}
+
+/**
+ * Finds the name in a text of any length, in each of its spellings and also where a line ends within it. A name in Latin
+ * letters isn't found within a longer word. A name without any letter is found nowhere.
+ */
+export function namePattern(name: string): RegExp {
+  const letters = Array.from(comparingForm(name).normalize('NFC'));
+  if (letters.length === 0) return /(?!)/gu;
+  const [first = '', last = ''] = [letters[0], letters.at(-1)];
+  return new RegExp(
+    [
+      WORD_LETTER.test(first) ? `(?<!${WORD_LETTER.source})` : '',
+      letters.map(letterPattern).join('\\s{0,3}'),
+      WORD_LETTER.test(last) ? `(?!${WORD_LETTER.source})` : '',
+    ].join(''),
+    'giu',
+  );
+}
+
+/** For programs that look for a text as it stands: the name as given, then its other spellings. */
+export function spellingsOf(name: string): string[] {
+  const written = [name, ...inEach(name, DOTS), ...inEach(name, APOSTROPHES)];
+  return [
+    ...new Set([
+      ...written,
+      ...written.map((text) => text.normalize('NFC')),
+      ...written.map((text) => text.normalize('NFD')),
+    ]),
+  ];
+}
+
+const WORD_LETTER = /[\p{Script=Latin}\p{M}0-9]/u;
+
+const anyOf = (signs: string) => new RegExp(`[${signs}]`, 'g');
+
+const inEach = (name: string, signs: string) =>
+  anyOf(signs).test(name) ? Array.from(signs, (sign) => name.replace(anyOf(signs), sign)) : [];
+
+function letterPattern(letter: string): string {
+  if (letter === '·') return `[${DOTS}]`;
+  if (letter === "'") return `[${APOSTROPHES}]`;
+  const parted = letter.normalize('NFD');
+  const wide = /^[!-~]$/.test(letter) ? String.fromCharCode(letter.charCodeAt(0) + 0xfee0) : letter;
+  return `(?:${[...new Set([letter, parted, wide])].map((text) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')).join('|')})`;
+}
