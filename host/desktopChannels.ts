@@ -1,12 +1,10 @@
 // The request channels of the desktop itself: window chrome, close behaviour, version and external links. Each
 // one serves the main window's page only.
 import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
+import type { ShellAnswer, ShellMethod } from '../src/services/dsh/shellRequests.ts';
 import { handleForMainPage } from './common/mainPageChannel.ts';
 import type { DesktopHost } from './desktopHost.ts';
 import { mainWindowSource } from './shellState.ts';
-import type { CloseBehavior } from './trayPreferences.ts';
-
-type CloseBehaviorAnswer = { supported: false } | { supported: true; closeBehavior: CloseBehavior };
 
 export function registerIpc(host: DesktopHost): void {
   const { shell, state, subsystems } = host;
@@ -21,25 +19,27 @@ export function registerIpc(host: DesktopHost): void {
     chrome.setWindowAppearance(event, payload),
   );
 
-  const handle = (channel: string, answer: (payload: unknown) => unknown) =>
-    handleForMainPage(shell.ipcMain, mainWindow, channel, answer);
+  const handle = <Method extends ShellMethod>(
+    method: Method,
+    answer: (payload: unknown) => ShellAnswer<Method> | Promise<ShellAnswer<Method>>,
+  ) => handleForMainPage(shell.ipcMain, mainWindow, method, answer);
 
-  handle(SHELL_CHANNELS['closeBehavior.get'], (): CloseBehaviorAnswer => {
+  handle('closeBehavior.get', () => {
     const tray = state.trayLifecycle;
     if (!tray?.isSupported()) return { supported: false };
     return { supported: true, closeBehavior: tray.getPreferences().closeBehavior };
   });
 
-  handle(SHELL_CHANNELS['closeBehavior.set'], (behavior): CloseBehaviorAnswer => {
+  handle('closeBehavior.set', (behavior) => {
     const tray = state.trayLifecycle;
     if (!tray?.isSupported()) return { supported: false };
     if (behavior !== 'tray' && behavior !== 'quit') throw new Error('Invalid close behavior');
     return { supported: true, closeBehavior: tray.setCloseBehavior(behavior).closeBehavior };
   });
 
-  handle(SHELL_CHANNELS.getVersion, () => shell.app.getVersion());
+  handle('getVersion', () => shell.app.getVersion());
 
-  handle(SHELL_CHANNELS.openExternal, async (url) => {
+  handle('openExternal', async (url): Promise<undefined> => {
     if (typeof url !== 'string' || !isSafeExternalUrl(url)) throw new Error('Invalid external url');
     await shell.shell.openExternal(url);
   });

@@ -3,11 +3,11 @@
 
 import path from 'node:path';
 import type { BrowserWindow } from 'electron';
-import { SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
 import { APP_PROTOCOL_ORIGIN, APP_START_URL, registerAppProtocolHandler } from './appProtocol.ts';
 import { hasOrigin } from './common/callerCheck.ts';
 import { failureText } from './common/errorText.ts';
+import { tellPage } from './common/mainPageChannel.ts';
 import { attachEditContextMenu } from './contextMenu.ts';
 import { isSafeExternalUrl } from './desktopChannels.ts';
 import type { DesktopHost } from './desktopHost.ts';
@@ -152,7 +152,7 @@ export function attachWindowGuards(host: DesktopHost, window: BrowserWindow): vo
   const isInApp = (url: string) => hasOrigin(url, state.currentRendererOrigin);
 
   page.setWindowOpenHandler(({ url }) => {
-    if (isInApp(url)) page.send(SHELL_PUSH_CHANNELS.onOpenInWindow, url);
+    if (isInApp(url)) tellPage(page, 'onOpenInWindow', url);
     else openInBrowser(host, url);
     return { action: 'deny' };
   });

@@ -2,8 +2,8 @@
 
 import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
-import { SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { livePageOf } from './common/callerCheck.ts';
+import { tellPage } from './common/mainPageChannel.ts';
 
 const DOWNLOAD_SAVE_DIALOG_TITLE = '保存文件';
 const FALLBACK_DOWNLOAD_FILENAME = '下载文件';
@@ -29,8 +29,9 @@ export function attachSaveFlow(
   item.once('done', (_event, state) => {
     if (state === 'cancelled') return;
     const saved = { filename: item.getFilename(), path: item.getSavePath() };
-    livePageOf(getWindow())?.send(
-      SHELL_PUSH_CHANNELS.onDownloadSaved,
+    tellPage(
+      livePageOf(getWindow()),
+      'onDownloadSaved',
       state === 'interrupted' ? { ...saved, state } : saved,
     );
   });

@@ -1,9 +1,10 @@
 // What closing the window means to the user, and whether the notice that explains it has been shown.
 import { existsSync, readFileSync } from 'node:fs';
+import type { CloseBehavior } from '../src/services/dsh/shellRequests.ts';
 import { isRecord, parseJson } from '../src/services/dsh/text.ts';
 import { writeFileWhole } from './common/smallDocument.ts';
 
-export type CloseBehavior = 'tray' | 'quit';
+export type { CloseBehavior };
 
 export interface TrayPreferences {
   readonly closeBehavior: CloseBehavior;

@@ -4,11 +4,10 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppUpdater } from 'electron-updater';
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { cutText } from '../src/services/dsh/text.ts';
 import { livePageOf } from './common/callerCheck.ts';
 import { errorText } from './common/errorText.ts';
-import { handleForMainPage } from './common/mainPageChannel.ts';
+import { handleForMainPage, tellPage } from './common/mainPageChannel.ts';
 import type { HostPlatform, MainWindowSource } from './common/platform.ts';
 import { sanitizeLogText } from './dsh/logSanitizer.ts';
 import {
@@ -44,8 +43,7 @@ export function createUpdaterStart(platform: HostPlatform, load = loadAutoUpdate
         client,
         currentVersion: app.getVersion(),
         isEnabled: client !== null,
-        broadcast: (state) =>
-          livePageOf(mainWindow.getMainWindow())?.send(SHELL_PUSH_CHANNELS['updates.onState'], state),
+        broadcast: (state) => tellPage(livePageOf(mainWindow.getMainWindow()), 'updates.onState', state),
         log,
         clock: platform.clock,
       });
@@ -138,12 +136,10 @@ function registerUpdateIpc(
   mainWindow: MainWindowSource,
   { getState, check, download, install }: DesktopUpdaterController,
 ): void {
-  const handle = (channel: string, command: () => unknown) =>
-    handleForMainPage(ipcMain, mainWindow, channel, () => command());
-  handle(SHELL_CHANNELS['updates.getState'], getState);
-  handle(SHELL_CHANNELS['updates.check'], check);
-  handle(SHELL_CHANNELS['updates.download'], download);
-  handle(SHELL_CHANNELS['updates.install'], install);
+  handleForMainPage(ipcMain, mainWindow, 'updates.getState', () => getState());
+  handleForMainPage(ipcMain, mainWindow, 'updates.check', () => check());
+  handleForMainPage(ipcMain, mainWindow, 'updates.download', () => download());
+  handleForMainPage(ipcMain, mainWindow, 'updates.install', () => install());
 }
 
 /** Appends one line for each message. A line that can't be written is dropped. */

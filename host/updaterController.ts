@@ -1,5 +1,6 @@
 // Between the user and the update client: keeps the update state, and lets through only those commands of the user
 // that make sense in it.
+import type { UpdaterCommandResult } from '../src/services/dsh/shellRequests.ts';
 import { type Clock, realClock, type TimerHandle } from './common/clock.ts';
 import { errorText } from './common/errorText.ts';
 import {
@@ -26,9 +27,7 @@ export interface UpdateClient {
   quitAndInstall(): void;
 }
 
-export type UpdaterCommandResult =
-  | { readonly ok: true; readonly state: DesktopUpdaterState }
-  | { readonly ok: false; readonly state: DesktopUpdaterState; readonly error: string };
+export type { UpdaterCommandResult };
 
 export interface DesktopUpdaterController {
   getState(): DesktopUpdaterState;

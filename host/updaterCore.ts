@@ -1,30 +1,8 @@
 // The update state that the UI shows, and how each thing that happens to an update changes it.
 
-export interface DesktopUpdaterState {
-  readonly status:
-    | 'idle'
-    | 'disabled'
-    | 'checking'
-    | 'available'
-    | 'not-available'
-    | 'downloading'
-    | 'downloaded'
-    | 'error';
-  readonly currentVersion: string;
-  readonly availableVersion: string | null;
-  readonly releaseNotes: string | null;
-  readonly progress: DownloadProgress | null;
-  readonly error: string | null;
-  /** When the last check ended, in ISO 8601. */
-  readonly checkedAt: string | null;
-}
+import type { DesktopUpdaterState, DownloadProgress } from '../src/services/dsh/shellRequests.ts';
 
-export interface DownloadProgress {
-  readonly percent: number;
-  readonly transferred: number;
-  readonly total: number;
-  readonly bytesPerSecond: number;
-}
+export type { DesktopUpdaterState };
 
 /** What the feed and the update client say is not to be relied on, hence the unknowns. */
 export type UpdaterEvent =

@@ -2,9 +2,10 @@
 // buttons, in colours that the UI may choose, and tells the UI how much of its bar they cover.
 
 import type { BrowserWindow, BrowserWindowConstructorOptions, IpcMainInvokeEvent } from 'electron';
-import { SHELL_PUSH_CHANNELS } from '../src/services/dsh/shellChannels.ts';
+import type { WindowAppearance, WindowChromeState } from '../src/services/dsh/shellRequests.ts';
 import { hasOnlyKeys, isRecord } from '../src/services/dsh/text.ts';
 import { livePageOf, trustedWindow } from './common/callerCheck.ts';
+import { tellPage } from './common/mainPageChannel.ts';
 
 const WINDOW_TITLE_BAR_HEIGHT = 32;
 const MAC_TRAFFIC_LIGHT_POSITION = { x: 12, y: 23 };
@@ -12,15 +13,7 @@ const DEFAULT_BACKGROUND = '#f6f2ea';
 const DEFAULT_SYMBOL = '#3b3024';
 const COLOR = /^#[0-9a-f]{6}$/i;
 
-export interface WindowChromeState {
-  /** In the page's own pixels, which grow and shrink with its zoom. */
-  readonly titleBarHeight: number;
-}
-
-export interface WindowAppearance {
-  readonly backgroundColor: string;
-  readonly symbolColor: string;
-}
+export type { WindowAppearance, WindowChromeState };
 
 export function windowChromeOptions(platform: NodeJS.Platform): BrowserWindowConstructorOptions {
   return {
@@ -57,7 +50,7 @@ export function windowChromeState(
 export function publishWindowChrome(window: BrowserWindow, platform: NodeJS.Platform): void {
   const page = livePageOf(window);
   if (page === null || page.isDestroyed()) return;
-  page.send(SHELL_PUSH_CHANNELS.onWindowChrome, windowChromeState(page.getZoomFactor(), platform));
+  tellPage(page, 'onWindowChrome', windowChromeState(page.getZoomFactor(), platform));
 }
 
 export function parseWindowAppearance(payload: unknown): WindowAppearance {

@@ -3,8 +3,10 @@
 
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
+import { SHELL_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
+import type { BrowserGuestLease } from '../../src/services/dsh/shellRequests.ts';
 import { trustedWindow } from '../common/callerCheck.ts';
+import { tellPage } from '../common/mainPageChannel.ts';
 import type { Shell } from '../common/platform.ts';
 import { type ApplicationOriginSource, guardGuest, hardenSession } from './guards.ts';
 import { hardenedGuestWebPreferences, parseGuestBootstrapSrc } from './policy.ts';
@@ -13,10 +15,7 @@ const MAX_WORKSPACE_KEY_LENGTH = 4096;
 /** Without the prefix that would have the shell keep it on disk. */
 const PARTITION_PREFIX = 'morvelin-sidebar-browser-';
 
-export interface BrowserGuestLease {
-  readonly lease: string;
-  readonly partition: string;
-}
+export type { BrowserGuestLease };
 
 interface BrowserGuestLeaseRecord {
   /** The page that acquired it. */
@@ -149,7 +148,7 @@ export class BrowserGuests {
 
     guardGuest(guest, this.#getApplicationOrigin, (url) => {
       if (lease === null || this.#leases.get(lease)?.guest !== guest || owner.isDestroyed()) return;
-      owner.send(SHELL_PUSH_CHANNELS['browserGuest.onOpenRequested'], { lease, url });
+      tellPage(owner, 'browserGuest.onOpenRequested', { lease, url });
     });
 
     guest.once('dom-ready', () => {

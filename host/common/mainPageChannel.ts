@@ -1,17 +1,31 @@
-// A request channel that serves the main window's page and nobody else.
+// The shell's channels: requests that serve the main window's page and nobody else, and what a page is told unasked.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
+import type { ShellAnswer, ShellMethod, ShellNews, ShellPush } from '../../src/services/dsh/shellRequests.ts';
 import { trustedWindow } from './callerCheck.ts';
 import type { MainWindowSource } from './platform.ts';
 
-/** Answers the main window's page on one channel, and refuses everybody else. */
-export function handleForMainPage(
+/** Answers the main window's page, and refuses everybody else. Nothing of the payload is checked yet. */
+export function handleForMainPage<Method extends ShellMethod>(
   ipcMain: IpcMain,
   { getMainWindow, getTrustedRendererOrigin }: MainWindowSource,
-  channel: string,
-  answer: (payload: unknown) => unknown,
+  method: Method,
+  answer: (payload: unknown) => ShellAnswer<Method> | Promise<ShellAnswer<Method>>,
 ): void {
-  ipcMain.handle(channel, (event: IpcMainInvokeEvent, payload: unknown) => {
+  ipcMain.handle(SHELL_CHANNELS[method], (event: IpcMainInvokeEvent, payload: unknown) => {
     trustedWindow(event, getMainWindow(), getTrustedRendererOrigin());
     return answer(payload);
   });
+}
+
+interface ToldPage {
+  send(channel: string, payload: unknown): void;
+}
+
+export function tellPage<Push extends ShellPush>(
+  page: ToldPage | null,
+  push: Push,
+  news: ShellNews<Push>,
+): void {
+  page?.send(SHELL_PUSH_CHANNELS[push], news);
 }

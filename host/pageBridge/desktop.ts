@@ -1,34 +1,36 @@
 // `desktop`: what the page may ask of the application's window, version and updates.
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
+import type { DesktopUpdaterState } from '../../src/services/dsh/shellRequests.ts';
 import { isFilled } from '../../src/services/dsh/text.ts';
-import { asks, listens, type PageTransport, sends } from './transport.ts';
+import { createShellCalls } from './shellCalls.ts';
+import type { PageTransport } from './transport.ts';
 
 export function createDesktopObject(transport: PageTransport) {
-  const onOpenInWindow = listens(transport, SHELL_PUSH_CHANNELS.onOpenInWindow);
-  const onUpdateState = listens(transport, SHELL_PUSH_CHANNELS['updates.onState']);
+  const { asks, sends, hears } = createShellCalls(transport);
+  const onOpenInWindow = hears('onOpenInWindow');
+  const onUpdateState = hears('updates.onState');
 
   return Object.freeze({
     runtime: 'desktop',
-    getVersion: asks(transport, SHELL_CHANNELS.getVersion),
-    getWindowChrome: asks(transport, SHELL_CHANNELS.getWindowChrome),
-    setWindowAppearance: sends(transport, SHELL_CHANNELS.setWindowAppearance),
+    getVersion: asks('getVersion'),
+    getWindowChrome: asks('getWindowChrome'),
+    setWindowAppearance: sends('setWindowAppearance'),
     closeBehavior: Object.freeze({
-      get: asks(transport, SHELL_CHANNELS['closeBehavior.get']),
-      set: sends(transport, SHELL_CHANNELS['closeBehavior.set']),
+      get: asks('closeBehavior.get'),
+      set: sends('closeBehavior.set'),
     }),
-    onWindowChrome: listens(transport, SHELL_PUSH_CHANNELS.onWindowChrome),
-    openExternal: sends(transport, SHELL_CHANNELS.openExternal),
+    onWindowChrome: hears('onWindowChrome'),
+    openExternal: sends('openExternal'),
     onOpenInWindow(callback: (url: string) => void): void {
       onOpenInWindow((url) => {
         if (isFilled(url)) callback(url);
       });
     },
     updates: Object.freeze({
-      getState: asks(transport, SHELL_CHANNELS['updates.getState']),
-      check: asks(transport, SHELL_CHANNELS['updates.check']),
-      download: asks(transport, SHELL_CHANNELS['updates.download']),
-      install: asks(transport, SHELL_CHANNELS['updates.install']),
-      onState(callback: (state: unknown) => void): void {
+      getState: asks('updates.getState'),
+      check: asks('updates.check'),
+      download: asks('updates.download'),
+      install: asks('updates.install'),
+      onState(callback: (state: DesktopUpdaterState) => void): void {
         onUpdateState(callback);
       },
     }),

@@ -1,5 +1,4 @@
 // `hollarvineDesktop`: the user's workspaces of case files, the host's caches and the sidebar browser.
-import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
 import {
   LOCAL_WORKSPACE_CHANNELS,
   type LocalWorkspaceMethod,
@@ -9,6 +8,7 @@ import {
   type WorkspacePush,
 } from '../../src/services/dsh/workspaceChannels.ts';
 import type { WorkspaceCall, WorkspaceNews } from '../../src/services/dsh/workspaceRequests.ts';
+import { createShellCalls } from './shellCalls.ts';
 import { asks, listens, type PageTransport, sends } from './transport.ts';
 
 const METHODS_WITHOUT_ARGUMENT: ReadonlySet<WorkspaceMethod> = new Set<WorkspaceMethod>([
@@ -34,6 +34,7 @@ export function createHollarvineDesktopObject(transport: PageTransport, platform
   const pushed = <Push extends WorkspacePush>(push: Push) =>
     listens<WorkspaceNews<Push>>(transport, WORKSPACE_PUSH_CHANNELS[push]);
   const request = <Method extends WorkspaceMethod>(method: Method) => requests(transport, method);
+  const shell = createShellCalls(transport);
 
   return Object.freeze({
     platform: platform.name,
@@ -46,7 +47,7 @@ export function createHollarvineDesktopObject(transport: PageTransport, platform
     onMirrorConversationDeleted: pushed('onMirrorConversationDeleted'),
     onMirrorInboxUpdated: pushed('onMirrorInboxUpdated'),
     onMirrorInboxDeleted: pushed('onMirrorInboxDeleted'),
-    onDownloadSaved: listens(transport, SHELL_PUSH_CHANNELS.onDownloadSaved),
+    onDownloadSaved: shell.hears('onDownloadSaved'),
     reportTaskExecuteResult: request('reportTaskExecuteResult'),
     localWorkspace: createLocalWorkspace(transport, platform),
     conversationCache: Object.freeze({
@@ -62,9 +63,9 @@ export function createHollarvineDesktopObject(transport: PageTransport, platform
       stats: request('resourceCache.stats'),
     }),
     browserGuest: Object.freeze({
-      acquire: sends(transport, SHELL_CHANNELS['browserGuest.acquire']),
-      release: sends(transport, SHELL_CHANNELS['browserGuest.release']),
-      onOpenRequested: listens(transport, SHELL_PUSH_CHANNELS['browserGuest.onOpenRequested']),
+      acquire: shell.sends('browserGuest.acquire'),
+      release: shell.sends('browserGuest.release'),
+      onOpenRequested: shell.hears('browserGuest.onOpenRequested'),
     }),
   });
 }

@@ -49,7 +49,7 @@ test('each workspace method reaches its channel with its own payload', async () 
   const { getPathForFile: _local, ...requests } = localWorkspace;
   for (const request of Object.values(requests) as ((given: unknown) => unknown)[]) await request('given');
 
-  assert.equal(new Set(sent.map(([channel]) => channel)).size, 72);
+  assert.equal(new Set(sent.map(([channel]) => channel)).size, Object.keys(requests).length);
   const payloads = new Map(sent.map(([channel, ...payload]) => [channel, payload]));
   const expected = {
     'is-available': [],

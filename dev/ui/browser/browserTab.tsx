@@ -1,13 +1,9 @@
 // A small web browser beside the work. Its page runs apart from this one and can't reach it.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { BrowserGuestLease } from '../../../src/services/dsh/shellRequests.ts';
 import { hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import { closeTab } from '../tabs.ts';
-
-interface Lease {
-  lease: string;
-  partition: string;
-}
 
 /** The element in which the shell shows a page of its own process. */
 interface WebView extends HTMLElement {
@@ -17,16 +13,16 @@ interface WebView extends HTMLElement {
 const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
 export function BrowserTab() {
-  const [lease, setLease] = useState<Lease | null>(null);
+  const [lease, setLease] = useState<BrowserGuestLease | null>(null);
   useEffect(() => {
-    const acquired = acquire('overview') as Promise<Lease>;
+    const acquired = acquire('overview');
     acquired.then(setLease, notifyFailure);
     return () => void acquired.then((given) => release(given.lease)).catch(() => {});
   }, []);
   return lease && <Browser lease={lease} />;
 }
 
-function Browser({ lease }: { readonly lease: Lease }) {
+function Browser({ lease }: { readonly lease: BrowserGuestLease }) {
   const place = useRef<HTMLElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const view = useRef<WebView>(null);
@@ -41,8 +37,7 @@ function Browser({ lease }: { readonly lease: Lease }) {
     place.current!.append(view.current);
     address.current!.focus();
     // A link that asks for a window of its own opens in the same place.
-    return onOpenRequested((given) => {
-      const asked = given as { lease: string; url: string };
+    return onOpenRequested((asked) => {
       if (asked.lease === lease.lease) view.current!.loadURL(asked.url);
     });
   }, [lease]);
@@ -64,7 +59,7 @@ function Browser({ lease }: { readonly lease: Lease }) {
   );
 }
 
-function createView({ lease, partition }: Lease): WebView {
+function createView({ lease, partition }: BrowserGuestLease): WebView {
   const view = document.createElement('webview') as WebView;
   view.className = 'page';
   view.setAttribute('partition', partition);

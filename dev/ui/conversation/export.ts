@@ -8,8 +8,7 @@ import type { ConversationEntry } from './conversations.ts';
 import { documentsOf } from './exportedMessages.ts';
 import type { ShownTurn } from './question.ts';
 
-hollarvineDesktop.onDownloadSaved((saved) => {
-  const { filename, path, state } = saved as Record<'filename' | 'path', string> & { state?: 'interrupted' };
+hollarvineDesktop.onDownloadSaved(({ filename, path, state }) => {
   // The user may have chosen another name than the one that was proposed.
   const name = path.split(/[/\\]/).at(-1) || filename;
   notify(state ? `《${name}》没有存好，请再试一次` : `《${name}》已存好`);

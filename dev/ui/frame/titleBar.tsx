@@ -1,15 +1,12 @@
 // The strip at the window's top: the user moves the window by it, and the system's buttons lie over its end.
 import { useEffect, useState } from 'preact/hooks';
+import type { WindowChromeState } from '../../../src/services/dsh/shellRequests.ts';
 import { desktop, hollarvineDesktop } from '../host.ts';
-
-interface WindowChrome {
-  titleBarHeight: number;
-}
 
 export function TitleBar() {
   const [height, setHeight] = useState(0);
   useEffect(() => {
-    const fit = (chrome: unknown) => setHeight((chrome as WindowChrome).titleBarHeight);
+    const fit = ({ titleBarHeight }: WindowChromeState) => setHeight(titleBarHeight);
     desktop.getWindowChrome().then(fit, () => {});
     return desktop.onWindowChrome(fit);
   }, []);

@@ -1,22 +1,20 @@
 import { useEffect, useState } from 'preact/hooks';
+import type { CloseBehavior } from '../../../src/services/dsh/shellRequests.ts';
 import { desktop } from '../host.ts';
-
-type Answer = { supported: false } | { supported: true; closeBehavior: string };
 
 /** What closing the window does. Only some systems leave a choice; elsewhere there is nothing to see. */
 export function ClosingTheWindow() {
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [chosen, setChosen] = useState<CloseBehavior | null>(null);
   useEffect(() => {
     desktop.closeBehavior.get().then(
-      (given) => {
-        const answer = given as Answer;
+      (answer) => {
         if (answer.supported) setChosen(answer.closeBehavior);
       },
       () => {},
     );
   }, []);
   if (chosen === null) return null;
-  const choose = (behavior: string) => {
+  const choose = (behavior: CloseBehavior) => {
     setChosen(behavior);
     void desktop.closeBehavior.set(behavior);
   };
@@ -29,7 +27,7 @@ export function ClosingTheWindow() {
         <select
           id="close-behavior"
           value={chosen}
-          onChange={({ currentTarget }) => choose(currentTarget.value)}
+          onChange={({ currentTarget }) => choose(currentTarget.value as CloseBehavior)}
         >
           <option value="tray">留在系统托盘</option>
           <option value="quit">退出程序</option>

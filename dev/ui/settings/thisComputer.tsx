@@ -23,7 +23,7 @@ export function ThisComputer() {
 }
 
 async function versionState(): Promise<State> {
-  return { text: String(await desktop.getVersion()) };
+  return { text: await desktop.getVersion() };
 }
 
 async function systemState(): Promise<State> {

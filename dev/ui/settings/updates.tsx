@@ -1,6 +1,7 @@
 // How the application's own update stands, with the one step that the user can take from there.
+import { signal } from '@preact/signals';
 import { useEffect, useState } from 'preact/hooks';
-import type { DesktopUpdaterState } from '../../../host/updaterCore.ts';
+import type { DesktopUpdaterState } from '../../../src/services/dsh/shellRequests.ts';
 import { isForUser } from '../failures.ts';
 import { desktop } from '../host.ts';
 import { notify } from '../notices.ts';
@@ -10,37 +11,41 @@ const CHECK = { label: '检查更新', take: desktop.updates.check };
 const DOWNLOAD = { label: '下载', take: desktop.updates.download };
 const INSTALL = { label: '安装更新', take: desktop.updates.install };
 
+const state = signal<DesktopUpdaterState | null>(null);
+
 /** Told once, wherever the user is. */
 let announced = '';
 desktop.updates.onState((next) => {
-  const { status, availableVersion } = next as DesktopUpdaterState;
+  state.value = next;
+  const { status, availableVersion } = next;
   const news = `${status} ${availableVersion}`;
   if (news === announced || (status !== 'available' && status !== 'downloaded')) return;
   announced = news;
-  notify(describe(next as DesktopUpdaterState), '查看', openSettings);
+  notify(describe(next), '查看', openSettings);
 });
 
 export function Updates() {
-  const [state, setState] = useState<DesktopUpdaterState | null>(null);
-  const [failure, setFailure] = useState('');
+  const shown = state.value;
+  /** Why a step was refused, as long as nothing else happens. */
+  const [refusal, setRefusal] = useState({ words: '', of: shown });
   useEffect(() => {
-    const show = (next: unknown) => {
-      setState(next as DesktopUpdaterState);
-      setFailure('');
-    };
-    desktop.updates.getState().then(show, () => {});
-    return desktop.updates.onState(show);
+    desktop.updates.getState().then(
+      (current) => {
+        state.value = current;
+      },
+      () => {},
+    );
   }, []);
-  const step = state && nextStep(state);
+  const step = shown && nextStep(shown);
   const take = async () => {
-    const { error } = (await step!.take()) as { error?: string };
-    if (error) setFailure(wordsFor(error));
+    const answer = await step!.take();
+    if (!answer.ok) setRefusal({ words: wordsFor(answer.error), of: state.value });
   };
   return (
     <>
       <dt>更新</dt>
       <dd>
-        {failure || (state && describe(state))}
+        {refusal.of === shown && refusal.words ? refusal.words : shown && describe(shown)}
         {step && (
           <button type="button" onClick={take}>
             {step.label}

@@ -1,0 +1,92 @@
+// What the page may ask of the window around it, of updates and of the sidebar browser: for each method what it sends and
+// what it is answered, and what the host tells unasked. Host, page bridge and page take their types from here.
+import type { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from './shellChannels.ts';
+
+export type ShellMethod = keyof typeof SHELL_CHANNELS;
+export type ShellPush = keyof typeof SHELL_PUSH_CHANNELS;
+
+interface ShellRequests {
+  getVersion: { input: undefined; answer: string };
+  getWindowChrome: { input: undefined; answer: WindowChromeState };
+  setWindowAppearance: { input: WindowAppearance; answer: WindowChromeState };
+  openExternal: { input: string; answer: undefined };
+  'closeBehavior.get': { input: undefined; answer: CloseBehaviorAnswer };
+  'closeBehavior.set': { input: CloseBehavior; answer: CloseBehaviorAnswer };
+  'updates.getState': { input: undefined; answer: DesktopUpdaterState };
+  'updates.check': { input: undefined; answer: UpdaterCommandResult };
+  'updates.download': { input: undefined; answer: UpdaterCommandResult };
+  'updates.install': { input: undefined; answer: UpdaterCommandResult };
+  /** The key says with which other pages this one shares its cookies. */
+  'browserGuest.acquire': { input: string; answer: BrowserGuestLease };
+  'browserGuest.release': { input: string; answer: undefined };
+}
+
+interface ShellTidings {
+  onWindowChrome: WindowChromeState;
+  /** An address within the application. */
+  onOpenInWindow: string;
+  'updates.onState': DesktopUpdaterState;
+  onDownloadSaved: SavedDownload;
+  'browserGuest.onOpenRequested': { readonly lease: string; readonly url: string };
+}
+
+export type ShellInput<Method extends ShellMethod> = ShellRequests[Method]['input'];
+export type ShellAnswer<Method extends ShellMethod> = ShellRequests[Method]['answer'];
+export type ShellNews<Push extends ShellPush> = ShellTidings[Push];
+
+export interface WindowChromeState {
+  /** In the page's own pixels, which grow and shrink with its zoom. */
+  readonly titleBarHeight: number;
+}
+
+export interface WindowAppearance {
+  readonly backgroundColor: string;
+  readonly symbolColor: string;
+}
+
+export type CloseBehavior = 'tray' | 'quit';
+
+type CloseBehaviorAnswer =
+  { readonly supported: false } | { readonly supported: true; readonly closeBehavior: CloseBehavior };
+
+export interface DesktopUpdaterState {
+  readonly status:
+    | 'idle'
+    | 'disabled'
+    | 'checking'
+    | 'available'
+    | 'not-available'
+    | 'downloading'
+    | 'downloaded'
+    | 'error';
+  readonly currentVersion: string;
+  readonly availableVersion: string | null;
+  readonly releaseNotes: string | null;
+  readonly progress: DownloadProgress | null;
+  readonly error: string | null;
+  /** When the last check ended, in ISO 8601. */
+  readonly checkedAt: string | null;
+}
+
+export interface DownloadProgress {
+  readonly percent: number;
+  readonly transferred: number;
+  readonly total: number;
+  readonly bytesPerSecond: number;
+}
+
+export type UpdaterCommandResult =
+  | { readonly ok: true; readonly state: DesktopUpdaterState }
+  | { readonly ok: false; readonly state: DesktopUpdaterState; readonly error: string };
+
+export interface BrowserGuestLease {
+  readonly lease: string;
+  readonly partition: string;
+}
+
+export interface SavedDownload {
+  readonly filename: string;
+  readonly path: string;
+  /** Only where the download broke off. */
+  readonly state?: 'interrupted';
+}
