@@ -1,12 +1,11 @@
 // The agent bridge between a page and the stand-in engine.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DshProjectedEventDto } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, eventsOf } from '../src/services/dsh/protocol/eventFields.ts';
 import { openBridge } from './bridgeHarness.ts';
 
 const answerIn = (events: readonly DshProjectedEventDto[]) =>
-  events
-    .filter(({ type }) => type === 'answer.delta')
+  eventsOf(events, 'answer.delta')
     .map(({ text }) => text)
     .join('');
 

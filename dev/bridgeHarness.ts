@@ -1,5 +1,6 @@
 // For tests and measurements: the agent bridge between a page that keeps what it is shown and the stand-in engine, a
 // process of its own that asks a scripted model through the host's proxy.
+
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
@@ -10,6 +11,7 @@ import type {
   DshBridgeEventEnvelope,
   DshProjectedEventDto,
 } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { isTurnEnd } from '../src/services/dsh/protocol/eventFields.ts';
 import { engineHome, startEngine, startModel } from './engine/harness.ts';
 
 type Cleanup = Parameters<typeof startEngine>[0];
@@ -78,8 +80,7 @@ export async function openBridge(t: Cleanup) {
     assert.ok(answer.ok, `${channel}: ${JSON.stringify(answer)} ${logger.snapshot().at(-1)?.message}`);
     return answer.value as Record<string, unknown> | null;
   }
-  const endsOf = (subscriptionId?: string) =>
-    page.events(subscriptionId).filter(({ type }) => /^turn\.(?!started)/.test(type));
+  const endsOf = (subscriptionId?: string) => page.events(subscriptionId).filter(isTurnEnd);
   return {
     model,
     page,

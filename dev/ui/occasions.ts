@@ -10,9 +10,6 @@ export interface AgentNews {
   readonly news: DshBridgeStreamEvent;
 }
 
-export const isTurnEnd = (eventType: string): boolean =>
-  /^turn\.(completed|failed|cancelled)$/.test(eventType);
-
 export interface TurnNews {
   readonly conversation: Conversation;
   readonly turn: ShownTurn;

@@ -4,34 +4,19 @@ import { type Signal, signal } from '@preact/signals';
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type {
   DSH_APPROVAL_GRANTS,
-  DSH_APPROVAL_RISK_LEVELS,
   DshBridgeError,
   DshBridgeErrorCode,
-  DshProjectedEventDto,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { endCard, noteOnCard } from '../conversation/draft.ts';
 import { askAgent } from '../host.ts';
-import { type AgentNews, isTurnEnd } from '../occasions.ts';
+import type { AgentNews } from '../occasions.ts';
 
-export interface Approval {
-  readonly approvalId: string;
-  readonly sessionId: string;
-  readonly risk: (typeof DSH_APPROVAL_RISK_LEVELS)[number];
-  readonly operation: string;
-  readonly target: string;
-  /** Why, in the agent's words. */
-  readonly summary: string;
-  readonly expiresAt: number;
-  readonly rememberable: boolean;
-}
+export type Approval = DshProjectedEventDto<'approval.requested'>;
 
-export interface AgentQuestion {
+export interface AgentQuestion extends DshProjectedEventDto<'question.requested'> {
   readonly conversation: Conversation;
-  readonly questionId: string;
-  readonly sessionId: string;
-  readonly questions: readonly DshQuestionItemDto[];
   /** By the question's id, as far as the user has got. */
   readonly answers: Signal<Readonly<Record<string, GivenAnswer>>>;
 }
@@ -68,13 +53,11 @@ export function noteAgentNews({ conversation, news }: AgentNews): void {
 
 function noteEvent(conversation: Conversation, event: DshProjectedEventDto): void {
   if (event.type === 'approval.requested') {
-    const approval = event as unknown as Approval;
-    approvals.value = [...approvals.value, approval];
-    setTimeout(() => remove(approval), approval.expiresAt - Date.now());
+    approvals.value = [...approvals.value, event];
+    if (event.expiresAt !== undefined) setTimeout(() => remove(event), event.expiresAt - Date.now());
   } else if (event.type === 'question.requested') {
-    const question = event as unknown as Omit<AgentQuestion, 'conversation' | 'answers'>;
-    questions.value = [...questions.value, { ...question, conversation, answers: signal({}) }];
-  } else if (isTurnEnd(event.type)) removeAll(event.sessionId);
+    questions.value = [...questions.value, { ...event, conversation, answers: signal({}) }];
+  } else if (isTurnEnd(event)) removeAll(event.sessionId);
 }
 
 function remove(card: Card, isAnswered = false): void {

@@ -1,5 +1,6 @@
 // One open conversation: questions go to the agent, and the events of its session come back as turns. The events name
 // no question, so the page puts them together: a turn that starts answers the oldest question that waits.
+
 import { batch, signal } from '@preact/signals';
 import {
   createDshMessageProjection,
@@ -8,12 +9,13 @@ import {
 } from '../../../src/services/dsh/messageProjection.ts';
 import type { DroppedFile, PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { eventsOf, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
 import { wordsForUnsentFile } from '../failures.ts';
 import { askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
-import { isTurnEnd, occasions } from '../occasions.ts';
+import { occasions } from '../occasions.ts';
 import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversations } from './conversations.ts';
@@ -155,10 +157,10 @@ export class Conversation {
     }
     const { events } = event;
     this.#projection.applyAll(events);
-    for (const { type, turnId } of events) if (type === 'turn.started') this.#beginTurn(String(turnId));
+    for (const { turnId } of eventsOf(events, 'turn.started')) this.#beginTurn(turnId);
     this.#changes.value += 1;
     // Before it counts as finished: whoever hears of it may want it to be followed a while longer.
-    for (const { type, turnId } of events) if (isTurnEnd(type)) this.#tellEnd(turnId);
+    for (const event of events) if (isTurnEnd(event)) this.#tellEnd(event.turnId);
     this.#show();
     if (events.some(({ type }) => WORTH_KEEPING.test(type))) this.#keep();
   }

@@ -5,7 +5,7 @@ import {
   CLOUD_TASK_OVER,
   CLOUD_TASK_UNDONE_STAGE,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
-import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
@@ -13,12 +13,11 @@ import type { AgentNews } from '../occasions.ts';
 
 export function noteCloudWork({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const event of news.events) if (event.type === 'cloud.progress') noteStage(conversation, event);
+  for (const event of eventsOf(news.events, 'cloud.progress')) noteStage(conversation, event);
 }
 
-function noteStage(conversation: Conversation, event: DshProjectedEventDto): void {
-  const { stage, title, capabilityId } = event;
-  const taskId = String(event.taskId);
+function noteStage(conversation: Conversation, event: DshProjectedEventDto<'cloud.progress'>): void {
+  const { taskId, stage, title, capabilityId } = event;
   const isAfterAnswer = stage === CLOUD_TASK_AFTER_ANSWER.stage || stage === CLOUD_TASK_UNDONE_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, capabilityId) : undefined);
   if (stage === CLOUD_TASK_UNDONE_STAGE)

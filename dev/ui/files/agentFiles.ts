@@ -5,7 +5,11 @@ import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  type DshProjectedEventDto,
+  eventsOf,
+  isTurnEnd,
+} from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { ShownTurn } from '../conversation/question.ts';
@@ -14,7 +18,7 @@ import { desk } from '../desk.ts';
 import { wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
-import { type AgentNews, isTurnEnd } from '../occasions.ts';
+import type { AgentNews } from '../occasions.ts';
 import type { CaseFile } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
@@ -71,10 +75,9 @@ function turnOf({ turnId }: WaitingFile, conversation: Conversation): string | u
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  for (const { type, artifact } of news.events)
-    if (type === 'artifact.created') addMadeFile(conversation, artifact as ArtifactRefDto);
-  const mayHaveMadeFiles = ({ type }: DshProjectedEventDto) =>
-    type === 'tool.completed' || type === 'artifact.created' || isTurnEnd(type);
+  for (const { artifact } of eventsOf(news.events, 'artifact.created')) addMadeFile(conversation, artifact);
+  const mayHaveMadeFiles = (event: DshProjectedEventDto) =>
+    event.type === 'tool.completed' || event.type === 'artifact.created' || isTurnEnd(event);
   if (news.events.some(mayHaveMadeFiles)) lookForFiles(conversation);
 }
 

@@ -1,5 +1,6 @@
 // Background assistants that work on parts of a question. Each has a session of its own at the engine. Once the host has
 // ended, only the turn knows which: that's why their ids are kept with it.
+import { eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { askAgent } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
@@ -12,8 +13,9 @@ const BEGINS_WITHIN_MS = 500;
 /** At the end of the call, too, for one that was over sooner. */
 export function noteSubAgents({ conversation, news }: AgentNews): void {
   if (news.kind !== 'events') return;
-  const isTold = (told: string) =>
-    news.events.some(({ type, toolId }) => toolId === SPAWNING_TOOL && type === told);
+  const { events } = news;
+  const isTold = (type: 'tool.started' | 'tool.completed') =>
+    eventsOf(events, type).some(({ toolId }) => toolId === SPAWNING_TOOL);
   if (isTold('tool.started')) keepRunsSoon(conversation);
   if (isTold('tool.completed')) keepRuns(conversation).catch(notifyFailure);
 }

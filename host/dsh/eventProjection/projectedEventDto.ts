@@ -4,11 +4,14 @@ import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskSta
 import {
   DSH_APPROVAL_RISK_LEVELS,
   DSH_BRIDGE_LIMITS,
-  type DshProjectedEventDto,
   isDtoId,
-  type PROJECTED_EVENT_ALLOWED_KEYS,
-  type ProjectedEventType,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  type DshProjectedEventDto,
+  isTurnEnd,
+  type ProjectedEventType,
+  type ShownEventFields,
+} from '../../../src/services/dsh/protocol/eventFields.ts';
 import {
   type ArtifactRef,
   ERROR_CODES,
@@ -33,7 +36,7 @@ import {
   textOrEmpty,
 } from '../../../src/services/dsh/text.ts';
 import { citationMembers, shownTitle } from './citations.ts';
-import { isTurnEnd, type ProjectedEvent } from './projectedEvents.ts';
+import type { AddedLater, ProjectedEvent } from './projectedEvents.ts';
 
 export const TURN_FAILED_DTO_CODE_PATTERN = FAILURE_CODE_PATTERN;
 export const DTO_REJECTION_POLICY_REVISION = 'S6-01C-r1';
@@ -68,15 +71,9 @@ interface Conversion {
 type KeyRule<Type extends ProjectedEventType> =
   'same' | ((event: ProjectedEvent<Type>, conversion: Conversion) => unknown);
 
-/** Keys that other corners of the host add to a converted event. */
-type AddedLater = 'thinkingText' | 'gateNotice';
-
 const DTO_KEYS: {
   readonly [Type in ProjectedEventType]: {
-    readonly [Key in Exclude<
-      (typeof PROJECTED_EVENT_ALLOWED_KEYS)[Type][number],
-      'seq' | 'type' | 'sessionId' | AddedLater
-    >]: KeyRule<Type>;
+    readonly [Key in Exclude<keyof ShownEventFields[Type], AddedLater>]-?: KeyRule<Type>;
   };
 } = {
   'session.created': {},

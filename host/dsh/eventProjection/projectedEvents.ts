@@ -1,61 +1,20 @@
 // The product events that a session's sources fold into, and what each input to the projector answers with.
-import type {
-  ArtifactRef,
-  MorvelinEventType,
-  ResourceBinding,
-} from '../../../src/services/dsh/protocol/index.ts';
-import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import type { ProjectedEventType, ShownEventFields } from '../../../src/services/dsh/protocol/eventFields.ts';
+import type { MorvelinEventType, ResourceBinding } from '../../../src/services/dsh/protocol/index.ts';
 
-interface TurnText {
-  readonly turnId: string;
-  readonly text: string;
-}
+/** Keys that other corners of the host add once the event is on its way to the page. */
+export type AddedLater = 'thinkingText' | 'gateNotice';
 
-interface TurnEnd {
-  readonly turnId: string;
-  /** From the first reasoning to the turn's end. */
-  readonly thinkingElapsedMs?: number;
-}
+type Shown = { [Type in ProjectedEventType]: Omit<ShownEventFields[Type], AddedLater> };
 
-/** What each type carries besides `seq`, `type` and `sessionId`. */
-export interface ProjectedEventFields {
-  'session.created': Readonly<Record<never, never>>;
+/** What each type carries besides `seq`, `type` and `sessionId`. What comes from outside isn't checked for the page yet. */
+export interface ProjectedEventFields extends Omit<Shown, 'approval.requested' | 'question.requested'> {
+  'approval.requested': Omit<Shown['approval.requested'], 'risk'> & { readonly risk: string };
+  'question.requested': Omit<Shown['question.requested'], 'questions'> & {
+    readonly questions: readonly unknown[];
+  };
   'resource.bound': { readonly binding: ResourceBinding; readonly capabilityVersion: string };
   'resource.unbound': { readonly bindingId: string; readonly capabilityVersion: string };
-  'turn.started': { readonly turnId: string; readonly startedAtMs?: number };
-  'answer.delta': TurnText;
-  'answer.replace': TurnText;
-  'thinking.delta': TurnText;
-  'thinking.replace': TurnText;
-  'tool.proposed': { readonly callId: string; readonly toolId: string; readonly summary: string };
-  'tool.started': { readonly callId: string; readonly toolId: string };
-  'tool.completed': {
-    readonly callId: string;
-    readonly toolId: string;
-    readonly isError: boolean;
-    readonly errorCode?: string;
-  };
-  'approval.requested': {
-    readonly approvalId: string;
-    readonly risk: string;
-    readonly summary: string;
-    readonly expiresAt?: number;
-    readonly operation?: string;
-    readonly target?: string;
-    readonly rememberable?: boolean;
-  };
-  'question.requested': { readonly questionId: string; readonly questions: readonly unknown[] };
-  'artifact.created': { readonly artifact: ArtifactRef };
-  'citations.attached': { readonly taskId: string; readonly citations: readonly CitationDto[] };
-  'cloud.progress': {
-    readonly taskId: string;
-    readonly stage: string;
-    readonly title: string;
-    readonly capabilityId?: string;
-  };
-  'turn.completed': TurnEnd;
-  'turn.failed': TurnEnd & { readonly code: string; readonly message: string };
-  'turn.cancelled': TurnEnd;
 }
 
 /** One event of the given type, or of any type. */
@@ -66,12 +25,6 @@ export type ProjectedEvent<Type extends MorvelinEventType = MorvelinEventType> =
     readonly sessionId: string;
   } & ProjectedEventFields[Each];
 }[Type];
-
-export function isTurnEnd(
-  event: ProjectedEvent,
-): event is ProjectedEvent<'turn.completed' | 'turn.failed' | 'turn.cancelled'> {
-  return event.type === 'turn.completed' || event.type === 'turn.failed' || event.type === 'turn.cancelled';
-}
 
 export type SkippedReason =
   | 'unparsable-durable-event'

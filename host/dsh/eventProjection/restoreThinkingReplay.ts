@@ -1,10 +1,8 @@
 // Recovers the thinking of finished turns from the durable records of a session, as ends of turns that the page
 // attaches to what it already shows.
 import { sanitizeDshThinkingText } from '../../../src/services/dsh/messageProjection.ts';
-import {
-  DSH_BRIDGE_LIMITS,
-  type DshProjectedEventDto,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { ERROR_CODES, type TurnTerminalStatus } from '../../../src/services/dsh/protocol/index.ts';
 import { cutText, isRecord, isWholeNumber } from '../../../src/services/dsh/text.ts';
 import {
@@ -15,7 +13,6 @@ import {
 } from './adapter.ts';
 import { mapDshErrorCodeToProduct } from './errorCodes.ts';
 import { isFailureCode } from './projectedEventDto.ts';
-import { isTurnEnd } from './projectedEvents.ts';
 import { createEventProjector } from './projection.ts';
 import type { TurnRecord } from './state.ts';
 

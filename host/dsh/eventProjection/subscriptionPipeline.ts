@@ -1,10 +1,8 @@
 // Serves one subscription of the page to one engine session: reads the follow stream and what the host adds,
 // hands the resulting records on in small slices, and knows which turns run. Every input is processed to its
 // end before the call returns.
-import {
-  DSH_BRIDGE_LIMITS,
-  type DshProjectedEventDto,
-} from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/index.ts';
 import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import { realClock, type TimerHandle } from '../../common/clock.ts';
@@ -26,12 +24,7 @@ import {
   makeRejectionRecord,
   toProjectedEventDto,
 } from './projectedEventDto.ts';
-import {
-  isTurnEnd,
-  type ProjectedEvent,
-  type ProjectionBatch,
-  type ProjectionLogEntry,
-} from './projectedEvents.ts';
+import type { ProjectedEvent, ProjectionBatch, ProjectionLogEntry } from './projectedEvents.ts';
 import { createEventProjector } from './projection.ts';
 import { newestRecords } from './turnId.ts';
 

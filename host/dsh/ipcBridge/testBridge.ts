@@ -3,6 +3,7 @@ import type {
   DshBridgeResult,
   DshBridgeStreamEvent,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { createDshIpcBridge } from '../ipcBridge.ts';
 import { createResourceContextStore } from '../resourceContext/index.ts';
@@ -190,13 +191,10 @@ export function createTestBridge(
         .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)
         .flatMap(({ event }) =>
           event.kind === 'events'
-            ? event.events
-                .filter(({ type }) => /^turn\.(?!started)/.test(type))
-                .map(({ type, turnId, code, gateNotice }) =>
-                  [`${turnId}`.split(':').at(-1), type.slice('turn.'.length), code ?? gateNotice]
-                    .filter(Boolean)
-                    .join(' '),
-                )
+            ? event.events.filter(isTurnEnd).map(({ type, turnId, ...end }) => {
+                const why = 'code' in end ? end.code : 'gateNotice' in end && end.gateNotice;
+                return [turnId.split(':').at(-1), type.slice('turn.'.length), why].filter(Boolean).join(' ');
+              })
             : [event.kind],
         );
     },

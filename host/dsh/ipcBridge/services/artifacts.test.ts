@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync 
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ArtifactCandidateView } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import { eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
@@ -70,9 +71,8 @@ function openBridge(
     shown: (subscriptionId: string) =>
       sent
         .filter((envelope) => envelope.subscriptionId === subscriptionId)
-        .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
-        .filter(({ type }) => type === 'artifact.created')
-        .map(({ seq, artifact }) => `${seq} ${(artifact as { displayName: string }).displayName}`),
+        .flatMap(({ event }) => (event.kind === 'events' ? eventsOf(event.events, 'artifact.created') : []))
+        .map(({ seq, artifact }) => `${seq} ${artifact.displayName}`),
   };
 }
 

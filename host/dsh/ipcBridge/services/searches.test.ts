@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { registerMountedKnowledgeBases } from '../../kbSearch/mountedRegistry.ts';
 import type { SidecarFollowHandlers } from '../../sidecarClient/sidecarStreams.ts';
 import { registerRuntimeSession } from '../../tools/runtimeSessionRegistry.ts';
@@ -76,8 +77,8 @@ test('all sources of a turn are shown, though its calls have one id', async (t) 
   );
   await clock.advance(1000);
   const titles = sent
-    .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
-    .flatMap(({ citations }) => (citations as { document_title: string }[] | undefined) ?? [])
+    .flatMap(({ event }) => (event.kind === 'events' ? eventsOf(event.events, 'citations.attached') : []))
+    .flatMap(({ citations }) => citations)
     .map((citation) => citation.document_title);
   assert.deepEqual(titles, ['sub1', 'sub2', 'sub3', 'kb-search', 'legal-retrieval']);
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { type DshProjectedEventDto, eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { isDshQuestionItemDtoList } from '../../../../src/services/dsh/protocol/projectedEvents.ts';
 import {
   getSharedPreExecuteDecisionSource,
@@ -68,8 +69,9 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
   const cards = (subscriptionId?: string) =>
     sent
       .filter((envelope) => subscriptionId === undefined || envelope.subscriptionId === subscriptionId)
-      .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
-      .filter(({ type }) => type === 'approval.requested' || type === 'question.requested');
+      .flatMap(({ event }) =>
+        event.kind === 'events' ? eventsOf(event.events, 'approval.requested', 'question.requested') : [],
+      );
   return {
     ...bridge,
     streams,
@@ -83,7 +85,7 @@ async function startAsking(deps: Partial<DshIpcBridgeDeps> = {}) {
       streams.at(-1)?.onApprovalWaterfall({ eventId, agentId, request: { toolName } });
     },
     async decide(decision = 'allow-once', more = {}) {
-      const { approvalId } = cards().at(-1)!;
+      const { approvalId } = cards().at(-1) as DshProjectedEventDto<'approval.requested'>;
       const answer = await request('dsh.decideApproval', { approvalId, decision, ...more });
       return answer.ok ? 'ok' : answer.error.code;
     },
@@ -108,7 +110,7 @@ test('a card is shown on every page that follows the session, and the first answ
     agentId: SESSION,
     request: { questions: QUESTIONS },
   });
-  const { questionId, questions } = cards(pages[1]).at(-1)!;
+  const { questionId, questions } = cards(pages[1]).at(-1) as DshProjectedEventDto<'question.requested'>;
   // The page ignores what breaks its rules.
   assert.ok(isDshQuestionItemDtoList(questions));
   const answer = async (custom: string) => {

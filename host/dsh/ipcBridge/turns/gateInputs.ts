@@ -5,7 +5,7 @@ import {
   isLegalCitation,
   textOf,
 } from '../../../../src/services/dsh/citationGate/gateCitation.ts';
-import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { isRecord } from '../../../../src/services/dsh/text.ts';
 import { createTurnNotes } from '../../tools/turnNotes.ts';
 
@@ -45,7 +45,7 @@ export function createGateInputs(now: () => number) {
     /** `at` is when the engine heard of it. */
     noteToolOutcome(
       sessionId: string,
-      { toolId, isError, errorCode }: DshProjectedEventDto,
+      { toolId, isError, errorCode }: DshProjectedEventDto<'tool.completed'>,
       at?: number,
     ): void {
       if (toolId !== LEGAL_RETRIEVAL_TOOL_ID) return;

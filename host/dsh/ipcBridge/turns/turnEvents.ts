@@ -1,6 +1,10 @@
 // What the bridge makes of a session's events on their way to a page: starts and ends of turns are noted the moment
 // they arrive, and ends are shown as what they were found to be.
-import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  type DshProjectedEventDto,
+  isTurnEnd,
+  type TurnEndType,
+} from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
 import { consumeInjectionTerminals, type InjectionTerminalSummary } from '../../resourceContext/index.ts';
@@ -29,8 +33,7 @@ export function takeEvents(
   noteHangActivity(bridge, subscription);
   noteEvents(bridge, subscription, events, delivery);
   showEvents(bridge, subscription, events);
-  const isEnd = ({ type }: DshProjectedEventDto) => type.startsWith('turn.') && type !== 'turn.started';
-  if (!delivery.replayed && events.some(isEnd)) noteCitationsTold(bridge, subscription);
+  if (!delivery.replayed && events.some(isTurnEnd)) noteCitationsTold(bridge, subscription);
 }
 
 export function noteEvents(
@@ -59,13 +62,13 @@ export function showEvents(
   deliveries.push(deliver, verdicts.length > 0 ? Promise.all(verdicts) : undefined);
 }
 
-function endOf(turns: SessionTurns, { type, turnId }: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
-  return type === 'turn.completed' || type === 'turn.cancelled' ? turns.endOf(turnId as string) : null;
+function endOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Promise<ShownEnd> {
+  return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.endOf(event.turnId) : null;
 }
 
 function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
   const end = endOf(turns, event);
-  if (end === null || end instanceof Promise) return event;
+  if (!isTurnEnd(event) || end === null || end instanceof Promise) return event;
   if ('gateNotice' in end) return { ...event, ...end };
   if (!('failedWith' in end)) return { ...event, type: 'turn.failed', ...end };
   return event.type === 'turn.cancelled' ? { ...event, type: 'turn.failed', ...end.failedWith } : event;
@@ -79,25 +82,24 @@ function noteEvent(
 ): void {
   const { sessionId, openToolCalls } = witness;
   const turns = turnsOf(bridge, sessionId);
-  const turnId = event.turnId as string;
   switch (event.type) {
     case 'turn.started':
-      witness.lastTurnId = turnId;
+      witness.lastTurnId = event.turnId;
       witness.answerText = '';
       openToolCalls.clear();
-      turns.noteStart(turnId, event.startedAtMs as number | undefined, isReplayed);
+      turns.noteStart(event.turnId, event.startedAtMs, isReplayed);
       break;
     case 'answer.delta':
       witness.answerText += event.text;
       break;
     case 'answer.replace':
-      witness.answerText = event.text as string;
+      witness.answerText = event.text;
       break;
     case 'tool.started':
-      openToolCalls.add(event.callId as string);
+      openToolCalls.add(event.callId);
       break;
     case 'tool.completed':
-      openToolCalls.delete(event.callId as string);
+      openToolCalls.delete(event.callId);
       if (turns.isRunning(witness.lastTurnId, isReplayed))
         bridge.gateInputs.noteToolOutcome(sessionId, event, recordedAt);
       break;
@@ -106,10 +108,10 @@ function noteEvent(
     case 'turn.cancelled':
       openToolCalls.clear();
       if (!witness.speaksForSession) break;
-      turns.noteEnd(turnId, isReplayed, (requestId) =>
+      turns.noteEnd(event.turnId, isReplayed, (requestId) =>
         settleTurn(bridge, witness, event, requestId, recordedAt),
       );
-      if (isReplayed) bridge.shownCitations.notePastEnd(sessionId, turnId, recordedAt);
+      if (isReplayed) bridge.shownCitations.notePastEnd(sessionId, event.turnId, recordedAt);
   }
 }
 
@@ -117,11 +119,11 @@ function noteEvent(
 function settleTurn(
   bridge: Bridge,
   { sessionId, answerText: text }: TurnWitness,
-  event: DshProjectedEventDto,
+  event: DshProjectedEventDto<TurnEndType>,
   requestId: string | undefined,
   endedAt: number | undefined,
 ): ShownEnd | Promise<ShownEnd> {
-  const turnId = event.turnId as string;
+  const { turnId } = event;
   const isCompleted = event.type === 'turn.completed';
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
   const inputs = bridge.gateInputs.ofTurn(sessionId, endedAt);
@@ -146,8 +148,8 @@ function settleTurn(
   return end;
 }
 
-function failureOf({ type, code, message }: DshProjectedEventDto): ShownEnd {
-  return type === 'turn.failed' ? { failedWith: { code, message } as TurnFailure } : null;
+function failureOf(event: DshProjectedEventDto<TurnEndType>): ShownEnd {
+  return event.type === 'turn.failed' ? { failedWith: { code: event.code, message: event.message } } : null;
 }
 
 /** An answer that was given without content which the user thinks it rests on is not shown as complete. */

@@ -1,19 +1,20 @@
 // Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
 // questions, how it ended and what to say about it. The page shows these views.
 import { turnOfSources } from '../citationGate/repairCalls.ts';
-import type { DshProjectedEventDto, ProjectedEventType } from '../protocol/bridgeTables.ts';
+import {
+  type DshProjectedEventDto,
+  isTurnEnd,
+  type ProjectedEventType,
+  type TurnEndType,
+} from '../protocol/eventFields.ts';
 import {
   applySessionEvent,
   createInitialSessionEventState,
   isNonEmptyString,
   type TurnTerminalStatus,
 } from '../protocol/index.ts';
-import {
-  type ArtifactRefDto,
-  type CitationDto,
-  isDshProjectedEventDto,
-} from '../protocol/projectedEvents.ts';
-import { type ArtifactChip, copyQuestionCard, type QuestionCard, toArtifactChip } from './cards.ts';
+import { isDshProjectedEventDto } from '../protocol/projectedEvents.ts';
+import { type ArtifactChip, copyQuestionCard, toArtifactChip } from './cards.ts';
 import { fillFromRestored, readRestoredTerminal } from './restoredTerminal.ts';
 import { settleRunningTraceEntries, upsertTraceEntry } from './traceTimeline.ts';
 import {
@@ -50,38 +51,16 @@ export interface DshMessageProjectionOptions {
 
 export type DshMessageProjection = ReturnType<typeof createDshMessageProjection>;
 
-interface TurnText {
-  readonly type: 'answer.delta' | 'answer.replace' | 'thinking.delta' | 'thinking.replace';
-  readonly turnId: string;
-  readonly text: string;
-}
-
-interface ToolEvent {
-  readonly type: 'tool.proposed' | 'tool.started' | 'tool.completed';
-  readonly callId: string;
-  readonly toolId: string;
-  readonly isError?: boolean;
-}
-
-interface TurnEnd {
-  readonly type: keyof typeof STATUS_AFTER_END;
-  readonly turnId: string;
-  readonly thinkingElapsedMs?: number;
-  readonly gateNotice?: string;
-  readonly code?: string;
-  readonly message?: string;
-}
-
-interface CitationsEvent {
-  readonly taskId: string;
-  readonly citations: readonly CitationDto[];
-}
+type TurnText = DshProjectedEventDto<
+  'answer.delta' | 'answer.replace' | 'thinking.delta' | 'thinking.replace'
+>;
+type ToolEvent = DshProjectedEventDto<'tool.proposed' | 'tool.started' | 'tool.completed'>;
 
 const STATUS_AFTER_END = {
   'turn.completed': 'completed',
   'turn.failed': 'failed',
   'turn.cancelled': 'cancelled',
-} as const satisfies { readonly [Type in ProjectedEventType]?: TurnTerminalStatus };
+} as const satisfies { readonly [Type in TurnEndType]: TurnTerminalStatus };
 
 export function isRestoredTurnId(turnId: unknown): boolean {
   return typeof turnId === 'string' && turnId.startsWith(DSH_RESTORED_TURN_ID_PREFIX);
@@ -106,7 +85,7 @@ export function createDshMessageProjection({
   function apply(event: unknown): boolean {
     if (!isDshProjectedEventDto(event)) return false;
     // Refused before its number is taken, so that it counts when it comes again after the turn's start.
-    if (event.type in STATUS_AFTER_END && turnOf(event.turnId) === undefined) return false;
+    if (isTurnEnd(event) && turnOf(event.turnId) === undefined) return false;
     const outcome = applySessionEvent(sessionEvents, event);
     if (!outcome.accepted) return false;
     sessionEvents = outcome.state;
@@ -115,8 +94,7 @@ export function createDshMessageProjection({
     return true;
   }
 
-  /** The guard has seen to the fields that each row reads. */
-  const folds = {
+  const folds: { readonly [Type in ProjectedEventType]: (event: DshProjectedEventDto<Type>) => void } = {
     'session.created': ignore,
     'approval.requested': ignore,
     'turn.started': startTurn,
@@ -130,20 +108,20 @@ export function createDshMessageProjection({
     'turn.completed': endTurn,
     'turn.failed': endTurn,
     'turn.cancelled': endTurn,
-    'artifact.created': ({ artifact }: { readonly artifact: ArtifactRefDto }) => {
+    'artifact.created': ({ artifact }) => {
       const chip = toArtifactChip(artifact);
       for (const chips of [artifacts, ownerTurn()?.artifacts])
         if (chips && !chips.has(chip.artifactId)) chips.set(chip.artifactId, chip);
     },
-    'citations.attached': ({ taskId, citations }: CitationsEvent) => {
+    'citations.attached': ({ taskId, citations }) => {
       const turn = turnOf(turnOfSources(taskId)) ?? ownerTurn();
       if (turn) mergeCitations(turn, citations);
     },
-    'question.requested': (event: QuestionCard) => {
+    'question.requested': (event) => {
       const cards = ownerTurn()?.questions;
       if (cards && !cards.has(event.questionId)) cards.set(event.questionId, copyQuestionCard(event));
     },
-    'cloud.progress': (event: { readonly title: string; readonly taskId: string }) => {
+    'cloud.progress': (event) => {
       // A task may go on after its turn, while the next one runs.
       const turn = turnOf(delegatingTurns.get(event.taskId) ?? turnOfTask?.(event.taskId)) ?? ownerTurn();
       if (!turn) return;
@@ -152,10 +130,10 @@ export function createDshMessageProjection({
       if (turn.status !== 'streaming') settleRunningTraceEntries(turn.traceTimeline, 'done', traceClock);
       turn.cloudStages.add(event.title);
     },
-  } satisfies Record<ProjectedEventType, (event: never) => void>;
+  };
 
-  function applyAccepted(event: DshProjectedEventDto): void {
-    (folds[event.type] as (event: unknown) => void)(event);
+  function applyAccepted<Type extends ProjectedEventType>(event: DshProjectedEventDto<Type>): void {
+    folds[event.type as Type](event);
   }
 
   /** Whoever changes a turn gets it from here or from the next two. */
@@ -183,7 +161,7 @@ export function createDshMessageProjection({
     return view;
   }
 
-  function startTurn({ turnId, startedAtMs }: { readonly turnId: string; readonly startedAtMs?: number }) {
+  function startTurn({ turnId, startedAtMs }: DshProjectedEventDto<'turn.started'>): void {
     if (turnOf(turnId) !== undefined) return;
     const place = placeOf(turnId);
     const placeholder = turns[place];
@@ -218,8 +196,8 @@ export function createDshMessageProjection({
     const turn = streamingTurn();
     if (!turn) return;
     const { callId, toolId } = turn.tools.get(event.callId) ?? event;
-    const outcome = event.isError ? 'failed' : 'completed';
-    turn.tools.set(callId, { callId, toolId, phase: event.type === 'tool.completed' ? outcome : 'running' });
+    const outcome = event.type === 'tool.completed' && (event.isError ? 'failed' : 'completed');
+    turn.tools.set(callId, { callId, toolId, phase: outcome || 'running' });
     upsertTrace(turn, event);
   }
 
@@ -227,14 +205,17 @@ export function createDshMessageProjection({
     upsertTraceEntry(turn.traceTimeline, event, { sessionId, turnId: turn.turnId }, traceClock);
   }
 
-  function endTurn(event: TurnEnd): void {
+  function endTurn(event: DshProjectedEventDto<TurnEndType>): void {
     const turn = turnOf(event.turnId);
     if (turn?.status !== 'streaming') return;
     settleTurn(turn, STATUS_AFTER_END[event.type]);
     turn.thinkingElapsedMs = event.thinkingElapsedMs ?? turn.thinkingElapsedMs;
-    turn.citationGateNotice = isNonEmptyString(event.gateNotice) ? event.gateNotice : null;
-    turn.failureCode = event.code ?? null;
-    turn.failureMessage = event.message ?? null;
+    const notice = event.type === 'turn.completed' ? event.gateNotice : null;
+    turn.citationGateNotice = isNonEmptyString(notice) ? notice : null;
+    if (event.type === 'turn.failed') {
+      turn.failureCode = event.code;
+      turn.failureMessage = event.message;
+    }
     turn.answerText ||= turn.restoredAnswerText;
     enforceNoEvidenceConstraint(turn);
   }

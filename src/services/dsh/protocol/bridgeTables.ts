@@ -1,7 +1,9 @@
 // What crosses between the page and the host on the agent bridge: channels, error codes, limits, small
-// vocabularies and the keys of each projected event. Both ends take their tables from here.
+// vocabularies. Both ends take their tables from here.
 import { isIdentifier } from '../text.ts';
-import type { MORVELIN_EVENT_TYPES } from './vocabulary.ts';
+import type { DshProjectedEventDto } from './eventFields.ts';
+
+export type { DshProjectedEventDto, ProjectedEventType } from './eventFields.ts';
 
 /** The request channels, in the order in which the host registers them. */
 export const DSH_BRIDGE_CHANNELS = Object.freeze([
@@ -129,53 +131,6 @@ export const DSH_ARTIFACT_DECISIONS = Object.freeze(['reject', 'create', 'overwr
 export const LOCAL_TOOL_ID_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
 export const DELEGATION_CAPABILITY_ID_PATTERN = /^legal\.[a-z0-9]+(\.[a-z0-9-]+)+$/;
 
-/** Bindings of resources never reach the page, so they have no projected form. */
-export type ProjectedEventType = Exclude<
-  (typeof MORVELIN_EVENT_TYPES)[number],
-  'resource.bound' | 'resource.unbound'
->;
-
-/** The complete key list of each projected event, in order. */
-export const PROJECTED_EVENT_ALLOWED_KEYS = Object.freeze({
-  'session.created': ['seq', 'type', 'sessionId'],
-  'turn.started': ['seq', 'type', 'sessionId', 'turnId', 'startedAtMs'],
-  'answer.delta': ['seq', 'type', 'sessionId', 'turnId', 'text'],
-  'answer.replace': ['seq', 'type', 'sessionId', 'turnId', 'text'],
-  'thinking.delta': ['seq', 'type', 'sessionId', 'turnId', 'text'],
-  'thinking.replace': ['seq', 'type', 'sessionId', 'turnId', 'text'],
-  'tool.proposed': ['seq', 'type', 'sessionId', 'callId', 'toolId', 'summary'],
-  'tool.started': ['seq', 'type', 'sessionId', 'callId', 'toolId'],
-  'tool.completed': ['seq', 'type', 'sessionId', 'callId', 'toolId', 'isError', 'errorCode'],
-  'turn.completed': ['seq', 'type', 'sessionId', 'turnId', 'thinkingElapsedMs', 'thinkingText', 'gateNotice'],
-  'turn.failed': [
-    'seq',
-    'type',
-    'sessionId',
-    'turnId',
-    'code',
-    'message',
-    'thinkingElapsedMs',
-    'thinkingText',
-  ],
-  'turn.cancelled': ['seq', 'type', 'sessionId', 'turnId', 'thinkingElapsedMs', 'thinkingText'],
-  'artifact.created': ['seq', 'type', 'sessionId', 'artifact'],
-  'approval.requested': [
-    'seq',
-    'type',
-    'sessionId',
-    'approvalId',
-    'risk',
-    'summary',
-    'expiresAt',
-    'operation',
-    'target',
-    'rememberable',
-  ],
-  'citations.attached': ['seq', 'type', 'sessionId', 'taskId', 'citations'],
-  'cloud.progress': ['seq', 'type', 'sessionId', 'taskId', 'stage', 'title', 'capabilityId'],
-  'question.requested': ['seq', 'type', 'sessionId', 'questionId', 'questions'],
-} as const satisfies Record<ProjectedEventType, readonly string[]>);
-
 /** The id form that requests and projected events share. */
 export function isDtoId(value: unknown): value is string {
   return isIdentifier(value, DSH_BRIDGE_LIMITS.maxIdLength);
@@ -190,14 +145,6 @@ export interface DshBridgeError {
 
 export type DshBridgeResult<T = unknown> =
   { readonly ok: true; readonly value: T } | { readonly ok: false; readonly error: DshBridgeError };
-
-/** One event as the page sees it; `isDshProjectedEventDto` tells which keys a type carries. */
-export interface DshProjectedEventDto {
-  readonly seq: number;
-  readonly type: ProjectedEventType;
-  readonly sessionId: string;
-  readonly [key: string]: unknown;
-}
 
 export type DshBridgeStreamEvent =
   | { readonly kind: 'events'; readonly events: readonly DshProjectedEventDto[] }

@@ -7,49 +7,27 @@ import {
   isText,
   optional,
   type RecordShape,
+  type ShapeOf,
   tellingText,
   text,
   textLike,
   type ValueRule,
 } from '../recordShape.ts';
 import { isListOf, isRecord, isTextUpTo, isWholeNumber, ownValue } from '../text.ts';
-import {
-  DSH_APPROVAL_RISK_LEVELS,
-  DSH_BRIDGE_LIMITS,
-  type DshProjectedEventDto,
-  isDtoId,
-  type PROJECTED_EVENT_ALLOWED_KEYS,
-  type ProjectedEventType,
-} from './bridgeTables.ts';
+import { DSH_APPROVAL_RISK_LEVELS, DSH_BRIDGE_LIMITS, isDtoId } from './bridgeTables.ts';
+import type {
+  CitationDto,
+  DshProjectedEventDto,
+  DshQuestionItemDto,
+  DshQuestionOptionDto,
+  ProjectedEventType,
+  ShownEventFields,
+} from './eventFields.ts';
 import { type ArtifactRef, isOneOf, isSafeOpaqueUri } from './guards.ts';
 
 export type ArtifactRefDto = ArtifactRef;
 
-export interface CitationDto {
-  readonly document_title: string;
-  readonly chunk_text?: string | null;
-  readonly doc_id?: string | null;
-  readonly category?: string | null;
-  readonly publish_date?: string | null;
-  readonly effective_status?: string | null;
-  readonly source_url?: string | null;
-  readonly score?: number | null;
-  readonly metadata?: Readonly<Record<string, unknown>>;
-}
-
-export interface DshQuestionOptionDto {
-  readonly label: string;
-  readonly description?: string;
-}
-
-export interface DshQuestionItemDto {
-  readonly id: string;
-  readonly question: string;
-  readonly header?: string;
-  readonly detail?: string;
-  readonly options?: readonly DshQuestionOptionDto[];
-  readonly multiSelect?: true;
-}
+export type { CitationDto, DshQuestionItemDto, DshQuestionOptionDto };
 
 export const MAX_CITATIONS_PER_EVENT = 50;
 const MAX_CITATION_TITLE_LENGTH = 500;
@@ -138,18 +116,13 @@ export const isOptionalGateNotice = optional(eventText);
 
 const EVERY_EVENT = { seq: isCount, type: isText, sessionId: isDtoId } satisfies RecordShape;
 const TURN_TEXT = { turnId: isDtoId, text: eventText };
-const TURN_END = {
-  turnId: isDtoId,
+const THINKING = {
   thinkingElapsedMs: isOptionalThinkingElapsedMs,
   thinkingText: isOptionalThinkingText,
 };
 
-/** The keys that each type adds to those of every event, complete against the table of allowed keys. */
-const EVENT_SHAPES: {
-  readonly [Type in ProjectedEventType]: Readonly<
-    Record<Exclude<(typeof PROJECTED_EVENT_ALLOWED_KEYS)[Type][number], keyof typeof EVERY_EVENT>, ValueRule>
-  >;
-} = {
+/** The keys that each type adds to those of every event. */
+const EVENT_SHAPES: { readonly [Type in ProjectedEventType]: ShapeOf<Required<ShownEventFields[Type]>> } = {
   'session.created': {},
   'turn.started': { turnId: isDtoId, startedAtMs: isOptionalStartedAtMs },
   'answer.delta': TURN_TEXT,
@@ -164,9 +137,14 @@ const EVENT_SHAPES: {
     isError: isBoolean,
     errorCode: optional(textLike(FAILURE_CODE_PATTERN)),
   },
-  'turn.completed': { ...TURN_END, gateNotice: isOptionalGateNotice },
-  'turn.failed': { ...TURN_END, code: textLike(FAILURE_CODE_PATTERN), message: eventTextOrNone },
-  'turn.cancelled': TURN_END,
+  'turn.completed': { turnId: isDtoId, ...THINKING, gateNotice: isOptionalGateNotice },
+  'turn.failed': {
+    turnId: isDtoId,
+    code: textLike(FAILURE_CODE_PATTERN),
+    message: eventTextOrNone,
+    ...THINKING,
+  },
+  'turn.cancelled': { turnId: isDtoId, ...THINKING },
   'artifact.created': { artifact: isArtifactRefDto },
   'approval.requested': {
     approvalId: isDtoId,
@@ -189,6 +167,13 @@ const EVENT_SHAPES: {
   },
   'question.requested': { questionId: isDtoId, questions: isDshQuestionItemDtoList },
 };
+
+/** The complete key list of each projected event, in order. */
+export const PROJECTED_EVENT_ALLOWED_KEYS = Object.freeze(
+  Object.fromEntries(
+    Object.entries(EVENT_SHAPES).map(([type, shape]) => [type, Object.keys({ ...EVERY_EVENT, ...shape })]),
+  ),
+) as unknown as Readonly<Record<ProjectedEventType, readonly string[]>>;
 
 export function isDshProjectedEventDto(value: unknown): value is DshProjectedEventDto {
   const shape = isRecord(value) ? ownValue<RecordShape>(EVENT_SHAPES, value.type) : undefined;

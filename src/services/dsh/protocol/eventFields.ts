@@ -1,0 +1,118 @@
+// What the page is told while the agent works: each type of event with its fields. The host's checks and conversions, the
+// page's fold and its views all take their types from here.
+import type { DSH_APPROVAL_RISK_LEVELS } from './bridgeTables.ts';
+import type { ArtifactRef } from './guards.ts';
+import type { MORVELIN_EVENT_TYPES } from './vocabulary.ts';
+
+/** Bindings of resources never reach the page, so they have no projected form. */
+export type ProjectedEventType = Exclude<
+  (typeof MORVELIN_EVENT_TYPES)[number],
+  'resource.bound' | 'resource.unbound'
+>;
+
+interface OfTurn {
+  readonly turnId: string;
+}
+
+interface TurnText extends OfTurn {
+  readonly text: string;
+}
+
+interface TurnEnd extends OfTurn {
+  /** From the first reasoning to the turn's end. */
+  readonly thinkingElapsedMs?: number;
+  readonly thinkingText?: string;
+}
+
+interface OfCall {
+  readonly callId: string;
+  readonly toolId: string;
+}
+
+/** What each type carries besides `seq`, `type` and `sessionId`. */
+export interface ShownEventFields {
+  'session.created': Readonly<Record<never, never>>;
+  'turn.started': OfTurn & { readonly startedAtMs?: number };
+  'answer.delta': TurnText;
+  'answer.replace': TurnText;
+  'thinking.delta': TurnText;
+  'thinking.replace': TurnText;
+  'tool.proposed': OfCall & { readonly summary: string };
+  'tool.started': OfCall;
+  'tool.completed': OfCall & { readonly isError: boolean; readonly errorCode?: string };
+  'turn.completed': TurnEnd & { readonly gateNotice?: string };
+  'turn.failed': TurnEnd & { readonly code: string; readonly message: string };
+  'turn.cancelled': TurnEnd;
+  'artifact.created': { readonly artifact: ArtifactRef };
+  'approval.requested': {
+    readonly approvalId: string;
+    readonly risk: (typeof DSH_APPROVAL_RISK_LEVELS)[number];
+    /** Why, in the agent's words. */
+    readonly summary: string;
+    readonly expiresAt?: number;
+    readonly operation?: string;
+    readonly target?: string;
+    readonly rememberable?: boolean;
+  };
+  'citations.attached': { readonly taskId: string; readonly citations: readonly CitationDto[] };
+  'cloud.progress': {
+    readonly taskId: string;
+    readonly stage: string;
+    readonly title: string;
+    readonly capabilityId?: string;
+  };
+  'question.requested': { readonly questionId: string; readonly questions: readonly DshQuestionItemDto[] };
+}
+
+/** One event as the page sees it, of the given type or of any. */
+export type DshProjectedEventDto<Type extends ProjectedEventType = ProjectedEventType> = {
+  [Each in Type]: {
+    readonly seq: number;
+    readonly type: Each;
+    readonly sessionId: string;
+  } & ShownEventFields[Each];
+}[Type];
+
+export type TurnEndType = 'turn.completed' | 'turn.failed' | 'turn.cancelled';
+
+export function isTurnEnd<Event extends { readonly type: string }>(
+  event: Event,
+): event is Extract<Event, { readonly type: TurnEndType }> {
+  return /^turn\.(?:completed|failed|cancelled)$/.test(event.type);
+}
+
+/** Those of the types, with what only they carry. */
+export function eventsOf<Type extends ProjectedEventType>(
+  events: readonly DshProjectedEventDto[],
+  ...types: readonly Type[]
+): DshProjectedEventDto<Type>[] {
+  return events.filter(({ type }) =>
+    types.includes(type as Type),
+  ) as unknown[] as DshProjectedEventDto<Type>[];
+}
+
+export interface CitationDto {
+  readonly document_title: string;
+  readonly chunk_text?: string | null;
+  readonly doc_id?: string | null;
+  readonly category?: string | null;
+  readonly publish_date?: string | null;
+  readonly effective_status?: string | null;
+  readonly source_url?: string | null;
+  readonly score?: number | null;
+  readonly metadata?: Readonly<Record<string, unknown>>;
+}
+
+export interface DshQuestionOptionDto {
+  readonly label: string;
+  readonly description?: string;
+}
+
+export interface DshQuestionItemDto {
+  readonly id: string;
+  readonly question: string;
+  readonly header?: string;
+  readonly detail?: string;
+  readonly options?: readonly DshQuestionOptionDto[];
+  readonly multiSelect?: true;
+}
