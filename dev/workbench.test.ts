@@ -199,28 +199,16 @@ describe('the workbench', () => {
     assert.equal(await dialogs(), before + 1);
   });
 
-  test('conversations of an earlier version are there, and a long list of them stays readable', async () => {
+  test('a long list of conversations stays readable', async () => {
     const host = <Value = unknown>(method: string, request: object = {}) =>
       page.evaluate<Value>(`hollarvineDesktop.${method}(${JSON.stringify(request)})`);
     const [workspace] = await host<{ id: string }[]>('localWorkspace.listWorkspaces');
-    const { id: workspaceId } = workspace!;
-    const former = { conversationWorkspaceId: crypto.randomUUID() };
-    await host('localWorkspace.setConversationWorkspaceId', { workspaceId, ...former });
     const listed = Array.from({ length: 100 }, (_, index) => ({ id: `c${index}`, title: `对话${index}` }));
-    const formerEntries = [
-      { ...former, cacheKind: 'history', cacheKey: 'conversations', payload: listed },
-      { ...former, cacheKind: 'messages', cacheKey: 'c7', payload: [{ text: '问过的问题' }] },
-    ];
-    for (const entry of formerEntries) await host('conversationCache.write', entry);
-    const place = keptPlaceOf(workspaceId);
-    await host('conversationCache.delete', place);
+    const list = { ...keptPlaceOf(workspace!.id), cacheKey: keptKey('history', 'conversations') };
+    await host('conversationCache.write', { ...list, payload: listed });
     await page.reload();
     const { height } = (await button('对话99').boundingBox())!;
     assert.ok(height > 20, `${height}`);
-    const turns = { ...place, cacheKey: keptKey('messages', 'c7') };
-    assert.deepEqual(await host('conversationCache.read', turns), formerEntries[1]!.payload);
-    for (const { payload: _, ...entry } of formerEntries)
-      assert.equal(await host('conversationCache.read', entry), null);
   });
 
   test('another user sees nothing of it', async () => {

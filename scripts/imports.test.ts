@@ -14,9 +14,9 @@ const LAYERS = [
   ['host/localWorkspace/', 'host/resourceCacheStore'],
   ['host/dsh/'],
   [
-    ...['caseSearch', 'cloudAgent', 'documentReading', 'documentTools', 'elementIndictment'],
-    ...['fileDesensitization', 'kbSearch', 'legalRetrieval', 'skillTools', 'spawnAgent', 'webSearch'],
-    'workspaceTools',
+    ...globSync('host/dsh/*/service.ts', { cwd: ROOT }).map((file) => path.basename(path.dirname(file))),
+    // Parts of what `documentReading` does.
+    ...['elementIndictment', 'fileDesensitization'],
   ].map((tool) => `host/dsh/${tool}/`),
   ['host/dsh/ipcBridge'],
   ['host/'],

@@ -6,7 +6,6 @@ import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 import type { Draft } from './draft.ts';
-import { moveFormerList } from './formerLists.ts';
 import { keptKey, keptPlaceOf } from './keptPlace.ts';
 import { turnsToKeep } from './keptTurns.ts';
 import type { ShownTurn } from './question.ts';
@@ -36,15 +35,14 @@ const opened = new Map<string, Promise<Conversations>>();
 export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
   if (!workspace) return conversationsOf();
   const { id } = workspace;
-  const known = opened.get(id) ?? loadConversations(workspace);
+  const known = opened.get(id) ?? loadConversations(id);
   opened.set(id, known);
   known.catch(() => opened.delete(id));
   return known;
 }
 
-async function loadConversations(workspace: Workspace): Promise<Conversations> {
-  await moveFormerList(workspace);
-  const conversations = conversationsOf(workspace.id);
+async function loadConversations(workspaceId: string): Promise<Conversations> {
+  const conversations = conversationsOf(workspaceId);
   await conversations.load();
   return conversations;
 }

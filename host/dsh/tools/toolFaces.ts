@@ -1,4 +1,4 @@
-// The 18 plug-in packages that the host installs into the engine, one row each, in the order of their rows
+// The plug-in packages that the host installs into the engine, one row each, in the order of their rows
 // in the engine's profile patch. Profile layers, patch rows, environment, per-account switches and the audit
 // of missing packages all follow from this table.
 import type { NamedTool } from '../../../src/services/dsh/safeTraceProjection.ts';

@@ -87,7 +87,7 @@ export const handleDocumentToolRequest = toolRoute({
   label: 'document tool endpoint',
 });
 
-/** Eight tools in one service, which takes the tool from the body and not from the path. */
+/** Several tools in one service, which takes the tool from the body and not from the path. */
 export const handleDocumentReadingToolRequest = toolRoute({
   service: getSharedDocumentReadingService,
   operation: 'handleDocumentReading',

@@ -101,13 +101,16 @@ interface SubAgents extends PerTurnState {
   clearSession(parentSessionId: string): Promise<number>;
 }
 
-const slots: { reset(): void }[] = [];
+const slots: { readonly name: string; get(): Partial<PerTurnState> | null; reset(): void }[] = [];
 
 /** `More` is what the agent bridge calls on the service beside the operation of the proxy. */
-function serviceSlot<Operation extends string, More = unknown>(keeps: 'first' | 'last' = 'first') {
+function serviceSlot<Operation extends string, More = unknown>(
+  name: string,
+  keeps: 'first' | 'last' = 'first',
+) {
   type Service = ToolService<Operation> & More;
-  const slot = createSlot<Service>(keeps);
-  slots.push(slot);
+  const slot = createSlot<Service & Partial<PerTurnState>>(keeps);
+  slots.push({ name, ...slot });
   return {
     /** Gives the service that is in force afterwards. */
     register(service: Service): Service {
@@ -119,36 +122,42 @@ function serviceSlot<Operation extends string, More = unknown>(keeps: 'first' | 
 }
 
 export const { register: registerSharedWorkspaceToolService, get: getSharedWorkspaceToolService } =
-  serviceSlot<'handleWorkspaceRead'>();
+  serviceSlot<'handleWorkspaceRead'>('workspace');
 export const { register: registerSharedCloudAgentToolService, get: getSharedCloudAgentToolService } =
-  serviceSlot<'handleCloudDelegate', CloudDelegation>();
+  serviceSlot<'handleCloudDelegate', CloudDelegation>('cloud-delegate');
 export const { register: registerSharedDocumentToolService, get: getSharedDocumentToolService } =
-  serviceSlot<'handleDocumentTool'>();
+  serviceSlot<'handleDocumentTool'>('document');
 export const { register: registerSharedDocumentReadingService, get: getSharedDocumentReadingService } =
-  serviceSlot<'handleDocumentReading'>();
+  serviceSlot<'handleDocumentReading'>('document-reading');
 export const { register: registerSharedCaseSearchService, get: getSharedCaseSearchService } =
-  serviceSlot<'handleCaseSearch'>();
+  serviceSlot<'handleCaseSearch'>('case-search');
 export const { register: registerSharedLegalRetrievalService, get: getSharedLegalRetrievalService } =
-  serviceSlot<'handleLegalRetrieval', LegalRetrieval>();
+  serviceSlot<'handleLegalRetrieval', LegalRetrieval>('legal-retrieval');
 export const { register: registerSharedWebSearchService, get: getSharedWebSearchService } = serviceSlot<
   'handleWebSearch',
   PerTurnState
->();
+>('web-search');
 export const { register: registerSharedKbSearchService, get: getSharedKbSearchService } = serviceSlot<
   'handleKbSearch',
   PerTurnState
->();
+>('kb-search');
 export const { register: registerSharedSkillToolService, get: getSharedSkillToolService } = serviceSlot<
   'handleSkillLoad',
   PerTurnState
->();
+>('skill-load');
 export const { register: registerSharedSpawnAgentToolService, get: getSharedSpawnAgentToolService } =
-  serviceSlot<'handleSpawnAgent', SubAgents>('last');
+  serviceSlot<'handleSpawnAgent', SubAgents>('spawn-agent', 'last');
 
 /** The session that a sub-agent's session works for; any other session stands for itself. */
 export function askingSessionOf(sessionId: string): string {
   return getSharedSpawnAgentToolService()?.parentOf(sessionId) ?? sessionId;
 }
+
+/** Whatever a tool's service counts for a turn ends with it: for each service, the function that tells it so. */
+export const TURN_END_OF_SERVICES = slots.map(({ name, get }) => ({
+  name,
+  endTurn: (sessionId: string, endedAt?: number) => get()?.clearTurnTerminal?.(sessionId, endedAt),
+}));
 
 /** For tests, which must not meet each other's services. */
 export function resetSharedToolServices(): void {

@@ -7,11 +7,8 @@ import { forgetGuardedFiles } from '../../tools/guardedFiles.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import {
   getSharedCloudAgentToolService,
-  getSharedKbSearchService,
-  getSharedLegalRetrievalService,
-  getSharedSkillToolService,
   getSharedSpawnAgentToolService,
-  getSharedWebSearchService,
+  TURN_END_OF_SERVICES,
 } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { refuseWaitingFiles } from '../services/artifacts.ts';
@@ -65,22 +62,18 @@ const KEEPERS: readonly Keeper[] = [
     turnEnd: (_, sessionId, endedAt) => forgetGuardedFiles(sessionId, endedAt),
     sessionEnd: (_, sessionId) => forgetGuardedFiles(sessionId),
   },
+  ...TURN_END_OF_SERVICES.map(({ name, endTurn }) => ({
+    name: `${name}-turn`,
+    turnEnd: (_: Bridge, sessionId: string, endedAt?: number) => endTurn(sessionId, endedAt),
+  })),
   {
     name: 'cloud-agent-session',
-    turnEnd: (_, sessionId, endedAt) =>
-      getSharedCloudAgentToolService()?.clearTurnTerminal(sessionId, endedAt),
     // Its files can still be saved after the session was merely left.
     deletion: (bridge, sessionId) => cloudAgentOf(bridge)?.clearSession(sessionId),
     disposal: () => getSharedCloudAgentToolService()?.disposeAll(),
   },
-  toolCalls('legal-retrieval-calls', getSharedLegalRetrievalService),
-  toolCalls('web-search-calls', getSharedWebSearchService),
-  toolCalls('kb-search-calls', getSharedKbSearchService),
-  toolCalls('skill-calls', getSharedSkillToolService),
   {
     name: 'sub-agents',
-    turnEnd: (_, sessionId, endedAt) =>
-      getSharedSpawnAgentToolService()?.clearTurnTerminal(sessionId, endedAt),
     sessionEnd: (_, sessionId) => getSharedSpawnAgentToolService()?.clearSession(sessionId),
   },
   {
@@ -134,17 +127,6 @@ function toolTexts(): Keeper[] {
       disposal: () => store.disposeAll(),
     } satisfies Keeper;
   });
-}
-
-/** How often a tool was called in the turn. */
-function toolCalls(
-  name: string,
-  getService: () => { clearTurnTerminal(sessionId: string, endedAt?: number): unknown } | null,
-): Keeper {
-  return {
-    name,
-    turnEnd: (_, sessionId, endedAt) => getService()?.clearTurnTerminal(sessionId, endedAt),
-  };
 }
 
 /** For what a prompt that waits at the engine still needs. */

@@ -156,16 +156,11 @@ function substitutionOf(family: MarkerFamilyName): Substitution {
     });
 }
 
-export const substituteWorkspaceReadMarkersInText = substitutionOf('workspaceRead');
-export const substituteCloudDelegateMarkersInText = substitutionOf('cloudDelegate');
-export const substituteDocumentToolMarkersInText = substitutionOf('documentTool');
-export const substituteDocumentReadingMarkersInText = substitutionOf('documentReading');
-export const substituteLegalRetrievalMarkersInText = substitutionOf('legalRetrieval');
-export const substituteWebSearchMarkersInText = substitutionOf('webSearch');
-export const substituteKbSearchMarkersInText = substitutionOf('kbSearch');
-export const substituteSkillLoadMarkersInText = substitutionOf('skillLoad');
+const SUBSTITUTIONS = Object.fromEntries(
+  FAMILY_NAMES.map((family) => [family, substitutionOf(family)]),
+) as Readonly<Record<MarkerFamilyName, Substitution>>;
 
-const SUBSTITUTIONS: Readonly<Record<MarkerFamilyName, Substitution>> = {
+export const {
   workspaceRead: substituteWorkspaceReadMarkersInText,
   cloudDelegate: substituteCloudDelegateMarkersInText,
   documentTool: substituteDocumentToolMarkersInText,
@@ -174,7 +169,7 @@ const SUBSTITUTIONS: Readonly<Record<MarkerFamilyName, Substitution>> = {
   webSearch: substituteWebSearchMarkersInText,
   kbSearch: substituteKbSearchMarkersInText,
   skillLoad: substituteSkillLoadMarkersInText,
-};
+} = SUBSTITUTIONS;
 
 /** The families go one after the other, each over what the one before has left. */
 export function substituteMarkersInMessage(

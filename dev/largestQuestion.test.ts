@@ -1,0 +1,38 @@
+// Page and host share their limits: whatever the page lets a user ask, the host has to take.
+import assert from 'node:assert/strict';
+import path from 'node:path';
+import { test } from 'node:test';
+import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
+import { MAX_MOUNTED_KB_IDS } from '../host/dsh/turnContext/turnContext.ts';
+import { DSH_BRIDGE_LIMITS as LIMITS } from '../src/services/dsh/protocol/bridgeTables.ts';
+
+// Imported by a computed name: Node's types and those of a browser don't mix.
+const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(
+  path.join(import.meta.dirname, 'ui/conversation/prompt.ts')
+);
+
+const id = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
+
+test('the host takes the largest question that the page sends', () => {
+  const file = {
+    workspace_id: id('lws'),
+    id: id('lf'),
+    // As long as most disks allow.
+    name: `${'证'.repeat(83)}.pdf`,
+    content_hash: 'a'.repeat(64),
+  };
+  const knowledgeBases = Array.from({ length: MAX_MOUNTED_KB_IDS }, () => ({
+    id: 'k'.repeat(64),
+    name: '库',
+  }));
+  const draft = (length: number) => ({
+    text: '问'.repeat(length),
+    files: Array(LIMITS.maxWorkspaceResourceFilesPerTurn).fill(file),
+    choices: { capabilityId: 'legal.contract.review', knowledgeBases },
+  });
+  const overhead = promptOf(draft(1)).text.length - 1;
+  const prompt = promptOf(draft(LIMITS.maxTextLength - overhead));
+  const request = { protocolVersion: 0, requestId: crypto.randomUUID(), sessionId: 'dshs_1', ...prompt };
+  const answer = checkPayload('dsh.prompt', request, Buffer.byteLength);
+  assert.ok(answer.ok, JSON.stringify(answer).slice(0, 300));
+});
