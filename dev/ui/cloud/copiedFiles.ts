@@ -160,7 +160,7 @@ function noteDeleted(workspaceId: string, deleted: ReadonlyMap<string, string>):
 async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
   const { workspaceId: localWorkspaceId, conversationWorkspaceId, copies, deleted, orphans, onWeb } = copying;
   const localFileId = file.id;
-  const fileName = copyNameOf(file);
+  const fileName = copyNameOf(file.relative_path);
   const record = { localWorkspaceId, conversationWorkspaceId, localFileId, area: file.area, fileName };
   const copy = copies.get(localFileId);
   if (copy && !deleted.has(localFileId) && !onWeb.has(copy.workspaceFileId)) {
@@ -220,6 +220,3 @@ async function filesOf(workspaceId: string): Promise<CaseFiles> {
   await others.rescan();
   return others;
 }
-
-/** A cloud workspace has no folders. */
-const copyNameOf = ({ relative_path }: CaseFile): string => relative_path.replaceAll('/', '／');

@@ -548,6 +548,33 @@ test('a file that an instruction names is found among hundreds of newer ones, an
   assert.equal(await ask('总结判决书.pdf'), '已总结。', 'it may be among those that were not listed');
 });
 
+test("of two clients' files with one name only the one that is meant goes", async (t) => {
+  const { agent, anna, clock, queue, addFile, root, store, scope, answers, sent } = startAgent(t, {
+    onTaskClaimedExecute: undefined,
+  });
+  for (const [folder, text] of [
+    ['张三案', '张三欠五万元'],
+    ['李四案', '李四欠九万元'],
+  ] as const) {
+    mkdirSync(path.join(root, folder));
+    addFile(`${folder}/借条.txt`, text);
+  }
+  store.scanWorkspace(scope);
+  answers['/messages'] = () => ({ answer: '已总结。', assistant_message_id: 'm1' });
+  agent.setIdentity(anna);
+  queue({ instruction: { text: '总结李四案的借条.txt' } });
+  await clock.advance(4_000);
+  const asked = sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`);
+  assert.match(JSON.stringify(asked), /李四案／借条\.txt.*李四欠九万元/);
+  assert.doesNotMatch(JSON.stringify(asked), /张三欠/);
+
+  queue({ instruction: { text: '总结借条.txt' } });
+  await clock.advance(4_000);
+  const answer = String(sent('/complete').at(-1)!.body.assistant_message);
+  assert.match(answer, /^未能执行指令：\n有几个同名的文件，请写明是哪一个：\S*张三案／借条\.txt/);
+  assert.equal(sent(`/messages?conversation_workspace_id=${CLOUD_WORKSPACE}`).length, 1);
+});
+
 test('what the user keeps from the assistant does not reach the cloud, nor do numbers that are masked', async (t) => {
   let isReadable = true;
   const { agent, anna, clock, queue, addFile, folder, store, scope, answers, requests } = startAgent(t, {
@@ -600,9 +627,9 @@ test('without page and cloud the PC says what it can by itself', async (t) => {
   const cases: [string, RegExp][] = [
     [
       '阅读合同.txt',
-      /^已在PC本机执行指令：阅读合同\.txt\n\n读取的本机材料：合同\.txt\n\n【合同\.txt】内容摘录：\n违约金\n\n提示：/,
+      /^未能执行指令：阅读合同\.txt\n\n读取的本机材料：合同\.txt\n\n【合同\.txt】内容摘录：\n违约金\n\n提示：/,
     ],
-    ['阅读判决书.pdf', /^已在PC本机执行指令：\n未在当前工作区找到：判决书\.pdf；可用文件：合同\.txt$/],
+    ['阅读判决书.pdf', /^未能执行指令：\n未在当前工作区找到：判决书\.pdf；可用文件：合同\.txt$/],
     [
       '当前工作区有哪些文件',
       /工作区文件共 1 个。\n\n我的文件：\n1\. 合同\.txt（9 B）\n\n你的工作空间：\n1\. .*（当前）$/,

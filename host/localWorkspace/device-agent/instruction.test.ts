@@ -20,7 +20,7 @@ test('of several files the longest name that was written is meant', () => {
     '2024.12.01租赁合同（甲方,乙方）.txt',
     '合同.txt',
   ];
-  const files = names.map((name) => ({ name }));
+  const files = names.map((relative_path) => ({ relative_path }));
   const cases: [string, string[], string[]?][] = [
     ['阅读合同.docx', ['合同.docx']],
     ['阅读补充合同.docx', ['补充 合同.docx']],
@@ -31,8 +31,42 @@ test('of several files the longest name that was written is meant', () => {
   ];
   for (const [text, found, missing = []] of cases) {
     const named = findNamedFiles(text, files);
-    assert.deepEqual([named.found.map(({ name }) => name), named.missing], [found, missing], text);
+    const paths = named.found.map(({ relative_path }) => relative_path);
+    assert.deepEqual([paths, named.missing], [found, missing], text);
   }
+});
+
+test('of files with one name the folder that is named decides, and where none is, the one at the top', () => {
+  const [zhang, li, evidence, top] = [
+    '案件/张三案/借条.txt',
+    '案件/李四案/借条.txt',
+    '案件/张三案/证据/借条.txt',
+    '借条.txt',
+  ];
+  const cases: [string, string[], string[]][] = [
+    ['阅读案件／张三案／借条.txt', [zhang, li, top], [zhang]],
+    ['阅读李四案/借条.txt', [zhang, li, top], [li]],
+    ['总结李四案的借条.txt', [zhang, li, top], [li]],
+    ['对比张三案和李四案的借条.txt', [zhang, li, top], [zhang, li]],
+    ['张三案的借条.txt', [evidence, zhang, li], [zhang]],
+    ['证据里的借条.txt', [evidence, zhang, li], [evidence]],
+    ['总结借条.txt', [zhang, li, top], [top]],
+    ['总结借条.txt', [zhang, li], []],
+    ['案件里的借条.txt', [zhang, li], []],
+    ['阅读王五案／借条.txt', [zhang, li, top], []],
+    ['对比合同.txt/借条.txt', ['合同.txt', top], ['合同.txt', top]],
+    ['张三丰的借条.txt', ['张三/借条.txt', '张三丰/借条.txt'], ['张三丰/借条.txt']],
+    ['总结张三案.txt', [zhang, li], []],
+  ];
+  for (const [text, paths, expected] of cases) {
+    const { found } = findNamedFiles(
+      text,
+      paths.map((relative_path) => ({ relative_path })),
+    );
+    assert.deepEqual(found.map(({ relative_path }) => relative_path).sort(), expected.toSorted(), text);
+  }
+  const [zhangs, lis] = [{ relative_path: zhang }, { relative_path: li }];
+  assert.deepEqual(findNamedFiles('总结借条.txt', [zhangs, lis]).unclear, [[zhangs, lis]]);
 });
 
 test('what an instruction asks for is told from its words', () => {

@@ -37,6 +37,8 @@ import {
 const CHAT_TIMEOUT_MS = 300_000;
 const MAX_PROPOSED_DOCUMENTS = 5;
 const QUOTE_LENGTH = 400;
+/** The user reads it on the web as the answer. */
+const NOT_DONE = '未能执行指令';
 
 export interface LegacyHooks {
   readonly onArtifactsWritten?: (notice: WorkspaceNews<'onArtifactsWritten'>) => unknown;
@@ -73,14 +75,27 @@ export async function runLegacyChain(
   const readyMessage = `本机材料就绪（${materials.texts.length} 个文件），提交云端分析`;
   await reportProgress(around, errand, task, readyMessage);
 
+  const unclearNote = noteUnclear(chain);
+  if (unclearNote) return { assistantMessage: `${NOT_DONE}：\n${unclearNote}`, artifacts: [] };
   const missingNote = noteMissing(chain);
   const answered = missingNote === '' ? await askCloud(chain) : null;
   if (answered) return answered;
   if (task.instruction.type === 'generate_document' || wantsDocument(instruction))
     return generateDocument(chain, missingNote);
   if (asksAboutWorkspace(instruction)) return { assistantMessage: listWorkspace(chain), artifacts: [] };
-  const assistantMessage = missingNote ? `已在PC本机执行指令：\n${missingNote}` : echoInstruction(chain);
+  const assistantMessage = missingNote ? `${NOT_DONE}：\n${missingNote}` : echoInstruction(chain);
   return { assistantMessage, artifacts: [] };
+}
+
+/** Asks which is meant: another client's may have the same name. */
+function noteUnclear(chain: Chain): string {
+  if (!chain.fileRelease.isReadable()) return '';
+  return chain.materials.unclear
+    .map(
+      (files) =>
+        `有几个同名的文件，请写明是哪一个：${files.map((file) => fileLabel(chain, file)).join('、')}`,
+    )
+    .join('\n');
 }
 
 function noteMissing(chain: Chain): string {
@@ -244,7 +259,7 @@ function echoInstruction({ instruction, materials: { texts } }: Chain): string {
   // What is quoted goes to the cloud with this answer.
   const stayed = quotes.length === 0 ? '（内容未离开本机）' : '';
   return [
-    `已在PC本机执行指令：${instruction}`,
+    `${NOT_DONE}：${instruction}`,
     names && `读取的本机材料：${names}${stayed}`,
     ...quotes,
     '提示：说“生成一份××文档/纪要/清单”会直接在本机产出文件。',

@@ -2,6 +2,7 @@
 // cloud with its question.
 import path from 'node:path';
 import { cutText, textForm } from '../../../src/services/dsh/text.ts';
+import { copyNameOf } from '../../../src/services/dsh/workspaceCopies.ts';
 import {
   type PublicFile,
   type PublicWorkspace,
@@ -36,6 +37,8 @@ export interface Materials {
   readonly texts: ContextFileText[];
   /** Files that the instruction names and the workspace doesn't have. */
   readonly missing: readonly string[];
+  /** Files of one name, of which the instruction doesn't say which is meant: none of them was read. */
+  readonly unclear: readonly (readonly PublicFile[])[];
 }
 
 export async function gatherMaterials(
@@ -47,13 +50,15 @@ export async function gatherMaterials(
   const areas = USER_FILE_AREAS.map((area) =>
     listFilesOf(around, errand.ownerScope, task.localWorkspaceId, area, MAX_LISTED_FILES),
   );
-  const candidates = areas.flat();
+  const listed = areas.flat();
+  // A name may belong to a file beyond a full list.
+  const isAllListed = areas.every((files) => files.length < MAX_LISTED_FILES);
   const wanted = task.requiredFileRefs.filter(({ purpose }) => purpose === 'read_context');
   const texts: ContextFileText[] = [];
   for (const [index, { local_file_id: givenId }] of wanted.entries()) {
     const fileId = textForm(givenId);
-    const knownName = candidates.find(({ id }) => id === fileId)?.name ?? fileId;
-    const file = readText(around, errand, task, fileId, knownName);
+    const known = listed.find(({ id }) => id === fileId);
+    const file = readText(around, errand, task, fileId, known ? copyNameOf(known.relative_path) : fileId);
     texts.push(file);
     await reportProgress(
       around,
@@ -64,15 +69,48 @@ export async function gatherMaterials(
   }
 
   // What came along with the instruction is meant by its name, and not a file of that name that was here before.
-  const attached = task.serverFileRefs.map(({ fileName }) => ({ name: path.basename(fileName), id: null }));
-  const { found, missing } = findNamedFiles(instruction, [...attached, ...candidates]);
-  for (const { id, name } of found) {
-    if (id !== null && !texts.some(({ fileId }) => fileId === id))
-      texts.push(readText(around, errand, task, id, name));
+  const attached = task.serverFileRefs.map(({ fileName }) => ({ relative_path: path.basename(fileName) }));
+  const findAmong = (files: readonly PublicFile[]) =>
+    findNamedFiles<PublicFile | (typeof attached)[number]>(instruction, [...attached, ...files]);
+  let named = findAmong(listed);
+  if (!isAllListed) {
+    const older = await namesakesOf(
+      [named.found, ...named.unclear].flat().filter(isListed),
+      around,
+      errand,
+      task,
+    );
+    named = findAmong([...listed, ...older.filter(({ id }) => !listed.some((file) => file.id === id))]);
   }
-  // A name may belong to a file beyond a full list.
-  const isAllListed = areas.every((files) => files.length < MAX_LISTED_FILES);
-  return { texts, missing: candidates.length > 0 && isAllListed ? missing : [] };
+  for (const { id, relative_path } of named.found.filter(isListed)) {
+    if (!texts.some(({ fileId }) => fileId === id))
+      texts.push(readText(around, errand, task, id, copyNameOf(relative_path)));
+  }
+  return {
+    texts,
+    missing: listed.length > 0 && isAllListed ? named.missing : [],
+    // What came along with the task says it, too.
+    unclear: named.unclear
+      .map((files) => files.filter(isListed))
+      .filter((files) => !files.some(({ id }) => texts.some(({ fileId }) => fileId === id))),
+  };
+}
+
+const isListed = (file: object): file is PublicFile => 'id' in file;
+
+async function namesakesOf(
+  files: readonly PublicFile[],
+  { store }: TaskSurroundings,
+  { ownerScope, ensureCurrent }: Errand,
+  { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
+): Promise<PublicFile[]> {
+  const found: PublicFile[] = [];
+  for (const name of new Set(files.map((file) => file.name))) {
+    const request = { ownerScope, workspaceId, text: name, limit: MAX_LISTED_FILES };
+    found.push(...(await store.findFilesByName(request)).filter((file) => file.name === name));
+    ensureCurrent();
+  }
+  return found;
 }
 
 function readText(
@@ -95,7 +133,7 @@ function readText(
         offset: text.length,
         length: MAX_READ_CHUNK,
       });
-      if (text === '') name = path.basename(page.relative_path) || fileId;
+      if (text === '') name = copyNameOf(page.relative_path) || fileId;
       text += page.content;
       if (!page.has_more || page.content === '' || text.length >= MAX_CONTEXT_LENGTH) break;
     }
@@ -190,9 +228,7 @@ export function workspaceLabel({ fileRelease }: TaskSurroundings, { name, id }: 
   return fileRelease.mask(name) || id;
 }
 
-export function fileLabel(
-  { fileRelease }: TaskSurroundings,
-  { name, relative_path, id }: PublicFile,
-): string {
-  return fileRelease.mask(name || relative_path) || id;
+/** As the web shows it. */
+export function fileLabel({ fileRelease }: TaskSurroundings, { relative_path, id }: PublicFile): string {
+  return fileRelease.mask(copyNameOf(relative_path)) || id;
 }

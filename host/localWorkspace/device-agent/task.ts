@@ -11,6 +11,7 @@ export type TaskStore = Pick<
   | 'listWorkspaces'
   | 'listEntries'
   | 'listFiles'
+  | 'findFilesByName'
   | 'readDocumentById'
   | 'readFileBytesById'
   | 'createDocument'

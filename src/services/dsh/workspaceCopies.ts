@@ -2,6 +2,9 @@
 // messages that were written there, files, and this computer as a device of the account.
 import type { UserFileArea } from './workspaceRecords.ts';
 
+/** The name under which the web shows a file: a cloud workspace has no folders. */
+export const copyNameOf = (relativePath: string): string => relativePath.replaceAll('/', '／');
+
 /** Of a loop between this computer and the cloud. */
 export type SyncLoopState = 'stopped' | 'idle' | 'sending' | 'paused_auth' | 'paused_no_identity';
 
