@@ -1,7 +1,11 @@
 // Keeps copies of shared workspaces' files in the cloud. The host's ledger knows which file has which copy, and what it
 // held when it was sent.
 import { effect, signal } from '@preact/signals';
-import type { CloudDeletedRecord, FileMirrorMapping } from '../../../src/services/dsh/workspaceCopies.ts';
+import {
+  type CloudDeletedRecord,
+  copyNameOf,
+  type FileMirrorMapping,
+} from '../../../src/services/dsh/workspaceCopies.ts';
 import { askBackend } from '../account/account.ts';
 import { desk, refreshWorkspaces } from '../desk.ts';
 import { type CaseFile, type CaseFiles, caseFilesOf } from '../files/caseFiles.ts';
@@ -214,8 +218,12 @@ const pathOf = (conversationWorkspaceId: string) =>
 
 /** Of the open workspace, its list is at hand. */
 async function filesOf(workspaceId: string): Promise<CaseFiles> {
-  const { files, workspaces } = desk.value;
-  if (files && workspaces.active?.id === workspaceId) return files;
+  const { files } = desk.value;
+  if (files?.workspaceId === workspaceId) {
+    await files.scanned();
+    // Whoever has left the case meanwhile has ended its scan, too.
+    if (desk.value.files === files) return files;
+  }
   const others = caseFilesOf(workspaceId);
   await others.rescan();
   return others;

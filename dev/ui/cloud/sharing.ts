@@ -55,6 +55,8 @@ async function currentStateOf(workspace: Workspace): Promise<Workspace> {
 
 export async function stopSharing(workspace: Workspace): Promise<void> {
   await noteShared(workspace, false);
+  // It would go once the workspace is shared anew, although it belongs to what was before.
+  await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId: workspace.id });
   notify(`“${workspace.name}”不再同步。已经传到网页端的文件和问答还留在那里。`);
 }
 

@@ -109,6 +109,8 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       scanning ??= scanUntilCurrent();
       return scanning;
     },
+    /** Until then a file that was moved may be missing in the list, and one that is gone stand there. */
+    scanned: (): Promise<void> => scanning ?? Promise.resolve(),
     listFolder,
 
     /** Lets the user choose the files. The host stops at the first that it refuses, and doesn't say which. */
