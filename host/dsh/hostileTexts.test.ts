@@ -1,7 +1,7 @@
 import { test } from 'node:test';
 import { extractCitedArticles } from '../../src/services/dsh/citationGate/extract.ts';
 import { assertLinearInRuns } from '../common/testSpeed.ts';
-import { compareParties } from './elementIndictment/parties.ts';
+import { areSameParties, partiesIn } from './elementIndictment/parties.ts';
 import { createResourceContextStore } from './resourceContext/contextStore.ts';
 import { tellApart } from './resourceContext/fileNames.ts';
 import { planUtf8Segments } from './resourceContext/fileText/longDocument.ts';
@@ -46,7 +46,10 @@ const WORK: readonly (readonly [
     'names in a pleading',
     ['\u0301\u0316'],
     100_000,
-    (run) => compareParties([NAME_FIELD], { name: run }, { name: run }),
+    (run) => {
+      const parties = partiesIn([NAME_FIELD], { name: run });
+      areSameParties(parties, parties);
+    },
   ],
   [
     'a law in the name of another',

@@ -81,12 +81,16 @@ export const maskFiles: Row = {
 
 const FIELD = /^- (\w+) \| ([^|\n]+) \| /gm;
 
+/** A save that is refused until it says whose the values are. Here they are always the next client's. */
+const isAskedWhose = ({ text }: ToolResult) => text.includes('写“另起”');
+const withoutQuestion = ({ results }: Turn) => results.filter((result) => !isAskedWhose(result));
+
 export const fillPleading: Row = {
   words: /起诉状/,
   tool: 'element_indictment',
   next(turn) {
     const { results, question } = turn;
-    const [found, prepared, saved, rendered] = results;
+    const [found, prepared, saved, rendered] = withoutQuestion(turn);
     const act = (action: string, args: object = {}) => call('element_indictment', { action, ...args });
     if (!found) return act('query', { query: '起诉状' });
     const templateId = templateIn(found);
@@ -99,10 +103,13 @@ export const fillPleading: Row = {
       const value = valueBehind(label, question) ?? valueBehind(label, material);
       return value ? [[id, value]] : [];
     });
+    if (results.some(isAskedWhose)) values.push(['draft', '另起']);
     if (!saved) return act('save', { templateId, values: Object.fromEntries(values) });
     return rendered || !isReady(saved) ? [] : act('render', { templateId });
   },
-  answer({ results: [, prepared, saved, rendered], files }) {
+  answer(turn) {
+    const [, prepared, saved, rendered] = withoutQuestion(turn);
+    const { files } = turn;
     const written = parseJson(rendered?.text ?? '');
     if (isRecord(written)) return [`起诉状已写好，存为《${written.fileName}》。`];
     const answer = parseJson(saved?.text ?? '');

@@ -49,13 +49,13 @@ export interface DocumentToKeep {
   readonly bytes: Uint8Array;
 }
 
-/** Puts what a call has made into its workspace. Null where there is no workspace to put it into. */
+/** Puts what a call has made at the top of its workspace. Null where there is no workspace to put it into. */
 export async function keepDocument(
   { onFileWritten }: Pick<MaterialToolDeps, 'onFileWritten'>,
   { place, sessionId, name, bytes }: DocumentToKeep,
 ): Promise<SavedDocument | null> {
   if (place === null || getLocalWorkspaceAccess() === null) return null;
-  const saved = await saveDocument({ ...place, name, bytes });
+  const saved = await saveDocument({ ...place, name: name.replace(/[/\\]/g, ' '), bytes });
   const { fileId, fileName } = saved;
   const { workspaceId } = place;
   try {

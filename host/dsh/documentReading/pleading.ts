@@ -1,20 +1,16 @@
 // The tool with which the model fills in a court's form: it looks for the form, keeps the values, and has the document
 // written. Reading the material, which comes in between, is the reading tools' work.
 import path from 'node:path';
-import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
-import { attachedToTurn } from '../documentWorker/turnResource.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import {
-  type ElementFieldView,
-  type ElementValues,
-  evaluateElementCompletion,
-} from '../elementIndictment/completion.ts';
-import { compareParties } from '../elementIndictment/parties.ts';
-import { holdsPlaceholder } from '../resourceContext/index.ts';
+import { evaluateElementCompletion } from '../elementIndictment/completion.ts';
+import { leavingParties, partiesIn } from '../elementIndictment/parties.ts';
+import { holdsPlaceholder, redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
+import type { ReadingMaterial } from './materialTexts.ts';
 import {
   type DocumentToKeep,
   keepDocument,
@@ -22,33 +18,22 @@ import {
   refusalMeanwhile,
   withoutColons,
 } from './materialTools.ts';
-import { createElementDrafts, type ElementDraft, isKnownValue, noteInDrafts } from './pleadingDrafts.ts';
-import {
-  type DraftMaterial,
-  hasNewFile,
-  isOfOtherFiles,
-  NO_MATERIAL,
-  savedMaterial,
-  withAttached,
-  withReading,
-} from './pleadingMaterial.ts';
-import { formatElementTemplateView, readTemplate, shownValue } from './pleadingTemplate.ts';
+import { createElementDrafts, noteNewsForDrafts } from './pleadingDrafts.ts';
+import { findDraft, findNamedDraft, titleOf } from './pleadingParties.ts';
+import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
+import { askForWhole, fieldsWithNumbers, newValues, REPEATED } from './pleadingValues.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
-const DEFAULT_FILE_NAME = '要素式文书.docx';
+const DEFAULT_TITLE = '要素式文书';
 const NO_DRAFTS = '草稿目录不可用';
 
 export function createElementActions(deps: MaterialToolDeps) {
-  const { readElementDraft, writeElementDraft } = createElementDrafts(deps.draftFolder);
+  const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
 
   /** A sub-agent fills in the form of the conversation that it works for. */
-  const draftOf = (sessionId: string, templateId: string): ElementDraft | null =>
-    readElementDraft(askingSessionOf(sessionId), templateId);
-
-  /** What was read for the form, and for the question. */
-  const materialOf = (draft: ElementDraft | null, sessionId: string): DraftMaterial =>
-    withAttached(draft?.material ?? NO_MATERIAL, attachedToTurn(deps.contextStore, sessionId));
+  const draftsOf = (sessionId: string, templateId: string) =>
+    readElementDrafts(askingSessionOf(sessionId), templateId);
 
   /** Answers with `message` where the worker fails; without one where there is none. */
   async function withWorker<Result>(
@@ -88,8 +73,8 @@ export function createElementActions(deps: MaterialToolDeps) {
     allGone: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const templateId = textOrEmpty(input.templateId);
-    const { values: given = {} } = input;
-    if (templateId === '' || !isRecord(given)) return refuse('BAD_REQUEST');
+    const { values: sent = {} } = input;
+    if (templateId === '' || !isRecord(sent)) return refuse('BAD_REQUEST');
     const ownerScope = deps.ownerScope();
     const loaded = await loadTemplate(templateId);
     if ('status' in loaded) return loaded;
@@ -98,17 +83,13 @@ export function createElementActions(deps: MaterialToolDeps) {
     if (allGone()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
-    const current = draftOf(sessionId, templateId);
-    const material = materialOf(current, sessionId);
-    const { notGiven, hasOther, saysMore } = compareParties(fields, current?.values ?? {}, given);
-    const hasNews = hasNewFile(material);
-    // One file may tell of several clients, and so may the user. A save that gives nothing but names corrects them.
-    const isAnother = hasOther && (hasNews || saysMore);
-    if (notGiven.length > 0 && (hasNews || isAnother))
-      return refuse('BAD_REQUEST', { message: askForParties(notGiven, hasNews) });
-    const draft = isAnother ? null : current;
+    const { draft: meant, ...given } = sent;
+    const kept = draftsOf(sessionId, templateId);
+    const owner = findDraft(fields, kept, given, meant);
+    if ('question' in owner) return refuse('BAD_REQUEST', { message: owner.question });
+    const { draft } = owner;
     const stored = draft?.values ?? {};
-    const values = newValues(given, stored);
+    const { values, unclear } = newValues(given, stored, kept.drafts);
     const { invalidChoices } = evaluateElementCompletion(fields, values);
     if (invalidChoices.length > 0)
       return answer({
@@ -117,42 +98,63 @@ export function createElementActions(deps: MaterialToolDeps) {
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
       });
     const merged = { ...stored, ...values };
+    for (const id of leavingParties(partiesIn(fields, stored), partiesIn(fields, given))) delete merged[id];
     const sentConfirmed = Array.isArray(input.confirmed) ? input.confirmed : [];
     const confirmed = [...new Set([...(draft?.confirmed ?? []), ...sentConfirmed])].filter(
       (id) => typeof id === 'string' && Object.hasOwn(merged, id),
     );
     const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
-    const isWritten = writeElementDraft({
+    // A save may only say whose it is, or what the user has confirmed. Any other gives the repeated parts anew.
+    const isChanged = Object.entries(values).some(([id, text]) => text !== ownValue(stored, id));
+    const known = isChanged ? [] : (draft?.repeatGroups ?? []);
+    const repeatGroups = Array.isArray(input.repeatGroups) ? input.repeatGroups : known;
+    const saved = {
       templateId,
       sessionId: askingSessionOf(sessionId),
       values: merged,
-      repeatGroups: Array.isArray(input.repeatGroups) ? input.repeatGroups.map(withoutPlaceholders) : [],
+      repeatGroups: repeatGroups.map(withoutPlaceholders),
       confirmed,
       ready,
       missingCount,
       updatedAt: new Date().toISOString(),
-      material: savedMaterial(material, isAnother),
+    };
+    const others = kept.drafts.filter((other) => other !== draft);
+    if (!writeElementDrafts(saved, others)) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
+    // What was read may hold other numbers, which the model doesn't see.
+    const unseen = kept.hasNews ? fieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id)) : [];
+    const masked = holdsPlaceholder(JSON.stringify(repeatGroups)) ? [REPEATED] : [];
+    const unchanged = [...new Set([...unclear, ...unseen, ...masked])];
+    return answer({
+      status: 'saved',
+      ready,
+      missingCount,
+      missingLabels,
+      filledCount: Object.keys(merged).length,
+      confirmedCount: confirmed.length,
+      ...(unchanged.length > 0 && { message: askForWhole(fields, unchanged) }),
     });
-    if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
-    const filledCount = Object.keys(merged).length;
-    const confirmedCount = confirmed.length;
-    return answer({ status: 'saved', ready, missingCount, missingLabels, filledCount, confirmedCount });
   }
 
   async function render(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const place = placeOf(deps, sessionId);
-    const draft = draftOf(sessionId, templateId);
-    if (draft === null || isOfOtherFiles(materialOf(draft, sessionId)))
-      return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
+    const { drafts, hasNews } = draftsOf(sessionId, templateId);
+    const [draft] = drafts;
+    if (!draft || hasNews) return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
     const request = {
       ...call,
       callId: '',
       arguments: { action: 'render' },
       capabilityVersion: 'morvelin-document-reading-tools/v1',
     };
-    const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render' };
+    const target = async () => {
+      const loaded = await loadTemplate(templateId);
+      if ('status' in loaded) return DEFAULT_TITLE;
+      const { title, fields } = loaded.template;
+      return `《${title || DEFAULT_TITLE}》（${titleOf(fields, draft.values)}）`;
+    };
+    const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render', target };
     const leave = await authorizeToolCall(deps, request, card);
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
     const refusalNow = () => refusalMeanwhile(deps, place, allGone);
@@ -167,13 +169,13 @@ export function createElementActions(deps: MaterialToolDeps) {
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
       const refusal = refusalNow();
       if (refusal) return refusal;
-      const name = withoutColons(textOrEmpty(filename) || DEFAULT_FILE_NAME);
+      const name = withoutColons(textOrEmpty(filename) || `${DEFAULT_TITLE}.docx`);
       const saved = await keepPleading({ place, sessionId, name, bytes });
       return answer({
         status: 'rendered',
         ready,
         missingCount,
-        fileName: saved?.fileName ?? name,
+        fileName: redactSensitiveContent(saved?.fileName ?? name).text,
         ...(saved && { fileId: saved.fileId }),
         savedToLocalWorkspace: saved !== null,
       });
@@ -201,75 +203,31 @@ export function createElementActions(deps: MaterialToolDeps) {
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });
     },
 
-    /** The form for the model, with what is filled in so far if any of these files has to do with it. */
+    /** The form for the model, with what is filled in so far for the parties whom the material names. */
     async templateView(
       sessionId: string,
       templateId: string,
-      fileIds: readonly string[],
+      materials: readonly ReadingMaterial[],
     ): Promise<string | ToolEndpointOutcome> {
       const loaded = await loadTemplate(templateId);
       if ('status' in loaded) return loaded;
-      const draft = draftOf(sessionId, templateId);
-      const isOfOthers = draft !== null && isOfOtherFiles(withReading(draft.material, fileIds));
-      return formatElementTemplateView(loaded.template, isOfOthers ? null : draft);
+      const { template } = loaded;
+      const { drafts } = draftsOf(sessionId, templateId);
+      return formatElementTemplateView(template, findNamedDraft(template.fields, drafts, materials));
     },
 
-    /** So that the next save has to say whether the files are of the same case. Null when the call may go on. */
-    noteReading(
-      { toolId, sessionId, input }: MaterialCall,
-      fileIds: readonly string[],
-      allGone: () => boolean,
-    ): ToolEndpointOutcome | null {
-      const { promptId } = attachedToTurn(deps.contextStore, sessionId);
-      const note = (material: DraftMaterial) => withReading(material, fileIds, promptId || undefined);
-      const askingSession = askingSessionOf(sessionId);
-      const isNoted = noteInDrafts(deps.draftFolder(), askingSession, note);
-      if (toolId !== 'element_indictment') return null;
-      // The conversation may have been deleted, and its drafts with it.
-      if (allGone()) return refuse('CANCELLED');
-      if (!isNoted) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
-      const templateId = textOrEmpty(input.templateId);
-      if (draftOf(sessionId, templateId) === null)
-        writeElementDraft({
-          ...BLANK_DRAFT,
-          templateId,
-          sessionId: askingSession,
-          material: note(NO_MATERIAL),
-        });
-      return null;
+    /** So that the next save has to say whether it is about the same parties. Null when the call may go on. */
+    noteReading({ toolId, sessionId }: MaterialCall): ToolEndpointOutcome | null {
+      const isNoted = noteNewsForDrafts(deps.draftFolder(), askingSessionOf(sessionId));
+      return isNoted || toolId !== 'element_indictment'
+        ? null
+        : refuse('UNAVAILABLE', { message: NO_DRAFTS });
     },
   };
 }
 
-const BLANK_DRAFT = {
-  values: {},
-  repeatGroups: [],
-  confirmed: [],
-  ready: false,
-  updatedAt: '',
-} as const;
-
-function askForParties(fields: readonly ElementFieldView[], hasNews: boolean): string {
-  const names = fields.map(({ field_id: id, label }) => `${label}（${id}）`).join('、');
-  const reason = hasNews ? '读取了新的材料' : '当事人与草稿不同';
-  const correction = hasNews ? '' : '。如果只是更正名称，请先单独保存名称';
-  return `${reason}，草稿可能属于另一案件，本次未保存。请在 values 中同时给出本案的这些内容：${names}；本案没有的写空文本${correction}`;
-}
-
 function answer(body: object): ToolEndpointOutcome {
   return { status: 200, body: JSON.stringify(body) };
-}
-
-/** Those that say something new. The model sees neither personal data of the material nor the whole of a long value. */
-function newValues(given: Readonly<Record<string, unknown>>, stored: ElementValues): ElementValues {
-  const values = Object.entries(given)
-    .filter((entry): entry is [string, string] => isKnownValue(entry[1]))
-    .map(([id, value]) => [id, value.trim()] as const)
-    .filter(([id, value]) => {
-      const known = Object.hasOwn(stored, id) ? stored[id]! : '';
-      return shownValue(known) === known || value !== shownValue(known).trim();
-    });
-  return Object.fromEntries(values);
 }
 
 /** In repeated parts such a text becomes empty, however deep it stands. */

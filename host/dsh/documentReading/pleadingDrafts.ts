@@ -1,5 +1,5 @@
-// What is filled in of a court's form so far: one file for each session and form. It holds the parties' data, so it goes
-// with its conversation.
+// What is filled in of a court's form so far: one file for each session and form, with a draft for each set of parties. It
+// holds their data, so it goes with its conversation.
 import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
@@ -7,7 +7,6 @@ import { removeFile } from '../../common/removal.ts';
 import { readJsonDocument, writeFileWhole } from '../../common/smallDocument.ts';
 import { type ElementValues, hasValue } from '../elementIndictment/completion.ts';
 import { holdsPlaceholder } from '../resourceContext/index.ts';
-import { type DraftMaterial, readDraftMaterial } from './pleadingMaterial.ts';
 
 export interface ElementDraft {
   readonly templateId: string;
@@ -19,7 +18,13 @@ export interface ElementDraft {
   readonly ready: boolean;
   readonly missingCount?: number;
   readonly updatedAt: string;
-  readonly material: DraftMaterial;
+}
+
+export interface ElementDrafts {
+  /** The one that was saved last comes first. */
+  readonly drafts: readonly ElementDraft[];
+  /** Something was read since then, which may be about other parties. */
+  readonly hasNews: boolean;
 }
 
 /** An id that would lead out of the folder has no draft. */
@@ -41,67 +46,79 @@ export function createElementDrafts(folderOf: () => string) {
   }
 
   return {
-    readElementDraft(sessionId: string, templateId: string): ElementDraft | null {
+    readElementDrafts(sessionId: string, templateId: string): ElementDrafts {
       const file = elementDraftPath(sessionId, templateId);
-      return file === null ? null : readDraft(file);
+      return draftsIn(file === null ? null : readJsonDocument(file));
     },
-    writeElementDraft(draft: ElementDraft): boolean {
-      const file = elementDraftPath(draft.sessionId, draft.templateId);
-      return file !== null && writeDraft(file, draft);
+    /** `saved` is the new state of one of them, or a new one. */
+    writeElementDrafts(saved: ElementDraft, others: readonly ElementDraft[]): boolean {
+      const file = elementDraftPath(saved.sessionId, saved.templateId);
+      return file !== null && writeDrafts(file, { drafts: [saved, ...others], hasNews: false });
     },
   };
 }
 
-/** What was read may be of another client's, on whichever form. False when that can't be kept. */
-export function noteInDrafts(
-  folder: string,
-  sessionId: string,
-  note: (material: DraftMaterial) => DraftMaterial,
-): boolean {
+/** On every form of the session, the next save has to say whose it is. False when that can't be kept. */
+export function noteNewsForDrafts(folder: string, sessionId: string): boolean {
   let isKept = true;
-  for (const name of listNames(folder)) {
-    if (!name.startsWith(`${sessionId}-`) || !name.endsWith('.json')) continue;
-    const file = path.join(folder, name);
-    const draft = readDraft(file);
-    if (draft?.sessionId !== sessionId) continue;
-    const material = note(draft.material);
-    if (material !== draft.material) isKept = writeDraft(file, { ...draft, material }) && isKept;
+  for (const file of filesOf(folder, sessionId)) {
+    const { drafts, hasNews } = draftsIn(readJsonDocument(file));
+    const isNoted = hasNews || drafts.length === 0 || isTemporary(file);
+    isKept = (isNoted || writeDrafts(file, { drafts, hasNews: true })) && isKept;
   }
   return isKept;
 }
 
 /** For a conversation that is deleted for good. */
 export function deleteElementDrafts(folder: string, sessionId: string): void {
-  for (const name of listNames(folder)) {
-    const file = path.join(folder, name);
-    if (!name.startsWith(`${sessionId}-`)) continue;
-    // A write that a kill cut short has left its temporary file.
-    if (name.endsWith('.tmp') || readDraft(file)?.sessionId === sessionId) removeFile(file);
-  }
+  for (const file of filesOf(folder, sessionId)) removeFile(file);
 }
 
-function listNames(folder: string): string[] {
+function filesOf(folder: string, sessionId: string): string[] {
+  const isOwn = (file: string) => {
+    const stored = readJsonDocument(file);
+    return isRecord(stored) && stored.sessionId === sessionId;
+  };
   try {
-    return readdirSync(folder);
+    return readdirSync(folder)
+      .filter((name) => name.startsWith(`${sessionId}-`))
+      .map((name) => path.join(folder, name))
+      .filter((file) => isTemporary(file) || isOwn(file));
   } catch {
     return [];
   }
 }
 
-function writeDraft(file: string, draft: ElementDraft): boolean {
+/** Left of a write that a kill cut short. */
+const isTemporary = (file: string) => file.endsWith('.tmp');
+
+function writeDrafts(file: string, { drafts, hasNews }: ElementDrafts): boolean {
+  const [last, ...others] = drafts;
   try {
-    writeFileWhole(file, JSON.stringify(draft, null, 2));
+    writeFileWhole(file, JSON.stringify({ ...last, hasNews, others }, null, 2));
     return true;
   } catch {
     return false;
   }
 }
 
-function readDraft(file: string): ElementDraft | null {
-  const draft = readJsonDocument(file);
+function draftsIn(stored: unknown): ElementDrafts {
+  if (!isRecord(stored)) return { drafts: [], hasNews: false };
+  const { others, hasNews, material } = stored;
+  const drafts = [stored, ...(Array.isArray(others) ? others : [])].flatMap(
+    (draft) => readDraft(draft) ?? [],
+  );
+  // Older versions listed what was read since the last save.
+  const readings = isRecord(material) ? material.readings : null;
+  return { drafts, hasNews: hasNews === true || (Array.isArray(readings) && readings.length > 0) };
+}
+
+function readDraft(draft: unknown): ElementDraft | null {
   if (!isRecord(draft) || !isRecord(draft.values)) return null;
-  const { repeatGroups, confirmed, missingCount, material } = draft;
+  const { repeatGroups, confirmed, missingCount, updatedAt } = draft;
   const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
+  // Older versions kept a blank one for a form that was only looked at.
+  if (values.length === 0 && updatedAt === '') return null;
   return {
     templateId: textOrEmpty(draft.templateId),
     sessionId: textOrEmpty(draft.sessionId),
@@ -110,8 +127,7 @@ function readDraft(file: string): ElementDraft | null {
     confirmed: Array.isArray(confirmed) ? confirmed.filter(isFilled) : [],
     ready: draft.ready === true,
     ...(typeof missingCount === 'number' && { missingCount }),
-    updatedAt: textOrEmpty(draft.updatedAt),
-    material: readDraftMaterial(material),
+    updatedAt: textOrEmpty(updatedAt),
   };
 }
 

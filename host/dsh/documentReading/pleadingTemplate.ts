@@ -1,14 +1,16 @@
 // A court's form as the document worker describes it, and as the model reads it, together with what is filled in so far.
 import { cutText, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ElementFieldView } from '../elementIndictment/completion.ts';
+import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { breakUpFrameLookAlikes } from '../tools/injectionFrame.ts';
 import type { ElementDraft } from './pleadingDrafts.ts';
 
 const MAX_SHOWN_VALUES = 60;
 const SHOWN_VALUE_CHARS = 120;
 
-/** What the model sees again of a value. */
-export const shownValue = (value: string): string => cutText(value, SHOWN_VALUE_CHARS);
+/** What the model sees again of a value. It is masked before it is cut, so no part of a number is left at its end. */
+export const shownValue = (value: string): string =>
+  cutText(redactSensitiveContent(value).text, SHOWN_VALUE_CHARS);
 
 export interface ElementTemplate {
   readonly templateId: string;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
@@ -342,7 +342,11 @@ test('a pleading is filled in over several saves, and written with what is there
 
   // The model gives back what it was shown of the facts, and of the number nothing.
   const repeatGroups = [{ id: '号码[已脱敏:身份证]', name: '李四' }];
-  await act('save', { values: { facts: facts.slice(0, 120), id: '110101199003070011' }, repeatGroups });
+  const values = { name: '张三', facts: facts.slice(0, 120), id: '110101199003070011' };
+  const second = await act('save', { values, repeatGroups });
+  assert.match(String(second.message), /没有更新：可重复部分（repeatGroups）。/);
+  await act('prepare', { resource: 'r1' });
+  await act('save', { values: { draft: '张三' } });
   state.decision = 'rejected';
   assert.equal((await act('render')).refusal, '403 REJECTED');
   state.decision = 'allowed-once';
@@ -355,12 +359,12 @@ test('a pleading is filled in over several saves, and written with what is there
   state.onCard = () => {};
   const rendered = await act('render');
   assert.deepEqual([rendered.ready, rendered.fileName, names()], [true, '起诉状.docx', ['起诉状.docx']]);
-  const { values, repeat_groups } = asked.at(-1)!.params as {
+  const { values: filled, repeat_groups } = asked.at(-1)!.params as {
     values: Record<string, string>;
     repeat_groups: unknown;
   };
   assert.deepEqual(
-    [values.facts, values.id, repeat_groups],
+    [filled.facts, filled.id, repeat_groups],
     [facts, '110101199003070011', [{ id: '', name: '李四' }]],
   );
   assert.equal((await act('render')).fileName, '起诉状 (2).docx');
@@ -378,69 +382,106 @@ test('a pleading is filled in over several saves, and written with what is there
   assert.equal(readdirSync(drafts).length, 0);
 });
 
-test('one client’s pleading takes nothing over from another’s', async (t) => {
-  const files = {
-    '张三.txt': '姓名：张三',
-    '李四.txt': '姓名：李四',
-    '补充.txt': '性别：男',
-    '名单.txt': '王五、赵六',
-  };
+const TWO_CLIENTS = {
+  '张三.txt': '原告张三诉远山公司',
+  '李四.txt': '原告李四诉远山公司',
+  '补充.txt': '收据三张',
+};
+
+/** A court form on which several clients sue one company. */
+function openForm(t: TestContext) {
   const fields = [...FIELDS, { field_id: 'other', label: '被告名称', section: '当事人' }];
-  const { call, asked } = openTools(t, files, (method) =>
-    method === 'element_template' ? { fields } : { artifact_b64: 'eA==' },
+  const tools = openTools(t, TWO_CLIENTS, (method) =>
+    method === 'element_template'
+      ? { title: '民事起诉状', fields }
+      : { artifact_b64: 'eA==', filename: '张三/远山 13800138000.docx' },
   );
   const act = (action: string, input: object = {}) =>
-    call('element_indictment', { action, templateId: 't1', ...input });
+    tools.call('element_indictment', { action, templateId: 't1', ...input });
+  const save = async (values: object) => {
+    const { refusal, message = '' } = await act('save', { values });
+    return String(refusal ?? message);
+  };
   const written = async () => {
     const { refusal } = await act('render');
-    return refusal ?? asked.at(-1)!.params.values;
+    return refusal ?? tools.asked.at(-1)!.params.values;
   };
-  const facts = '借款未还';
-  const first = { name: '张三', sex: '女', id: '110101199003070011', facts };
+  return { ...tools, act, save, written };
+}
 
+const FACTS = `张三向远山公司供应钢材。${Array.from({ length: 40 }, (_, index) => `第${index + 1}批货款未付。`).join('')}`;
+const ZHANG = { name: '张三', sex: '男', id: '110101199003070011', other: '远山公司', facts: FACTS };
+
+test('each client has a pleading of his own, which nothing of another’s gets into', async (t) => {
+  const { call, act, save, written } = openForm(t);
   await act('prepare', { resource: 'r1' });
   assert.match(String(await written()), /尚未保存/);
-  await act('save', { values: first, confirmed: ['id'] });
-  assert.deepEqual(await written(), first);
+  await save(ZHANG);
+  assert.deepEqual(await written(), ZHANG);
 
-  // More of the same client's.
-  const supplement = await act('prepare', { resource: 'r3' });
-  assert.doesNotMatch(String(supplement.text), /张三|已有本地草稿/);
+  // More was read, perhaps of his. It may hold another number, which the model doesn't see.
+  await act('prepare', { resource: 'r3' });
   assert.match(String(await written()), /尚未保存/);
-  assert.match(
-    String((await act('save', { values: { sex: '男' } })).refusal),
-    /^400 BAD_REQUEST .*姓名（name）/,
-  );
-  await act('save', { values: { name: ' 张 三', sex: '男' } });
-  assert.deepEqual(await written(), { ...first, name: '张 三', sex: '男' });
-  assert.match(String((await act('prepare', { resources: ['r1', 'r3'] })).text), /- id 【已确认】= /);
-  await act('save', { values: { name: '张三' } });
-  assert.deepEqual(await written(), { ...first, sex: '男' });
+  assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST 读取了新的材料.*“张三、远山公司”.*draft.*“另起”/);
+  assert.match(await save({ sex: '女', draft: '张三、远山公司' }), /没有更新：证件号码（id）。.*向用户询问/);
+  assert.deepEqual(await written(), { ...ZHANG, sex: '女' });
 
-  // Also where the form wasn't asked for again.
+  // Corrected in one save, with the facts as the model was shown them.
+  const corrected = { name: '张三峰', id: '110101199003070038', facts: FACTS.slice(0, 120) };
+  assert.match(await save(corrected), /^400 BAD_REQUEST 当事人与草稿不同/);
+  assert.equal(await save({ ...corrected, draft: '张三、远山公司' }), '');
+  const zhang = { ...ZHANG, ...corrected, sex: '女', facts: FACTS };
+  assert.deepEqual(await written(), zhang);
+
+  // The next client, by whichever tool his file is read.
   await call('document_reading', { resource: 'r2' });
-  const unclear = await act('save', { values: { facts } });
-  assert.match(String(unclear.refusal), /^400 BAD_REQUEST .*姓名（name）/);
-  await act('prepare', { resource: 'r2' });
-  const next = await act('save', { values: { name: '李四', id: '[已脱敏:身份证]', facts } });
-  assert.deepEqual([next.filledCount, next.confirmedCount], [2, 0]);
-  assert.deepEqual(await written(), { name: '李四', facts });
+  assert.match(await save({ facts: '运费未付' }), /^400 BAD_REQUEST/);
+  const { text } = await act('prepare', { resource: 'r2' });
+  assert.doesNotMatch(String(text), /张三|已有本地草稿/);
+  const next = { name: '李四', other: '远山公司' };
+  await save({ ...next, id: '[已脱敏:身份证]', facts: corrected.facts, draft: '另起' });
+  assert.deepEqual(await written(), next);
+  await save({ sex: '女' });
 
-  // Two clients of whom one file tells.
-  await act('prepare', { resource: 'r4' });
-  await act('save', { values: { name: '王五', sex: '男' } });
-  await written();
-  await act('save', { values: { name: '赵六', facts } });
-  assert.deepEqual(await written(), { name: '赵六', facts });
-  await act('save', { values: { other: '远山公司' } });
-  await written();
-  const third = await act('save', { values: { name: '孙七', facts: '货款' } });
-  assert.match(String(third.refusal), /^400 BAD_REQUEST .*被告名称（other）/);
-  await act('save', { values: { name: '赵六六' } });
-  assert.deepEqual(await written(), { name: '赵六六', facts, other: '远山公司' });
+  // Back and forth, the names written in another way.
+  await save({ name: '张 三峰', other: '远山公司' });
+  assert.deepEqual(await written(), { ...zhang, name: '张 三峰' });
+  await save(next);
+  assert.deepEqual(await written(), { ...next, sex: '女' });
+  assert.match(String((await act('prepare', { resource: 'r2' })).text), /已有本地草稿[\s\S]*- name = 李四\n/);
+});
 
-  // The first one's was never written, and the user himself tells of the next.
-  await act('save', { values: { name: '周八', id: first.id, other: '' } });
-  await act('save', { values: { name: '吴九', facts } });
-  assert.deepEqual(await written(), { name: '吴九', facts });
+test('a party joins and leaves a pleading, but not all of them', async (t) => {
+  const { save, written } = openForm(t);
+  await save({ name: '张三' });
+  await save({ other: '远山公司' });
+  assert.match(await save({ other: '' }), /“张三、远山公司”/);
+  await save({ other: '', draft: '张三、远山公司' });
+  assert.deepEqual(await written(), { name: '张三' });
+  await save({ name: '', other: '', sex: '男' });
+  assert.deepEqual(await written(), { name: '张三', sex: '男' });
+});
+
+test('a draft of an older version opens, and waits for a save where something was read', async (t) => {
+  const { written, drafts, save } = openForm(t);
+  const keep = (readings: readonly string[][]) => {
+    const draft = { templateId: 't1', sessionId: MATERIAL_SESSION, values: ZHANG, updatedAt: '2026-01-01' };
+    const material = { files: ['lf_1'], readings, promptId: '' };
+    mkdirSync(drafts, { recursive: true });
+    writeFileSync(path.join(drafts, `${MATERIAL_SESSION}-t1.json`), JSON.stringify({ ...draft, material }));
+  };
+  keep([]);
+  assert.deepEqual(await written(), ZHANG);
+  keep([['lf_2']]);
+  assert.match(String(await written()), /尚未保存/);
+  await save({ name: '张三', other: '远山公司' });
+  assert.deepEqual(await written(), ZHANG);
+});
+
+test('a pleading is written under any name that the worker gives it, which the user and not the model reads', async (t) => {
+  const { act, save, names, cards } = openForm(t);
+  await save({ name: '张三', other: '远山公司' });
+  assert.equal((await act('render')).fileName, '张三 远山 [已脱敏:手机号].docx');
+  assert.deepEqual(names(), ['张三 远山 13800138000.docx']);
+  assert.equal(cards.at(-1)!.target, '《民事起诉状》（张三、远山公司）');
 });

@@ -57,10 +57,10 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const around = { call, place, adapter, getWorker, clock, warn: logger.warn, allGone, isForeign };
     const read = await readMaterials(around, files);
     if ('status' in read) return read;
-    const composed = await compose(request, read, fileIds);
+    const composed = await compose(request, read);
     if ('status' in composed) return composed;
     if (isForeign()) return refuse('UNAVAILABLE');
-    const refusal = elements.noteReading(call, fileIds, allGone);
+    const refusal = elements.noteReading(call);
     if (refusal) return refusal;
 
     const { injection, parser, extractedChars, truncated, truncatedMaterials, displayName } = composed;
@@ -145,12 +145,11 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   async function compose(
     { call }: ReadingRequest,
     { materials, skipped }: ReadMaterials,
-    fileIds: readonly string[],
   ): Promise<(MaterialInjection & { readonly displayName: string }) | ToolEndpointOutcome> {
     const { toolId, sessionId, input } = call;
     const { length } = materials;
     if (toolId === 'element_indictment') {
-      const template = await elements.templateView(sessionId, textOrEmpty(input.templateId), fileIds);
+      const template = await elements.templateView(sessionId, textOrEmpty(input.templateId), materials);
       if (typeof template !== 'string') return template;
       const read = formatCaseRetrospectiveInjection({ materials });
       const injection = `${read.injection}\n\n${template}`;

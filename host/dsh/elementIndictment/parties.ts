@@ -1,8 +1,9 @@
 // Whose pleading a court's form is: only the parties' names tell. One conversation may well lead from one client's to the
 // next one's, on the same form.
-import { cutText, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
+import { ownValue } from '../../../src/services/dsh/text.ts';
 import { holdsPlaceholder } from '../resourceContext/index.ts';
-import type { ElementFieldView, ElementValues } from './completion.ts';
+import type { ElementFieldView } from './completion.ts';
 
 const ROLE = /原告|被告|第三人|当事人|申请人|上诉人|申诉人|答辩人|执行人/;
 /** They may act for several clients, or belong to neither. */
@@ -15,36 +16,37 @@ function namesParty({ label, group_label: group }: ElementFieldView): boolean {
   return ROLE.test(label) && (/姓名|名称/.test(label) || label.replace(ROLE, '') === '');
 }
 
-interface ComparedParties {
-  /** The fields with a party's name that are filled in, and of which the new values say nothing. */
-  readonly notGiven: readonly ElementFieldView[];
-  /** One of the others gets another name. An empty text says that there is no such party. */
-  readonly hasOther: boolean;
-  /** The new values are more than those names. */
-  readonly saysMore: boolean;
-}
+/** Names by their fields. An empty one says that there is no such party. */
+export type Parties = ReadonlyMap<string, string>;
 
-export function compareParties(
+export function partiesIn(
   fields: readonly ElementFieldView[],
-  stored: ElementValues,
-  given: Readonly<Record<string, unknown>>,
-): ComparedParties {
-  const named = fields.filter((field) => namesParty(field) && Object.hasOwn(stored, field.field_id));
-  const isGiven = ({ field_id: id }: ElementFieldView) => {
-    const name = given[id];
-    return typeof name === 'string' && !holdsPlaceholder(name);
-  };
-  const isOther = ({ field_id: id }: ElementFieldView) =>
-    plainName(stored[id]!) !== plainName(textOrEmpty(given[id]));
-  return {
-    notGiven: named.filter((field) => !isGiven(field)),
-    hasOther: named.some((field) => isGiven(field) && isOther(field)),
-    saysMore: Object.keys(given).some((id) => named.every((field) => field.field_id !== id)),
-  };
+  values: Readonly<Record<string, unknown>>,
+): Parties {
+  const names = fields.filter(namesParty).flatMap(({ field_id: id }) => {
+    const name = ownValue(values, id);
+    return typeof name === 'string' && !holdsPlaceholder(name) ? [[id, name.trim()] as const] : [];
+  });
+  return new Map(names);
 }
 
-/** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
-const COMPARED_LENGTH = 1000;
+const isSame = (one = '', other = '') => comparingForm(one) === comparingForm(other);
 
-/** However its brackets and blanks are written. */
-const plainName = (name: string) => cutText(name, COMPARED_LENGTH).normalize('NFKC').replace(/\s/g, '');
+/** Whether both name the same parties, and any at all. */
+export function areSameParties(one: Parties, other: Parties): boolean {
+  const ids = [...one.keys(), ...other.keys()];
+  return ids.some((id) => one.get(id)) && ids.every((id) => isSame(one.get(id), other.get(id)));
+}
+
+/** The fields of known parties who leave. Not all can: some models give an empty text for whatever they don't know. */
+export function leavingParties(known: Parties, given: Parties): string[] {
+  const leaving = [...known.keys()].filter((id) => given.get(id) === '');
+  return leaving.length < known.size ? leaving : [];
+}
+
+/** Whether a known party leaves or gets another name. New ones may join. */
+export function arePartiesChanged(known: Parties, given: Parties): boolean {
+  const isRenamed = ([id, name]: readonly [string, string]) =>
+    known.has(id) && name !== '' && !isSame(known.get(id), name);
+  return leavingParties(known, given).length > 0 || [...given].some(isRenamed);
+}

@@ -1,7 +1,6 @@
 // The tools that work through the user's material: reading, reviewing, ordering, masking, and pleadings.
 import path from 'node:path';
-import { deleteElementDrafts, noteInDrafts } from '../../documentReading/pleadingDrafts.ts';
-import { type DraftMaterial, withAttached, withReading } from '../../documentReading/pleadingMaterial.ts';
+import { deleteElementDrafts, noteNewsForDrafts } from '../../documentReading/pleadingDrafts.ts';
 import { createDocumentReadingToolService } from '../../documentReading/service.ts';
 import { getSharedDocumentWorkerManager } from '../../documentWorker/sharedManager.ts';
 import { attachedToTurn } from '../../documentWorker/turnResource.ts';
@@ -56,13 +55,12 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
 
 /** The files of a question count for later ones too, which may well say no more than "write it". */
 export function noteAttachedForDrafts(bridge: Bridge, sessionId: string): void {
-  const attached = attachedToTurn(bridge.contextStore, sessionId);
-  noteInDrafts(draftFolder(bridge), sessionId, (material) => withAttached(material, attached));
+  const { fileIds } = attachedToTurn(bridge.contextStore, sessionId);
+  if (fileIds.length > 0) noteNewsForDrafts(draftFolder(bridge), sessionId);
 }
 
-export function noteReadForDrafts(bridge: Bridge, sessionId: string, fileId: string): void {
-  const note = (material: DraftMaterial) => withReading(material, [fileId]);
-  noteInDrafts(draftFolder(bridge), askingSessionOf(sessionId), note);
+export function noteReadForDrafts(bridge: Bridge, sessionId: string): void {
+  noteNewsForDrafts(draftFolder(bridge), askingSessionOf(sessionId));
 }
 
 export function deleteDrafts(bridge: Bridge, sessionId: string): void {

@@ -15,7 +15,7 @@ export const makeWorkspaceService: MakeToolService = ({ broker, channel, workspa
       getOcrContext: loadPromptOcrContext,
       imageOcr: readImageText,
       runningPrompt: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).runningRequestId,
-      noteRead: (sessionId, fileId) => noteReadForDrafts(bridge, sessionId, fileId),
+      noteRead: (sessionId) => noteReadForDrafts(bridge, sessionId),
       env: bridge.env,
       logger: bridge.logger,
     }),

@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { newValues } from './pleadingValues.ts';
+
+const FACTS =
+  '原告张三自2021年3月起向被告供应钢材，双方约定货到后三十日内付清货款。张三按约分六批交付钢材共计一百二十吨，被告均在送货单上签字确认，并出具结算单，确认尚欠货款五十万元。其后张三多次催要，被告以资金周转困难为由一再拖延，仅支付五万元，余款至今未付。张三为此支出律师费两万元，联系电话13800138000。';
+const SHOWN = FACTS.slice(0, 120);
+
+test('what the model knows only in part never replaces the whole', () => {
+  const rename = (text: string) => text.replaceAll('张三', '欧阳峰');
+  const cases: readonly (readonly [
+    what: string,
+    given: string,
+    becomes: 'as it was' | 'asked for' | 'new',
+  ])[] = [
+    ['as it was shown', SHOWN, 'as it was'],
+    ['another name in it', rename(SHOWN), 'asked for'],
+    ['the half sentence at its end left out', SHOWN.slice(0, SHOWN.lastIndexOf('，')), 'asked for'],
+    ['a sentence added', `${SHOWN.slice(0, SHOWN.lastIndexOf('，'))}。被告已经停业。`, 'asked for'],
+    ['a masked number', '请按[已脱敏:手机号]联系张三。', 'asked for'],
+    ['the whole with another name', rename(FACTS), 'new'],
+    ['the whole without its end', FACTS.slice(0, FACTS.indexOf('张三为此')), 'new'],
+    ['other words', '张三供应钢材一百二十吨，被告尚欠货款四十五万元，一再拖延。', 'new'],
+  ];
+  for (const [what, facts, becomes] of cases) {
+    const { values, unclear } = newValues({ facts }, { facts: FACTS }, []);
+    assert.deepEqual(values, becomes === 'new' ? { facts } : {}, what);
+    assert.deepEqual(unclear, becomes === 'asked for' ? ['facts'] : [], what);
+  }
+});

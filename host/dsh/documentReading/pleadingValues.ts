@@ -1,0 +1,81 @@
+// What a save changes in a draft. The model knows neither the parties' numbers nor the whole of a long text, so what it
+// gives back may be a part of what is stored. Then that stays, and the model hears of it.
+import { ownValue } from '../../../src/services/dsh/text.ts';
+import { type ElementFieldView, type ElementValues, hasValue } from '../elementIndictment/completion.ts';
+import {
+  DSH_REDACTION_PLACEHOLDERS,
+  holdsPlaceholder,
+  redactSensitiveContent,
+} from '../resourceContext/index.ts';
+import type { ElementDraft } from './pleadingDrafts.ts';
+import { shownValue } from './pleadingTemplate.ts';
+
+interface NewValues {
+  readonly values: ElementValues;
+  /** Fields that stay as they were, though something else may have been meant. */
+  readonly unclear: readonly string[];
+}
+
+export function newValues(
+  given: Readonly<Record<string, unknown>>,
+  stored: ElementValues,
+  /** Also those of other parties: what was shown of them is a part, too. */
+  drafts: readonly ElementDraft[],
+): NewValues {
+  const texts = Object.entries(given)
+    .filter((entry): entry is [string, string] => hasValue(entry[1]))
+    .map(([id, text]) => [id, text.trim()] as const);
+  const isPart = ([id, text]: readonly [string, string]) =>
+    holdsPlaceholder(text) ||
+    isCut(text, ownValue(stored, id)) ||
+    drafts.some(({ values }) => isAsShown(text, ownValue(values, id)));
+  const parts = texts.filter(isPart);
+  return {
+    values: Object.fromEntries(texts.filter((text) => !parts.includes(text))),
+    unclear: parts.filter(([id, text]) => !isAsShown(text, ownValue(stored, id))).map(([id]) => id),
+  };
+}
+
+/** What was read since may hold others, which the model doesn't see. */
+export const fieldsWithNumbers = (values: ElementValues): string[] =>
+  Object.keys(values).filter((id) => redactSensitiveContent(values[id]).applied);
+
+/** The repeated parts have no field of their own. */
+export const REPEATED = 'repeatGroups';
+
+export function askForWhole(fields: readonly ElementFieldView[], ids: readonly string[]): string {
+  const labels = new Map([
+    [REPEATED, '可重复部分'],
+    ...fields.map(({ field_id: id, label }) => [id, label] as const),
+  ]);
+  const names = ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
+  return `以下各项没有更新：${names}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；长文字确实只留开头的，请换一种写法`;
+}
+
+/** Of a number that isn't known yet, the model has seen nothing but the mask. */
+function isAsShown(text: string, stored?: string): boolean {
+  if (stored === undefined) return Object.values(DSH_REDACTION_PLACEHOLDERS).some((mask) => mask === text);
+  const shown = shownValue(stored).trim();
+  return shown !== stored && text === shown;
+}
+
+const PIECE = 4;
+/** So many letters tell whether a text goes on where the shown part ended. */
+const NEXT_LETTERS = 8;
+
+/** Most of what was shown of a long text, be it with another name in it, and neither what comes next nor most of the rest. */
+function isCut(text: string, stored = ''): boolean {
+  const shown = shownValue(stored);
+  const masked = redactSensitiveContent(stored).text;
+  if (shown === masked) return false;
+  const known = new Set(piecesOf(text));
+  const holdsMost = (part: string) => {
+    const pieces = piecesOf(part);
+    return 2 * pieces.filter((piece) => known.has(piece)).length > pieces.length;
+  };
+  const rest = masked.slice(shown.length + 1 - PIECE);
+  return holdsMost(shown) && !holdsMost(rest.slice(0, PIECE - 1 + NEXT_LETTERS)) && !holdsMost(rest);
+}
+
+const piecesOf = (text: string): string[] =>
+  Array.from({ length: Math.max(text.length + 1 - PIECE, 0) }, (_, at) => text.slice(at, at + PIECE));
