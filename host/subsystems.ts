@@ -74,7 +74,7 @@ export function createSubsystems(platform: HostPlatform) {
     createTrayLogger,
     createTrayLifecycle: (callbacks: TrayCallbacks) => createTrayLifecycle(platform, callbacks),
     createBrowserGuestHost: (getApplicationOrigin: () => string | null) =>
-      createBrowserGuestHost(shell, getApplicationOrigin),
+      createBrowserGuestHost(shell, getApplicationOrigin, localWorkspace.currentSignIn),
     initDesktopUpdater: createUpdaterStart(platform),
 
     // Local workspace

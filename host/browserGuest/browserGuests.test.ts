@@ -71,7 +71,12 @@ function openWindowWithGuests() {
     },
   };
   const owner = new Page();
-  const bind = createBrowserGuestHost(shell as unknown as Shell, () => UI);
+  const user: { signIn: number | null } = { signIn: 1 };
+  const bind = createBrowserGuestHost(
+    shell as unknown as Shell,
+    () => UI,
+    () => user.signIn,
+  );
   bind({ isDestroyed: () => false, webContents: owner } as unknown as BrowserWindow);
 
   async function ask(name: string, payload: unknown, sender = owner): Promise<BrowserGuestLease> {
@@ -97,7 +102,7 @@ function openWindowWithGuests() {
     guest.emit('dom-ready');
     return guest;
   }
-  return { owner, partitions, ask, attach, receive };
+  return { owner, partitions, user, ask, attach, receive };
 }
 
 test('a lease lets one guest in, with none of the settings that the page asked for', async () => {
@@ -123,6 +128,16 @@ test('a lease lets one guest in, with none of the settings that the page asked f
   assert.equal(receive(lease).isGone, false);
   assert.equal(receive(lease).isGone, true, 'a second guest');
   assert.equal(receive('unknown').isGone, true);
+});
+
+test("whoever signs in next is signed in to none of the former user's web sites", async () => {
+  const { ask, user } = openWindowWithGuests();
+  const partitions = new Set<string>();
+  for (const signIn of [1, null, 2, null]) {
+    user.signIn = signIn;
+    partitions.add((await ask('acquire', 'overview')).partition);
+  }
+  assert.equal(partitions.size, 4);
 });
 
 test('a guest opens no window, gets no permission and stays on the web', async () => {

@@ -1,5 +1,6 @@
 // The pages of the sidebar browser. The UI acquires a lease for each one and embeds a page with it; a page without
-// a lease of its own is not let in. Pages of one workspace share cookies and storage, which live in memory only.
+// a lease of its own is not let in. Pages of one workspace share cookies and storage, which live in memory only and are
+// left behind with each sign-in and sign-out.
 
 import { randomUUID } from 'node:crypto';
 import type { BrowserWindow, IpcMainInvokeEvent, Session, WebContents, WebPreferences } from 'electron';
@@ -30,11 +31,12 @@ interface BrowserGuestLeaseRecord {
 export function createBrowserGuestHost(
   shell: Shell,
   getApplicationOrigin: ApplicationOriginSource,
+  currentSignIn: () => number | null,
 ): (window: BrowserWindow) => void {
   let guests: BrowserGuests | null = null;
   return (window) => {
     if (guests === null) {
-      guests = new BrowserGuests(shell, getApplicationOrigin);
+      guests = new BrowserGuests(shell, getApplicationOrigin, currentSignIn);
       guests.registerIpc();
     }
     guests.bind(window);
@@ -45,12 +47,20 @@ export class BrowserGuests {
   readonly #shell: Shell;
   readonly #getApplicationOrigin: ApplicationOriginSource;
   readonly #leases = new Map<string, BrowserGuestLeaseRecord>();
+  readonly #currentSignIn: () => number | null;
+  /** By their workspaces, for the sign-in of `#signIn`. */
   readonly #partitions = new Map<string, string>();
+  #signIn: number | null = null;
   #window: BrowserWindow | null = null;
 
-  constructor(shell: Shell, getApplicationOrigin: ApplicationOriginSource) {
+  constructor(
+    shell: Shell,
+    getApplicationOrigin: ApplicationOriginSource,
+    currentSignIn: () => number | null,
+  ) {
     this.#shell = shell;
     this.#getApplicationOrigin = getApplicationOrigin;
+    this.#currentSignIn = currentSignIn;
   }
 
   registerIpc(): void {
@@ -78,6 +88,9 @@ export class BrowserGuests {
     ) {
       throw new Error('browser guest: a workspace identity is required');
     }
+    const signIn = this.#currentSignIn();
+    if (signIn !== this.#signIn) this.#partitions.clear();
+    this.#signIn = signIn;
     const partition = this.#partitions.get(workspaceKey) ?? this.#makePartition(workspaceKey);
     const lease = randomUUID();
     this.#leases.set(lease, { owner, partition, attached: false, guest: null });

@@ -1,6 +1,8 @@
 // A small web browser beside the work. Its page runs apart from this one and can't reach it.
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { BrowserGuestLease } from '../../../src/services/dsh/shellRequests.ts';
+import { user } from '../account/account.ts';
+import { desk } from '../desk.ts';
 import { hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import { closeTab } from '../tabs.ts';
@@ -12,17 +14,31 @@ interface WebView extends HTMLElement {
 
 const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
+/** Each case has web sites of its own, and so has each user. */
 export function BrowserTab() {
+  const place = desk.value.workspaces.active?.id ?? 'overview';
+  const owner = user.value?.userId;
   const [lease, setLease] = useState<BrowserGuestLease | null>(null);
+  const first = useRef<BrowserGuestLease | null>(null);
   useEffect(() => {
-    const acquired = acquire('overview');
+    const acquired = acquire(place);
     acquired.then(setLease, notifyFailure);
-    return () => void acquired.then((given) => release(given.lease)).catch(() => {});
-  }, []);
-  return lease && <Browser lease={lease} />;
+    return () => {
+      setLease(null);
+      acquired.then((given) => release(given.lease)).catch(() => {});
+    };
+  }, [place, owner]);
+  first.current ??= lease;
+  return lease && <Browser key={lease.lease} lease={lease} wasOpened={lease === first.current} />;
 }
 
-function Browser({ lease }: { readonly lease: BrowserGuestLease }) {
+interface BrowserProps {
+  readonly lease: BrowserGuestLease;
+  /** By the user, who wants to type an address. Another case only brings a new page along. */
+  readonly wasOpened: boolean;
+}
+
+function Browser({ lease, wasOpened }: BrowserProps) {
   const place = useRef<HTMLElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const view = useRef<WebView>(null);
@@ -35,12 +51,12 @@ function Browser({ lease }: { readonly lease: BrowserGuestLease }) {
       if (url.startsWith('http')) address.current!.value = url;
     });
     place.current!.append(view.current);
-    address.current!.focus();
+    if (wasOpened) address.current!.focus();
     // A link that asks for a window of its own opens in the same place.
     return onOpenRequested((asked) => {
       if (asked.lease === lease.lease) view.current!.loadURL(asked.url);
     });
-  }, [lease]);
+  }, [lease, wasOpened]);
 
   const visit = (event: Event) => {
     event.preventDefault();
