@@ -20,7 +20,7 @@ export class MirrorInboxStore extends OperationStore {
   }
 
   initialize(): void {
-    this.database.open(createSchema);
+    this.open(createSchema);
   }
 
   readonly trackConversation = this.method(trackConversation);

@@ -42,7 +42,7 @@ export class MirrorOutboxStore extends OperationStore {
   }
 
   initialize(): void {
-    this.database.open(createSchema);
+    this.open(createSchema);
     try {
       this.pruneExpiredRows();
     } catch (error) {

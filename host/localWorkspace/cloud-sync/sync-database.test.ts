@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { test } from 'node:test';
+import { temporaryFolder } from '../../common/testFolder.ts';
+import { MirrorInboxStore } from '../mirror-inbox.ts';
+import { turnEntry } from '../mirror-outbox/testTurn.ts';
+import { MirrorOutboxStore } from '../mirror-outbox.ts';
+import { testKeyProtector } from '../testStore.ts';
+import { WorkspaceFileMirrorStore } from '../workspace-file-mirror.ts';
+
+const OWNER = { ownerScope: 'vokt-customer:1' };
+const PAGE_SIZE = 16384;
+
+test('a damaged queue or cache is put aside, and a new one works', (t) => {
+  const baseDir = temporaryFolder(t);
+  const options = { baseDir, keyProtector: testKeyProtector };
+  const damage = (name: string, from: number) => {
+    const file = path.join(baseDir, name);
+    writeFileSync(file, readFileSync(file).fill('x', from));
+    return readFileSync(file);
+  };
+  const outbox = () => {
+    const store = new MirrorOutboxStore(options);
+    store.initialize();
+    return store;
+  };
+  const add = (store: MirrorOutboxStore) => store.enqueueTurn({ ...OWNER, entry: turnEntry() }).outcome;
+
+  const first = outbox();
+  add(first);
+  first.close();
+  // The beginning is whole: this one opens, and fails only once somebody looks for a turn.
+  const damaged = damage('mirror-outbox.sqlite', PAGE_SIZE);
+  const second = outbox();
+  assert.equal(add(second), 'inserted');
+  assert.deepEqual(readFileSync(path.join(baseDir, 'mirror-outbox.damaged.sqlite')), damaged);
+  second.close();
+
+  const inbox = () => new MirrorInboxStore(options);
+  const [before, after] = [inbox(), inbox()];
+  before.initialize();
+  before.close();
+  damage('mirror-inbox.sqlite', 0);
+  after.initialize();
+  assert.deepEqual(after.listTargets(OWNER), []);
+  after.close();
+
+  // It knows what was deleted on the web: without it, all that would be sent again.
+  const ledger = new WorkspaceFileMirrorStore(options);
+  ledger.initialize();
+  ledger.close();
+  damage('workspace-file-mirror.sqlite', 0);
+  assert.throws(() => ledger.initialize(), /not a database/);
+});
