@@ -1,4 +1,5 @@
 // The application on the desktop: its window, tray, downloads and menus. Needs `npm run build` first.
+
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -10,6 +11,7 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { createSidecarSandboxController } from '../host/dsh/sidecarSandbox.ts';
 import { launchApplication } from './application.ts';
+import { ClickedPage } from './clickedPage.ts';
 
 function createFolder(t: test.TestContext): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
@@ -110,6 +112,20 @@ test('the workspace opens again after the settings of the shell were damaged', a
     assert.equal(await isAvailable(), true, damage);
   }
   assert.equal(JSON.parse(readFileSync(settings, 'utf8')).a, 1, 'what else stands there stays');
+});
+
+test("where the store can't be opened, the page says why and that nothing is kept", async () => {
+  const lawyer = await ClickedPage.open('林律师');
+  try {
+    await lawyer.application.run(({ app }) => app.quit());
+    await lawyer.application.exited;
+    for (const end of ['', '-wal'])
+      writeFileSync(path.join(lawyer.folder, `user/local-agent/state.sqlite${end}`), 'x'.repeat(100_000));
+    await lawyer.start();
+    await lawyer.page.getByText(/问答都不会保存.*原因：file is not a database/).waitFor();
+  } finally {
+    await lawyer.close();
+  }
 });
 
 test('a download asks where to save, and the page hears of it', async (t) => {

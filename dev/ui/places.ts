@@ -43,6 +43,7 @@ import { SourcesTab } from './sources/sourcesTab.tsx';
 import { SubAgentSteps } from './subAgents/subAgentSteps.tsx';
 import { noteSubAgents, SPAWNING_TOOL } from './subAgents/subAgents.ts';
 import { explainWorkspace } from './workspace/explainWorkspace.ts';
+import { NothingKept } from './workspace/nothingKept.tsx';
 import { offerRemoval } from './workspace/removal.ts';
 import { WorkspaceName } from './workspace/workspaceName.tsx';
 import { showWorkspaceFolder, type Workspace } from './workspace/workspaces.ts';
@@ -77,6 +78,7 @@ export const underAnswer: readonly ComponentType<TurnProps>[] = [
   MessagesFromWeb,
 ];
 export const agentCards: readonly ComponentType<{ conversation: Conversation }>[] = [
+  NothingKept,
   AgentSwitchedOff,
   ApprovalCards,
   QuestionCards,
