@@ -11,7 +11,8 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { createSidecarSandboxController } from '../host/dsh/sidecarSandbox.ts';
 import { launchApplication } from './application.ts';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+import { LAUNCH_FAULTS_ENV } from './engine/faults.ts';
 
 function createFolder(t: test.TestContext): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));
@@ -96,6 +97,28 @@ test('when Windows shuts down, the drafts of the agent go with the process', asy
   assert.equal(await application.exited, 0);
   assert.deepEqual(readdirSync(sandbox), []);
   assert.ok(existsSync(path.join(application.userDataDir, 'window-state.json')));
+});
+
+test('the engine of an application that was killed makes way for the next one', async (t) => {
+  process.env[LAUNCH_FAULTS_ENV] = 'outlive-host';
+  const lawyer = await ClickedPage.open('林律师');
+  t.after(async () => {
+    delete process.env[LAUNCH_FAULTS_ENV];
+    // Nothing else would end the engine.
+    await lawyer.application.run(({ app }) => app.quit()).catch(() => {});
+    await lawyer.application.exited;
+    await lawyer.close();
+  });
+  await lawyer.ask('你好');
+  await lawyer.turn('你好').getByText(LAST_WORDS).waitFor();
+  const leftover = lawyer.engineAddress();
+  process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+  await lawyer.application[Symbol.asyncDispose]();
+  assert.ok((await fetch(leftover)).status, 'it is still there');
+  await lawyer.start();
+  await lawyer.ask('还在吗？');
+  await lawyer.turn('还在吗？').getByText(LAST_WORDS).waitFor();
+  await assert.rejects(fetch(leftover));
 });
 
 test('the workspace opens again after the settings of the shell were damaged', async (t) => {

@@ -9,6 +9,7 @@ import { createDshRuntimeHost } from '../host/dsh/sidecarBootstrap.ts';
 import type { SidecarClient } from '../host/dsh/sidecarClient.ts';
 import { ACCOUNTS, tokenOf } from './cloud/accounts.ts';
 import { startBackend } from './cloud/backend.ts';
+import type { RunningFault } from './engine/faults.ts';
 import { ENGINE_ROOT } from './engine/harness.ts';
 
 const [lin, zhou] = ACCOUNTS;
@@ -50,7 +51,13 @@ async function startRuntime(t: TestContext) {
     runtime.initDshGatewaySession().bootstrap({ requestId, voktToken: tokenOf(account) });
   const patch = () =>
     readFileSync(path.join(folder, 'dsh-home/profiles/hollarvine-desktop/cordis.patch.yml'), 'utf8');
-  return { runtime, backend, manager, log, reaches, signIn, patch, folder };
+  /** Orders it from the running engine. */
+  const fault = async (name: RunningFault) => {
+    const readiness = log.findLast((line) => line.startsWith('readiness')) ?? '';
+    const [address] = /http:.*(?=\/\?token)/.exec(readiness) ?? [];
+    await fetch(`${address}/faults`, { method: 'POST', body: name }).catch(() => {});
+  };
+  return { runtime, backend, manager, log, reaches, signIn, patch, folder, fault };
 }
 
 /** Asks in a new session and gives the answer's text. */
@@ -91,6 +98,21 @@ test('the engine starts once with the first credential, and answers through the 
   assert.equal(log.filter((line) => line === 'state -> starting').length, 1);
   for (const secret of [tokenOf(lin), ...backend.credentials.valid()])
     assert.ok(!log.join('\n').includes(secret));
+});
+
+test('a renewed token of the same user leaves the running answer alone', async (t) => {
+  const { runtime, manager, backend, reaches, signIn, log } = await startRuntime(t);
+  await signIn();
+  await reaches('ready');
+  backend.models.hold();
+  const answer = ask(manager.getClient(), '租赁合同到期后怎么办');
+  while (backend.models.received.length === 0) await new Promise(setImmediate);
+  const renewed = { requestId: 'renewed', voktToken: `${tokenOf(lin)}-2` };
+  assert.ok((await runtime.initDshGatewaySession().bootstrap(renewed)).ok);
+  assert.equal(log.filter((line) => line === 'state -> starting').length, 1);
+  assert.equal(runtime.initDshGatewaySession().currentVoktTokenSnapshot(), renewed.voktToken);
+  backend.models.letGo();
+  assert.match(await answer, /completed/);
 });
 
 test('the next user gets an engine, tools and a credential of his own', async (t) => {
@@ -137,14 +159,28 @@ test('a credential that was revoked elsewhere fails one question, and the next h
   assert.equal(backend.models.received.at(-1)?.authorization, `Bearer ${replacement}`);
 });
 
+test('an engine that no longer takes its cookie is started anew once, with its credential', async (t) => {
+  const { backend, manager, reaches, signIn, fault, log } = await startRuntime(t);
+  await signIn();
+  await reaches('ready');
+  const [token] = backend.credentials.valid();
+  const client = manager.getClient();
+  await fault('forget-cookies');
+  const restarted = reaches('stopped').then(() => reaches('ready'));
+  const refusals = [1, 2].map(() => assert.rejects(ask(client, '第一问'), { name: 'SidecarAuthError' }));
+  await Promise.all([...refusals, restarted]);
+  await assert.rejects(ask(client, '给旧引擎的一问'));
+  assert.match(await ask(manager.getClient(), '第二问'), /第二问.*completed/);
+  assert.deepEqual(backend.credentials.valid(), [token]);
+  assert.equal(log.filter((line) => line === 'state -> starting').length, 2);
+});
+
 test('an engine that crashes twice gives its credential back, and the next sign-in starts it with a new one', async (t) => {
-  const { backend, manager, reaches, signIn, log } = await startRuntime(t);
+  const { backend, manager, reaches, signIn, fault } = await startRuntime(t);
   await signIn();
   await reaches('ready');
   for (const next of ['starting', 'crashed']) {
-    const [address] =
-      /http:.*(?=\/\?token)/.exec(log.findLast((line) => line.startsWith('readiness')) ?? '') ?? [];
-    await fetch(`${address}/faults`, { method: 'POST', body: 'die' }).catch(() => {});
+    await fault('die');
     await reaches(next);
     if (next === 'starting') await reaches('ready');
   }

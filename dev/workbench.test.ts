@@ -103,6 +103,9 @@ describe('the workbench', () => {
     backend.models.options.refusals.push(400);
     await ask('能否上诉？');
     await shows(turn('能否上诉'), '服务暂时不可用，请稍后重试');
+    backend.models.options.refusals.push('no-answer', 'no-answer', 'no-answer');
+    await ask('上诉期多长？');
+    await shows(turn('上诉期多长'), '网络异常，请检查网络后重试');
   });
 
   test('what the agent may do is kept for the user', async () => {

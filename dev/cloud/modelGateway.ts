@@ -15,8 +15,8 @@ export interface ReceivedCall {
 export interface ModelGatewayOptions {
   /** Time between two pieces of an answer. */
   paceMs: number;
-  /** What to do with the next calls instead of answering: a status, or breaking off in the middle. */
-  readonly refusals: (number | 'break-off')[];
+  /** What to do with the next calls instead of answering: a status, breaking off in the middle, or no answer at all. */
+  readonly refusals: (number | 'break-off' | 'no-answer')[];
 }
 
 export function createModelGateway() {
@@ -55,7 +55,8 @@ export function createModelGateway() {
       const body = (await json(request)) as ChatRequest;
       received.push({ authorization: request.headers.authorization ?? '', body });
       const refusal = options.refusals.shift();
-      if (typeof refusal === 'number') response.writeHead(refusal).end('{"error":"refused"}');
+      if (refusal === 'no-answer') response.destroy();
+      else if (typeof refusal === 'number') response.writeHead(refusal).end('{"error":"refused"}');
       else await answer(response, body, refusal === 'break-off');
     },
   };

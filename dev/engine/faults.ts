@@ -4,13 +4,22 @@ import type { WebSocket } from 'ws';
 
 export const LAUNCH_FAULTS_ENV = 'DSH_STAND_IN_FAULTS';
 
-type LaunchFault = 'print-environment' | 'exit-at-once' | 'never-ready' | 'ignore-sigterm' | 'slow-profile';
+type LaunchFault =
+  | 'print-environment'
+  | 'exit-at-once'
+  | 'never-ready'
+  | 'ignore-sigterm'
+  | 'slow-profile'
+  /** Goes on when its host has been killed. */
+  | 'outlive-host';
 export type RunningFault =
   | 'answer-500'
   | 'drop-request'
   | 'drop-answer'
   | 'drop-streams'
   | 'close-at-once'
+  /** From then on no cookie counts that was issued before. */
+  | 'forget-cookies'
   | 'die'
   /** Soon after a prompt was taken that has to wait for its turn. */
   | 'die-with-queue';

@@ -2,6 +2,7 @@
 // interface: profile initialisation, readiness line, commands, streams, plug-ins and model calls.
 import { parseArgs } from 'node:util';
 import { hasLaunchFault } from './faults.ts';
+import { occupyHome } from './home.ts';
 import { initialiseProfile, loadProfile } from './profile.ts';
 import { serve } from './server.ts';
 
@@ -37,8 +38,13 @@ if (values['from-default-profile']) {
   });
   // Nobody is left to stop it once the host was killed. Of a kill before this line only the closed output tells.
   const host = process.ppid;
-  setInterval(() => process.ppid !== host && process.exit(1), 1000).unref();
-  process.stdout.on('error', () => process.exit(1));
+  const endAlone = () => hasLaunchFault('outlive-host') || process.exit(1);
+  setInterval(() => process.ppid !== host && endAlone(), 1000).unref();
+  process.stdout.on('error', endAlone);
+  if (!(await occupyHome(home))) {
+    console.error(`another engine is at work in ${home}`);
+    process.exit(1);
+  }
   const address = await serve(home, await loadProfile(home, values.profile), Number(values.port));
   if (!hasLaunchFault('never-ready')) console.log(`dsh web: ${address}`);
 }

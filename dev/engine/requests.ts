@@ -1,22 +1,22 @@
 // Requests for a decision of the host: sent to every events stream, and sent again to the next one, until they
-// are answered or withdrawn.
+// are answered or withdrawn. Each stream has an id of its own, and answers count under those of open streams.
 import { randomUUID } from 'node:crypto';
 
 type Send = (value: unknown) => void;
 
 export function createDecisionRequests() {
-  const clientId = randomUUID();
-  const listeners = new Set<Send>();
+  const listeners = new Map<string, Send>();
   const open = new Map<string, { readonly item: unknown; readonly settle: (value: unknown) => void }>();
   const sendAll = (value: unknown) => {
-    for (const send of listeners) send(value);
+    for (const send of listeners.values()) send(value);
   };
   return {
     connect(send: Send): () => void {
+      const clientId = randomUUID();
       send({ type: 'ready', clientId });
-      listeners.add(send);
+      listeners.set(clientId, send);
       for (const { item } of open.values()) send(item);
-      return () => listeners.delete(send);
+      return () => listeners.delete(clientId);
     },
 
     ask(event: string, agentId: string, request: unknown, signal: AbortSignal): Promise<unknown> {
@@ -43,8 +43,8 @@ export function createDecisionRequests() {
     },
 
     /** False when nothing waits under these ids. */
-    answer(fromClientId: unknown, eventId: unknown, value: unknown): boolean {
-      const request = fromClientId === clientId ? open.get(String(eventId)) : undefined;
+    answer(clientId: unknown, eventId: unknown, value: unknown): boolean {
+      const request = listeners.has(String(clientId)) ? open.get(String(eventId)) : undefined;
       request?.settle(value);
       return request !== undefined;
     },

@@ -95,6 +95,7 @@ export async function serve(home: string, profile: EngineProfile, port: number):
   const server = createServer(async (request, response) => {
     const url = new URL(request.url ?? '/', 'http://127.0.0.1');
     const method = url.pathname.slice('/api/'.length);
+    if (faults.take('forget-cookies')) cookies.forget();
     if (url.pathname === '/' && url.searchParams.get('token') === launchToken && launchToken !== null) {
       launchToken = null;
       response.writeHead(303, { location: '/', 'set-cookie': cookies.issue() }).end();
@@ -181,9 +182,12 @@ function createCookies(home: string, maxAgeDays: number) {
     mkdirSync(home, { recursive: true });
     writeFileSync(file, `cookieSecret: ${randomBytes(32).toString('hex')}\n`, { mode: 0o600 });
   }
-  const secret = readFileSync(file, 'utf8');
+  let secret = readFileSync(file, 'utf8');
   const sign = (id: string) => createHmac('sha256', secret).update(id).digest('hex');
   return {
+    forget() {
+      secret = randomBytes(32).toString('hex');
+    },
     issue() {
       const id = randomBytes(16).toString('hex');
       const maxAge = maxAgeDays * 24 * 60 * 60;

@@ -13,7 +13,7 @@ import { createRedactor } from '../../host/dsh/redaction.ts';
 import { DEFAULT_SIDECAR_TIMEOUTS, defaultModelGatewayRoute } from '../../host/dsh/runtimeConfig.ts';
 import { defaultSidecarWsFactory } from '../../host/dsh/sidecarClient/sidecarStreams.ts';
 import { defaultSidecarHttp } from '../../host/dsh/sidecarClient.ts';
-import { SidecarManager, type SidecarState } from '../../host/dsh/sidecarManager.ts';
+import { SidecarManager, type SidecarManagerDeps, type SidecarState } from '../../host/dsh/sidecarManager.ts';
 import type { SpawnFn } from '../../host/dsh/sidecarProcess.ts';
 import { createSidecarSandboxController } from '../../host/dsh/sidecarSandbox.ts';
 import { buildPlugIns } from '../../scripts/build.ts';
@@ -33,7 +33,10 @@ before(async () => {
 });
 
 /** A manager over the stand-in engine, with its log, its states and every process it ever started. */
-function supervise(t: { after(clean: () => unknown): void }, { faults = (): string => '' } = {}) {
+function supervise(
+  t: { after(clean: () => unknown): void },
+  { faults = () => '', ...overrides }: { faults?: () => string } & Partial<SidecarManagerDeps> = {},
+) {
   const folder = mkdtempSync(path.join(tmpdir(), 'supervision-'));
   const processes: ChildProcess[] = [];
   const spawnFn: SpawnFn = (command, args, { env, cwd }) => {
@@ -68,6 +71,7 @@ function supervise(t: { after(clean: () => unknown): void }, { faults = (): stri
     redactor,
     gatewayTokenProvider: () => TOKEN,
     sandbox: createSidecarSandboxController({ tempDir: () => folder }),
+    ...overrides,
   });
   const states: SidecarState[] = [];
   manager.onStateChange((state) => states.push(state));
@@ -147,6 +151,33 @@ test('the engine is brought back after one crash, and given up after the second'
   await manager.retry();
   assert.equal(manager.currentState, 'ready');
   assert.equal(alive(), 1);
+});
+
+test('that an engine refuses its cookie counts only while it is in use', async (t) => {
+  const refusals: string[] = [];
+  const [answered, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { manager } = supervise(t, {
+    onCookieRefused: () => void refusals.push('refused'),
+    async http(url, init) {
+      const answer = await defaultSidecarHttp(url, init);
+      if (init.body?.includes('late')) {
+        answered.resolve();
+        await late.promise;
+      }
+      return answer;
+    },
+  });
+  await manager.start();
+  const client = manager.getClient()!;
+  await fetch(`${client.origin}/faults`, { method: 'POST', body: 'forget-cookies' });
+  await assert.rejects(client.sessionCancel('s1'), { name: 'SidecarAuthError' });
+  assert.equal(refusals.length, 1);
+  const refused = assert.rejects(client.sessionCancel('late'), { name: 'SidecarAuthError' });
+  await answered.promise;
+  await manager.restart();
+  late.resolve();
+  await refused;
+  assert.equal(refusals.length, 1);
 });
 
 test('a shutdown ends a start in whatever step it is', async (t) => {

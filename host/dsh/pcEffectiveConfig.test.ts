@@ -103,12 +103,15 @@ test('an answer for a user who has gone changes nothing', async (t) => {
 
 test('a changed identity closes the tools, unless they are the new user’s already', async (t) => {
   const { tools, backend, runtimeConfig, refresh } = configuration(t);
+  const withoutAnswer = tools.enabledTools();
   backend.answer = () => configOf({ web_search: true });
   await refresh();
+  assert.notEqual(tools.enabledTools(), withoutAnswer);
   tools.invalidateForIdentityChange('a');
   assert.equal(runtimeConfig.webSearchTools?.enabled, true);
   tools.invalidateForIdentityChange('b');
   assert.equal(runtimeConfig.webSearchTools?.enabled, false);
+  assert.equal(tools.enabledTools(), withoutAnswer);
 });
 
 test('the file keeps the eight accounts written last', (t) => {

@@ -177,10 +177,12 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
     applyToRuntimeConfig();
   };
 
+  const currentTools = () => applied?.config.tools ?? DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED;
+
   const applyToRuntimeConfig = () => {
     const config = deps.runtimeConfig();
     if (config === null) return;
-    const tools = applied?.config.tools ?? DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED;
+    const tools = currentTools();
     for (const row of TOOL_FACES) {
       const face: ToolFace = row;
       const enabled = isOn(tools, face.toolSwitch);
@@ -213,6 +215,13 @@ export function createPcToolConfiguration(deps: PcToolConfigurationDeps) {
     applyToRuntimeConfig,
 
     snapshot: (): DshPcEffectiveConfig | null => applied?.config ?? null,
+
+    /** Differs where an engine that started now would have other tools. */
+    enabledTools(): string {
+      const tools = currentTools();
+      const faces = TOOL_FACES.filter(({ toolSwitch }) => isOn(tools, toolSwitch)).map(({ key }) => key);
+      return [...faces, ...(tools.fs_tools === true ? ['fsTools'] : [])].join(' ');
+    },
 
     /** Fetches the current user's configuration. An answer for a user who is gone by then changes nothing. */
     async refresh(logger: Pick<BoundedLogger, 'info' | 'warn'>): Promise<PcConfigRefreshOutcome> {

@@ -52,6 +52,7 @@ import {
   type DeferredSidecarStartController,
 } from './sidecarBootstrap/deferredSidecarStart.ts';
 import { runDshStartupPrecheck } from './sidecarBootstrap/startupPrecheck.ts';
+import { createToolsRecheck } from './sidecarBootstrap/toolsRecheck.ts';
 import { defaultSidecarWsFactory } from './sidecarClient/sidecarStreams.ts';
 import { defaultSidecarHttp } from './sidecarClient.ts';
 import { SidecarManager } from './sidecarManager.ts';
@@ -117,6 +118,13 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     return toolConfiguration;
   };
 
+  const toolsRecheck = createToolsRecheck({
+    refresh: (logger) => pcTools().refresh(logger),
+    enabledTools: () => pcTools().enabledTools(),
+    restartWhenIdle: async (isStillWanted) => gatewaySession?.restartSidecarWhenIdle(isStillWanted),
+    clock: realClock,
+  });
+
   const buildRuntimeConfig = (): RuntimeConfig => {
     const paths = resolvePackagedPaths();
     runtimeConfig = {
@@ -153,7 +161,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       redactor,
       deviceProvider: () => device.getStableDeviceId(),
       reregisterDevice: (voktToken) => device.reregisterDevice(voktToken),
-      prepareRestart: async () => void (await pcTools().refresh(logger)),
+      prepareRestart: async () => void (await toolsRecheck.refreshTools(logger)),
       restartSidecar: async () => manager?.restart({ keepSandbox: true }),
       stopSidecar: async () => manager?.shutdown(),
       sidecarDeliveryProbe: () => manager?.gatewayDeliveryState() ?? null,
@@ -192,11 +200,14 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       gatewayTokenProvider: () => session.currentCredentialToken(),
       gatewayModelAliasesProvider: () => session.currentModelAliases(),
       onGatewayCredentialRefused: (authorization) => session.noteCredentialRefused(authorization),
+      onCookieRefused: () => session.noteSidecarRefusal(),
       preExecuteGuard,
     });
     manager = built;
+    void built.endLeftoverEngine();
     pcTools().applyToRuntimeConfig();
     built.onStateChange((state) => {
+      if (state === 'starting') toolsRecheck.noteEngineStart();
       if (state === 'ready') session.noteSidecarReady();
       if ((state === 'stopped' || state === 'crashed') && !session.isReissueRestartInProgress)
         revocation = session.revokeForSidecarStop();
@@ -204,7 +215,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
     deferredStart = createDeferredSidecarStartController({
       getManager: () => manager,
       logger,
-      applyPcEffectiveConfigGate: async () => (await pcTools().refresh(logger)) === 'applied-fresh',
+      applyPcEffectiveConfigGate: async () => (await toolsRecheck.refreshTools(logger)) === 'applied-fresh',
     });
     session.notifyCredentialAvailable();
     void runDshStartupPrecheck({
@@ -226,6 +237,7 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
 
     /** The final stop. Always resolves. */
     async shutdownDshSidecar(timeoutMs?: number): Promise<void> {
+      toolsRecheck.stop();
       gatewaySession?.dispose();
       await manager?.close(timeoutMs);
       await gatewaySession?.revokeForSidecarStop();

@@ -68,6 +68,8 @@ export interface SidecarClientDeps {
   readonly baseUrl: string;
   readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly clock?: Clock;
+  /** Told each time that the engine refuses the cookie. It won't take that one again. */
+  readonly onCookieRefused?: () => void;
 }
 
 export interface SessionCreateOptions {
@@ -113,6 +115,7 @@ export class SidecarClient {
   private readonly baseUrl: string;
   private readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
   private readonly clock: Clock;
+  private readonly onCookieRefused: SidecarClientDeps['onCookieRefused'];
   private readonly lastKnownCursor = new Map<string, number>();
 
   constructor(deps: SidecarClientDeps) {
@@ -121,6 +124,7 @@ export class SidecarClient {
     this.baseUrl = deps.baseUrl.replace(/\/$/, '');
     this.logger = deps.logger;
     this.clock = deps.clock ?? realClock;
+    this.onCookieRefused = deps.onCookieRefused;
   }
 
   get origin(): string {
@@ -294,7 +298,10 @@ export class SidecarClient {
       body: JSON.stringify(buildClientRequest(rpcId, method, args)),
     });
     const body = await response.text();
-    if (response.status === 401) throw new SidecarAuthError(`rpc ${method} unauthorized (401)`);
+    if (response.status === 401) {
+      this.onCookieRefused?.();
+      throw new SidecarAuthError(`rpc ${method} unauthorized (401)`);
+    }
     if (response.status !== 200)
       throw new SidecarRpcError('http-error', `rpc ${method} http ${response.status}`);
     return readRpcAnswer(method, rpcId, body);

@@ -13,6 +13,7 @@ import {
   createCallbackServers,
   type GivenCallbackServers,
 } from './sidecarManager/callbackServers.ts';
+import { createEngineNote } from './sidecarManager/engineNote.ts';
 import {
   createReadinessWindow,
   READINESS_TIMEOUT_ERROR_MESSAGE,
@@ -52,6 +53,8 @@ export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, G
   readonly gatewayTokenProvider?: () => string | null;
   readonly gatewayModelAliasesProvider?: () => readonly string[];
   readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
+  /** The engine in use no longer takes the host's commands, and only a new one will. */
+  readonly onCookieRefused?: () => void;
   readonly sandbox?: SidecarSandboxController;
   readonly firstStartReadinessTimeoutMs?: number;
   readonly onSandboxCleanup?: () => void;
@@ -81,6 +84,7 @@ export class SidecarManager {
   private readonly redactor: Redactor;
   private readonly sandbox: SidecarSandboxController;
   private readonly callbackServers: CallbackServers;
+  private readonly engineNote: ReturnType<typeof createEngineNote>;
   private readonly takeReadinessWindow: ReturnType<typeof createReadinessWindow>;
   private readonly sessions: ReturnType<typeof createTrackedSessions>;
   private readonly selfHeal: ReturnType<typeof createSelfHeal>;
@@ -111,6 +115,12 @@ export class SidecarManager {
       deps.firstStartReadinessTimeoutMs ?? resolveFirstStartReadinessTimeoutMs(),
       this.logger,
     );
+    this.engineNote = createEngineNote({
+      ...deps,
+      dshHome: this.dshHome,
+      logger: this.logger,
+      stopTimeoutMs: deps.config.timeouts.stopTimeoutMs,
+    });
     this.sandbox = deps.sandbox ?? createSidecarSandboxController();
     this.sessions = createTrackedSessions(this.sandbox, this.logger);
     this.selfHeal = createSelfHeal({
@@ -187,6 +197,11 @@ export class SidecarManager {
     return client === null ? 0 : this.sessions.cancelAll(client);
   }
 
+  /** What an earlier run has left; every start waits for it, so it may well begin before. */
+  endLeftoverEngine(): Promise<void> {
+    return this.engineNote.endLeftover();
+  }
+
   /** Never fails: its outcome is the state. */
   start(): Promise<void> {
     return this.begin(() => {});
@@ -245,11 +260,17 @@ export class SidecarManager {
     this.lastError = null;
     this.setState('starting');
     try {
+      await this.endLeftoverEngine();
+      attempt.signal.throwIfAborted();
       const client = await runStartAttempt(
         {
           ...this.deps,
           logger: this.logger,
           callbackServers: this.callbackServers,
+          onCookieRefused: () => {
+            // An earlier engine's refusal may come late, and means nothing for this one.
+            if (attempt === this.latestAttempt && this.getClient() !== null) this.deps.onCookieRefused?.();
+          },
           spawnAndWaitReadiness: (dshRoot, extraEnv) =>
             this.spawnAndWaitReadiness(attempt, dshRoot, extraEnv),
         },
@@ -300,6 +321,7 @@ export class SidecarManager {
     if (token) this.redactor.register(token);
     const cwd = this.sandbox.ensureRoot();
     this.logger.info(`sidecar sandbox cwd: ${cwd}`);
+    const launchedAt = clock.now();
     return new Promise((resolve, reject) => {
       const proc = SidecarProcess.start({
         spawnFn,
@@ -314,11 +336,13 @@ export class SidecarManager {
         onReadiness: resolve,
         onReadinessTimeout: () => reject(new Error(READINESS_TIMEOUT_ERROR_MESSAGE)),
         onExit: (code, signal) => {
+          this.engineNote.remove(proc.pid);
           this.handleProcessExit(proc, attempt);
           reject(new Error(`sidecar exited before readiness (code=${code} signal=${signal})`));
         },
       });
       this.proc = proc;
+      this.engineNote.write(proc.pid, launchedAt);
     });
   }
 

@@ -100,6 +100,10 @@ export class SidecarProcess {
     readLines(child.stderr, (line) => logger.warn(`sidecar stderr: ${redactor.redact(line)}`));
   }
 
+  get pid(): number | undefined {
+    return this.child.pid;
+  }
+
   get hasExited(): boolean {
     return this.exit !== null;
   }

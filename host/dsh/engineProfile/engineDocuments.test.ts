@@ -50,7 +50,7 @@ agent-default-model:
   model: hollarvine-default
 `;
   assert.equal(merge(''), expected);
-  assert.equal(merge('{}\n'), expected);
+  for (const empty of ['{}\n', '\0'.repeat(300)]) assert.equal(merge(empty), expected);
   assert.equal(merge('ui:\n  theme: dark\n\n\n'), `ui:\n  theme: dark\n\n${expected}`);
 });
 

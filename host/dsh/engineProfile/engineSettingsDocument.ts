@@ -71,7 +71,8 @@ export function yamlValue(text: string): string {
 }
 
 function readLines(document: string): string[] {
-  if (document.trim() === '{}') return [''];
+  // A power cut can leave a file of its old length with nothing in it.
+  if (document.trim() === '{}' || /^\0+$/.test(document)) return [''];
   const lines = document.split('\n');
   if (lines.some((line) => /^ *\t/.test(line) && line.trim() !== ''))
     throw new UnmergeableDocument('settings document uses tab indentation');

@@ -82,6 +82,22 @@ test('the copy follows every change of the package, byte for byte', () => {
   }
 });
 
+test('a file that was emptied or taken away comes back', () => {
+  writeSource({ 'package.json': manifest('1.0.0'), 'lib/index.js': 'code', 'lib/empty.js': '' });
+  ensure();
+  for (const harm of [
+    () => writeFileSync(path.join(installedDir, 'lib/index.js'), ''),
+    () => writeFileSync(path.join(installedDir, 'lib/index.js'), Buffer.alloc(4)),
+    () => rmSync(path.join(installedDir, 'lib/empty.js')),
+    () => rmSync(path.join(installedDir, 'lib'), { recursive: true }),
+  ]) {
+    harm();
+    assert.equal(ensure(), 'installed');
+    assertInstalled();
+    assert.equal(ensure(), 'up-to-date');
+  }
+});
+
 test('whatever a kill leaves behind is repaired, also when the package is the old one again', () => {
   const oldPackage = { 'package.json': manifest('1.0.0'), 'lib/index.js': 'old', 'lib/gone.js': 'old' };
   const newPackage = { 'package.json': manifest('1.1.0'), 'lib/index.js': 'new' };

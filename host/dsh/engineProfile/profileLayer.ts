@@ -1,6 +1,7 @@
 // The host's plug-in packages in the engine's profile: each is copied there as a whole, kept current by a
 // fingerprint of its files, and named in the engine's profile patch by a row of its own. The fingerprint file is
-// deleted first and written last, so a copy that was cut short never counts as current.
+// deleted first and written last, so a copy that was cut short never counts as current. One that lost a file later
+// doesn't either: the engine starts with all of its plug-ins or not at all.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -69,7 +70,7 @@ export function ensureProfileLayer(face: ToolFace, deps: EnsureLayerDeps): Profi
   const source = readPackage(fs, sourceDir, face.packageName);
   if (source === null) return 'source-missing';
   const fingerprint = packageFingerprint(source);
-  if (readFingerprintFile(fs, target) === fingerprint) {
+  if (readFingerprintFile(fs, target) === fingerprint && hasFiles(fs, target, source.files)) {
     logger?.info(`${face.label} profile layer already up to date`);
     return 'up-to-date';
   }
@@ -130,6 +131,19 @@ export function profileLayer(key: ToolFaceKey) {
       return source && packageFingerprint(source);
     },
   };
+}
+
+/** Virus checkers take files away, and a power cut empties what was just written. */
+export function hasFiles(
+  fs: ProfileAssemblyFs,
+  directory: string,
+  files: ReadonlyMap<string, Buffer>,
+): boolean {
+  try {
+    return files.entries().every(([name, content]) => fs.read(path.join(directory, name)).equals(content));
+  } catch {
+    return false;
+  }
 }
 
 function installedDir({ packageName }: ToolFace, { profileDir }: RemoveLayerDeps): string {

@@ -1,5 +1,4 @@
 // Folds the engine's durable events: one handler for each type that has a meaning here, the others counted.
-import { sanitizeLogText } from '../logSanitizer.ts';
 import {
   type DshWireDurableEvent,
   extractAttemptFailure,
@@ -13,7 +12,7 @@ import {
   withParsedStream,
 } from './adapter.ts';
 import { takeAssistantMessage, takeAttemptReasoning } from './answerAndThinking.ts';
-import { mapDshErrorCodeToProduct, UPSTREAM_UNKNOWN_ERROR_CODE } from './errorCodes.ts';
+import { toProductFailure, UPSTREAM_UNKNOWN_ERROR_CODE } from './errorCodes.ts';
 import type { ProjectionBatch } from './projectedEvents.ts';
 import { countUp, type SessionFold } from './sessionFold.ts';
 import {
@@ -117,10 +116,9 @@ function endTurn(fold: SessionFold, event: DshWireDurableEvent): void {
   }
   const end = { turnId: turn.turnId, ...thinkingElapsed(turn, event.time) };
   if (reason?.kind === 'error') {
-    const code = reason.errorCode
-      ? mapDshErrorCodeToProduct(reason.errorCode)
-      : (turn.failureCode ?? UPSTREAM_UNKNOWN_ERROR_CODE);
-    const message = reason.errorMessage ? sanitizeLogText(reason.errorMessage) : (turn.failureMessage ?? '');
+    const own = toProductFailure(reason.errorCode, reason.errorMessage);
+    const code = reason.errorCode ? own.code : (turn.failureCode ?? UPSTREAM_UNKNOWN_ERROR_CODE);
+    const message = own.message || (turn.failureMessage ?? '');
     failTurn(turn, code, message);
     fold.emit('turn.failed', { ...end, code, message });
   } else {
@@ -146,8 +144,9 @@ function takeAttempt(fold: SessionFold, event: DshWireDurableEvent): void {
     fold.log('info', 'attempt-failure-without-running-turn', message, event);
     return;
   }
-  turn.failureCode = mapDshErrorCodeToProduct(failure.code);
-  turn.failureMessage = sanitizeLogText(failure.message);
+  const { code, message } = toProductFailure(failure.code, failure.message);
+  turn.failureCode = code;
+  turn.failureMessage = message;
 }
 
 function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {

@@ -1,6 +1,8 @@
 // Maps the engine's failure codes to the product's.
 import type { ErrorCode } from '../../../src/services/dsh/protocol/index.ts';
+import { dshRuntimeFailureCopy } from '../../../src/services/dsh/runtimeFailureCopy.ts';
 import { isFilled, ownValue } from '../../../src/services/dsh/text.ts';
+import { sanitizeLogText } from '../logSanitizer.ts';
 
 export const UPSTREAM_ERROR_CODE_PREFIX = 'UPSTREAM:';
 export const UPSTREAM_UNKNOWN_ERROR_CODE = `${UPSTREAM_ERROR_CODE_PREFIX}UNKNOWN`;
@@ -45,6 +47,16 @@ export const DSH_ERROR_CODE_STEM_RULES: readonly (readonly [stem: string, code: 
     ['积分余额不足', 'MODEL_POINT_BALANCE_INSUFFICIENT'],
   ],
 );
+
+/** The host's own answer to a model call that can't get through; the engine hands it on within words of its own. */
+export const MODEL_UNREACHABLE_CODE = 'MORVELIN_PROXY_UPSTREAM_UNAVAILABLE';
+
+export function toProductFailure(code: unknown, message = ''): { code: string; message: string } {
+  if (!`${code} ${message}`.includes(MODEL_UNREACHABLE_CODE))
+    return { code: mapDshErrorCodeToProduct(code), message: sanitizeLogText(message) };
+  const { turnFailureCode, userCopy } = dshRuntimeFailureCopy('network');
+  return { code: turnFailureCode, message: userCopy };
+}
 
 /** A code that no rule knows is kept behind "UPSTREAM:"; it is never shown in that form. */
 export function mapDshErrorCodeToProduct(code: unknown): string {

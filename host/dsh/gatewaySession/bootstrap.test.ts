@@ -39,6 +39,70 @@ test('the held credential serves its user as long as it covers what is asked', a
   assert.deepEqual(takeEvents(), ['issue this-pc for anna', 'revoke c1 for anna', 'restart with c2']);
 });
 
+test('a renewed token of the same user leaves the engine alone, and serves all that comes', async () => {
+  const { session, signIn, gateway, clock, takeEvents } = createTestSession();
+  await signIn('anna');
+  session.noteObservedActiveTurns(1);
+  takeEvents();
+  assert.equal((await signIn('anna', { voktToken: tokenOf('anna', 2) })).ok, true);
+  assert.deepEqual(takeEvents(), []);
+  assert.equal(session.currentVoktTokenSnapshot(), tokenOf('anna', 2));
+  gateway.statuses.renew.push(422);
+  await clock.advance(1.5 * HOUR + 1);
+  await signIn('anna', { voktToken: tokenOf('anna', 3) });
+  session.noteObservedActiveTurns(0);
+  await clock.advance(0);
+  await session.revokeForSidecarStop();
+  assert.deepEqual(takeEvents(), [
+    'renew c1 for anna2',
+    'issue morvelin-desktop for anna3',
+    'restart with c2',
+    'revoke c1 for anna3',
+    'revoke c2 for anna3',
+  ]);
+});
+
+test('a renewed token gets a new credential where the held one is in trouble', async () => {
+  const { signIn, gateway, clock, takeEvents } = createTestSession();
+  await signIn('anna');
+  gateway.statuses.renew = [401, 401, 401];
+  await clock.advance(1.5 * HOUR + 3);
+  takeEvents();
+  await signIn('anna', { voktToken: tokenOf('anna', 2) });
+  assert.deepEqual(takeEvents(), [
+    'issue morvelin-desktop for anna2',
+    'revoke c1 for anna2',
+    'restart with c2',
+  ]);
+});
+
+test('a further model waits for running turns, and is asked for once where the gateway refuses it', async () => {
+  const { session, signIn, gateway, clock, takeEvents } = createTestSession();
+  await signIn('anna', { modelAliases: ['large'] });
+  session.noteObservedActiveTurns(1);
+  takeEvents();
+  for (const alias of ['small', 'other']) {
+    const outcome = await signIn('anna', { modelAliases: [alias] });
+    assert.equal(outcome.ok && outcome.summary.runtimeStatus, 'reissue-pending');
+  }
+  assert.deepEqual(takeEvents(), []);
+  session.noteObservedActiveTurns(0);
+  await clock.advance(0);
+  assert.deepEqual(takeEvents(), [
+    'issue morvelin-desktop for anna with large+small+other',
+    'restart with c2',
+    'revoke c1 for anna',
+  ]);
+
+  session.noteObservedActiveTurns(1);
+  gateway.statuses.issue.push(400);
+  await signIn('anna', { modelAliases: ['unknown'] });
+  session.noteObservedActiveTurns(0);
+  await clock.advance(HOUR);
+  assert.deepEqual(takeEvents(), ['issue morvelin-desktop for anna with large+small+other+unknown']);
+  assert.equal(session.canStartNewTurn(), true);
+});
+
 test('a repeated request gets the first answer, but never another user', async () => {
   const { signIn, takeEvents } = createTestSession();
   const repeated = { requestId: 'one' };

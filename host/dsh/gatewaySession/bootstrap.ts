@@ -7,7 +7,7 @@ import { DEFAULT_MODEL_ALIAS } from '../runtimeConfig.ts';
 import { BOOTSTRAP_CACHE_LIMIT } from './contract.ts';
 import { type GatewayCredential, GatewayCredentialError } from './credentialClient.ts';
 import type { CredentialDelivery } from './credentialDelivery.ts';
-import type { CredentialKeeper } from './credentialKeeper.ts';
+import { aliasesBeyond, type CredentialKeeper } from './credentialKeeper.ts';
 import type { SharedSessionState, SignIn } from './sessionState.ts';
 import type {
   GatewayBootstrapFailure,
@@ -70,8 +70,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     try {
       await parts.formerSessionEnded();
       refuseIfLate(signIn);
-      if (!isCovered(input)) await obtainCredential(input, signIn);
-      else if (input.deviceId !== undefined) session.deviceId = input.deviceId;
+      if (!keepsCredential(input, signIn)) await obtainCredential(input, signIn);
       const delivered = await delivery.ensureCredentialDelivery();
       refuseIfLate(signIn);
       const { credential } = session.record;
@@ -92,15 +91,25 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     if (!session.isCurrent(signIn)) throw new Error('the user has signed out since');
   }
 
-  function isCovered({ voktToken, modelAliases = [] }: GatewayBootstrapInput): boolean {
-    const { credential, voktToken: heldToken } = session.record;
-    return (
-      credential !== null &&
-      session.remainingOf(credential) > 0 &&
-      heldToken === voktToken &&
-      modelAliases.every((alias) => credential.modelAliases.includes(alias))
-    );
+  /** A new credential means a new engine, which would cut off what the user has running: so the held one stays if it can. */
+  function keepsCredential(
+    { voktToken, deviceId, modelAliases = [] }: GatewayBootstrapInput,
+    signIn: SignIn,
+  ): boolean {
+    const { credential } = session.record;
+    if (credential === null || session.remainingOf(credential) <= 0) return false;
+    const isSound = session.state !== 'degraded' && session.state !== 'expired';
+    const isOfUser = signIn.voktToken === voktToken || (isSound && signIn.userId !== null);
+    const furtherAliases = aliasesBeyond(credential, modelAliases);
+    const canWait = isSound && isAtWork();
+    if (!isOfUser || (furtherAliases.length > 0 && !canWait)) return false;
+    signIn.voktToken = voktToken;
+    if (deviceId !== undefined) session.deviceId = deviceId;
+    if (furtherAliases.length > 0) keeper.addAliases(furtherAliases);
+    return true;
   }
+
+  const isAtWork = () => session.idleSignal?.isIdle?.() === false;
 
   async function obtainCredential(input: GatewayBootstrapInput, signIn: SignIn): Promise<void> {
     const { voktToken } = input;
@@ -116,9 +125,11 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       if (second === null) throw error;
       credential = second;
     }
-    if (!session.isCurrent(signIn)) void keeper.revoke(voktToken, { token: credential.token });
+    // A turn may have begun since, and the held credential serves it.
+    const isWanted = session.isCurrent(signIn) && !(isAtWork() && keepsCredential(input, signIn));
+    if (!isWanted) void keeper.revoke(voktToken, { token: credential.token });
     refuseIfLate(signIn);
-    adopt(credential, voktToken, signIn);
+    if (isWanted) adopt(credential, voktToken, signIn);
   }
 
   /** The refusal may have been the device's, which the backend can have forgotten. */
@@ -146,7 +157,8 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
 
   function adopt(credential: GatewayCredential, voktToken: string, signIn: SignIn): void {
     const previous = session.record.credential;
-    session.record = { signIn, voktToken, credential };
+    signIn.voktToken = voktToken;
+    session.record = { signIn, credential, furtherAliases: [] };
     session.deviceId = credential.deviceId;
     session.consecutiveFailures = 0;
     session.deliveryBlocked = false;

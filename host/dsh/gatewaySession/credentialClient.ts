@@ -34,12 +34,18 @@ export type GatewayCredentialErrorKind =
 export class GatewayCredentialError extends Error {
   override readonly name = 'GatewayCredentialError';
   readonly kind: GatewayCredentialErrorKind;
+  /** Whether the gateway has said no, and will say so again. */
+  readonly isRefusal: boolean;
 
-  constructor(kind: GatewayCredentialErrorKind, message: string) {
+  constructor(kind: GatewayCredentialErrorKind, message: string, status = 0) {
     super(message);
     this.kind = kind;
+    this.isRefusal = status >= 400 && status < 500 && !PASSING_STATUSES.includes(status);
   }
 }
+
+/** The gateway was too busy, or the way there too slow. */
+const PASSING_STATUSES: readonly number[] = [408, 425, 429];
 
 /** Settles like `work`, or fails as unreachable; the work then goes on, and its late result is ignored. */
 export async function withGatewayTimeout<T>(work: Promise<T>, timeoutMs: number, clock: Clock): Promise<T> {
@@ -108,7 +114,7 @@ export class GatewayCredentialClient {
   async renew(voktToken: string, token: string): Promise<{ expiresAt: number }> {
     const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_RENEW_PATH, { token });
     if (status === 409 || status === 422)
-      throw new GatewayCredentialError('renew-rejected', 'gateway cannot extend credential further');
+      throw new GatewayCredentialError('renew-rejected', 'gateway cannot extend credential further', status);
     refuseUnlessOk('renew', status);
     const expiresAt = parseGatewayTime(unwrapApiData(body, 'renew', validateRenewData).expires_at);
     this.logger?.info(`gateway credential renewed: expiresAt=${expiresAt}`);
@@ -148,9 +154,13 @@ export class GatewayCredentialClient {
 
 function refuseUnlessOk(endpoint: string, status: number): void {
   if (status === 401 || status === 403)
-    throw new GatewayCredentialError('auth-required', 'vokt identity rejected by gateway');
+    throw new GatewayCredentialError('auth-required', 'vokt identity rejected by gateway', status);
   if (status !== 200)
-    throw new GatewayCredentialError('server-error', `gateway ${endpoint} failed with http ${status}`);
+    throw new GatewayCredentialError(
+      'server-error',
+      `gateway ${endpoint} failed with http ${status}`,
+      status,
+    );
 }
 
 function badResponse(message: string): GatewayCredentialError {
@@ -163,7 +173,9 @@ export function unwrapApiData<T>(
   isData: (data: Record<string, unknown>) => data is T & Record<string, unknown>,
 ): T {
   const { data, problem } = readEnvelope(body);
-  if (data === null) throw badResponse(`gateway ${endpoint} response ${problem}`);
+  // What is no JSON comes from the sign-in page of a hotel's network, which answers in the gateway's place.
+  const kind = problem === 'not JSON' ? 'unreachable' : 'bad-response';
+  if (data === null) throw new GatewayCredentialError(kind, `gateway ${endpoint} response ${problem}`);
   if (!isData(data)) throw badResponse(`gateway ${endpoint} response data does not satisfy DTO`);
   return data;
 }

@@ -15,6 +15,10 @@ export interface CredentialDelivery {
   noteEngineReady(): void;
   /** The restart itself, also for a credential that replaces another. */
   restartEngine(): Promise<void>;
+  /** Does nothing while the engine is being restarted anyway. */
+  replaceRefusingEngine(): void;
+  /** Waits for running turns, however long they take. */
+  restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
   forgetFirstStart(): void;
   /** Resolves once no controlled restart is running. */
   restartsEnded(): Promise<void>;
@@ -48,6 +52,11 @@ export function createCredentialDelivery(
       return session.deliveryBlocked ? succeed() : NOT_RESTARTED;
     }
     if (firstSpawnPending && engine.deliveredToken === null) return NOT_RESTARTED;
+    return deliver('sidecar running without current token');
+  }
+
+  function deliver(reason: string): Promise<DeliveryResult> {
+    logger.info(`gateway credential delivery restart starting (${reason})`);
     delivery = restartForDelivery().finally(() => {
       delivery = null;
     });
@@ -56,7 +65,6 @@ export function createCredentialDelivery(
 
   async function restartForDelivery(): Promise<DeliveryResult> {
     firstSpawnPending = false;
-    logger.info('gateway credential delivery restart starting (sidecar running without current token)');
     await cancelActiveTurns();
     await waitForDeliveryIdle();
     if (!deps.restartSidecar) {
@@ -95,12 +103,28 @@ export function createCredentialDelivery(
   }
 
   async function restartEngine(): Promise<void> {
+    while (restart !== null) {
+      await restart.catch(() => {});
+      // It may have begun before the credential was there, or just after.
+      if (engineHasCurrentToken()) return;
+    }
     const running = (async () => deps.restartSidecar?.())().finally(() => {
       restart = null;
     });
     restart = running;
     await running;
   }
+
+  async function restartWhenIdle(isStillWanted: () => boolean): Promise<void> {
+    const { idleSignal } = session;
+    if (idleSignal === null) return;
+    do await idleSignal.waitForIdle();
+    while (idleSignal.isIdle?.() === false);
+    if (isRestarting() || currentToken() === null || !isStillWanted()) return;
+    await restartEngine().catch(() => {});
+  }
+
+  const isRestarting = () => delivery !== null || restart !== null;
 
   function engineHasCurrentToken(): boolean {
     const engine = deps.sidecarDeliveryProbe?.();
@@ -137,6 +161,10 @@ export function createCredentialDelivery(
       if (session.deliveryBlocked && delivery === null && engineHasCurrentToken()) succeed();
     },
     restartEngine,
+    replaceRefusingEngine() {
+      if (!isRestarting()) void deliver('sidecar refuses its client');
+    },
+    restartWhenIdle,
     forgetFirstStart() {
       firstSpawnPending = false;
     },
@@ -147,7 +175,7 @@ export function createCredentialDelivery(
       return delivery !== null;
     },
     get isRestarting() {
-      return delivery !== null || restart !== null;
+      return isRestarting();
     },
   };
 }

@@ -14,10 +14,11 @@ import {
   type GatewayRevokeRequest,
 } from './credentialClient.ts';
 import type { CredentialDelivery } from './credentialDelivery.ts';
-import type { SharedSessionState } from './sessionState.ts';
+import type { SharedSessionState, SignIn } from './sessionState.ts';
 import type { GatewaySessionState } from './types.ts';
 
-export type ReissueTrigger = 'renew-rejected' | 'expired' | 'recheck' | 'idle-signal-attached';
+export type ReissueTrigger =
+  'renew-rejected' | 'expired' | 'recheck' | 'idle-signal-attached' | 'further-aliases';
 
 /** In these the credential is in trouble already; the next look at it waits a while. */
 const RECHECKED_STATES: readonly GatewaySessionState[] = ['reissue-pending', 'expired', 'degraded'];
@@ -29,11 +30,21 @@ export interface CredentialKeeper {
   /** One check waits at a time; each call replaces the one before. */
   scheduleNextCheck(): void;
   cancelNextCheck(): void;
-  /** For a credential that the model gateway refuses: if it can't be renewed, it is replaced. */
+  /** For a credential that the model gateway refuses: where its renewal is refused, too, it has run out. */
   renewRefused(): void;
+  /** Has the credential replaced between turns by one that covers these, too. */
+  addAliases(modelAliases: readonly string[]): void;
   noteIdleSignalAttached(): void;
   /** True from the idle moment in which the credential is replaced until the engine's restart begins. */
   readonly refusesTurns: boolean;
+}
+
+/** Which of these the credential doesn't cover. */
+export function aliasesBeyond(
+  { modelAliases }: GatewayCredential,
+  wanted: readonly string[],
+): readonly string[] {
+  return wanted.filter((alias) => !modelAliases.includes(alias));
 }
 
 export function createCredentialKeeper(
@@ -105,7 +116,7 @@ export function createCredentialKeeper(
       const limit = remaining > 0 ? remaining : timings.idleRecheckIntervalMs;
       return Math.min(timings.idleRecheckIntervalMs, limit);
     }
-    if (remaining <= 0) return 0;
+    if (remaining <= 0 || session.record.furtherAliases.length > 0) return 0;
     const untilDue = remaining - timings.renewThresholdMs + 1;
     // Where a fresh credential is due at once, by a short lifetime, renewing would never pause.
     if (untilDue < 1 && credential === refreshed && session.consecutiveFailures === 0)
@@ -114,48 +125,52 @@ export function createCredentialKeeper(
   }
 
   /** One step at a time for a credential; what comes next is scheduled at its end. */
-  async function runStep(step: (credential: GatewayCredential, voktToken: string) => Promise<void>) {
-    const { credential, voktToken } = session.record;
-    if (session.disposed || credential === null || voktToken === null || credential === inHand) return;
+  async function runStep(step: (credential: GatewayCredential, signIn: SignIn) => Promise<void>) {
+    const { credential, signIn } = session.record;
+    if (session.disposed || credential === null || signIn === null || credential === inHand) return;
     inHand = credential;
-    await step(credential, voktToken);
+    await step(credential, signIn);
     if (inHand === credential) inHand = null;
     scheduleNextCheck();
   }
 
-  async function check(credential: GatewayCredential, voktToken: string): Promise<void> {
+  async function check(credential: GatewayCredential, signIn: SignIn): Promise<void> {
     const { state } = session;
     // Only a new sign-in or a delivery helps here; what the network or the gateway did may have passed.
     if (state === 'degraded' && (session.deliveryBlocked || lastFailure === 'auth-required')) return;
     const remaining = session.remainingOf(credential);
-    if (remaining >= timings.renewThresholdMs) return;
-    if (remaining > 0) await renew(credential, voktToken);
-    else if (RECHECKED_STATES.includes(state)) await reissue('recheck', credential, voktToken);
+    if (remaining > 0) {
+      if (session.record.furtherAliases.length > 0) await reissue('further-aliases', credential, signIn);
+      else if (remaining < timings.renewThresholdMs) await renew(credential, signIn);
+    } else if (RECHECKED_STATES.includes(state)) await reissue('recheck', credential, signIn);
     else {
       session.enter('expired', 'credential-expired');
       logger.warn('gateway credential expired; new turns blocked until re-bootstrap');
-      await reissue('expired', credential, voktToken);
+      await reissue('expired', credential, signIn);
     }
   }
 
-  async function renew(credential: GatewayCredential, voktToken: string): Promise<void> {
+  async function renew(credential: GatewayCredential, signIn: SignIn, isRefused = false): Promise<void> {
     session.enter('renewing');
     try {
-      const answer = await session.within(client.renew(voktToken, credential.token));
+      const answer = await session.within(client.renew(signIn.voktToken, credential.token));
       if (session.record.credential !== credential) return;
       const expiresAt = Math.min(answer.expiresAt, credential.issuedAt + CREDENTIAL_ABSOLUTE_TTL_MS);
       if (expiresAt <= credential.expiresAt)
         throw new GatewayCredentialError('renew-rejected', 'gateway renew did not extend credential');
       holdRefreshed({ ...credential, expiresAt });
     } catch (error) {
-      if (error instanceof GatewayCredentialError && error.kind === 'renew-rejected')
-        await reissue('renew-rejected', credential, voktToken);
+      const { kind, isRefusal } = error instanceof GatewayCredentialError ? error : {};
+      if (isRefused && isRefusal && session.record.credential === credential)
+        session.record = { ...session.record, credential: { ...credential, expiresAt: 0 } };
+      else if (kind === 'renew-rejected') await reissue('renew-rejected', credential, signIn);
       else recordRefreshFailure(error, credential);
     }
   }
 
   function holdRefreshed(credential: GatewayCredential): void {
-    session.record = { ...session.record, credential };
+    const furtherAliases = aliasesBeyond(credential, session.record.furtherAliases);
+    session.record = { ...session.record, credential, furtherAliases };
     refreshed = credential;
     session.consecutiveFailures = 0;
     session.rest(null);
@@ -169,10 +184,12 @@ export function createCredentialKeeper(
     if (session.consecutiveFailures >= MAX_CONSECUTIVE_FAILURES) {
       session.enter('degraded', 'relogin-required');
       logger.error('gateway refresh failures exhausted; re-login required');
-    } else if (session.state !== 'reissue-pending' && session.state !== 'expired') session.rest();
+    } else if (lastFailure === 'auth-required' && session.remainingOf(credential) <= 0)
+      session.enter('expired', 'credential-expired');
+    else if (session.state !== 'reissue-pending' && session.state !== 'expired') session.rest();
   }
 
-  async function reissue(trigger: ReissueTrigger, old: GatewayCredential, voktToken: string): Promise<void> {
+  async function reissue(trigger: ReissueTrigger, old: GatewayCredential, signIn: SignIn): Promise<void> {
     if (session.record.credential !== old || session.deliveryBlocked) return;
     session.enter('reissue-pending');
     if (delivery.isDelivering) return;
@@ -182,13 +199,13 @@ export function createCredentialKeeper(
     }
     let held = old;
     try {
-      const fresh = await obtainReplacement(old, voktToken);
+      const fresh = await obtainReplacement(old, signIn);
       if (fresh === null) return;
       held = fresh;
       session.deliveryBlocked = false;
       holdRefreshed(fresh);
       // The engine works with the old one until it has been stopped.
-      await delivery.restartEngine().finally(() => revoke(voktToken, { token: old.token }));
+      await delivery.restartEngine().finally(() => revoke(signIn.voktToken, { token: old.token }));
       logger.info(`gateway credential reissued (${trigger})`);
     } catch (error) {
       recordRefreshFailure(error, held);
@@ -200,19 +217,22 @@ export function createCredentialKeeper(
   /** Comes when no turn is running, and keeps new ones out; null when the old credential is no longer held. */
   async function obtainReplacement(
     old: GatewayCredential,
-    voktToken: string,
+    signIn: SignIn,
   ): Promise<GatewayCredential | null> {
     const isWanted = () => !session.disposed && session.record.credential === old && !delivery.isDelivering;
     await closeToTurns(old);
     if (!isWanted()) return null;
-    const fresh = await issue(voktToken, old.deviceId, old.modelAliases);
+    // Taken out before they are asked for: the gateway may refuse them, and the next try must not fail for that.
+    const aliases = new Set([...old.modelAliases, ...session.record.furtherAliases]);
+    session.record = { ...session.record, furtherAliases: [] };
+    const fresh = await issue(signIn.voktToken, old.deviceId, [...aliases]);
     // Restarts for credentials that have run out by then would never end.
     const isUsable = () => isWanted() && session.remainingOf(fresh) > 0;
     if (isUsable()) await deps.prepareRestart?.().catch(() => {});
     // The next turn of the engine's queue may have begun since.
     if (isUsable()) await closeToTurns(old);
     if (isUsable()) return fresh;
-    void revoke(voktToken, { token: fresh.token });
+    void revoke(signIn.voktToken, { token: fresh.token });
     if (!isWanted()) return null;
     throw new GatewayCredentialError('bad-response', 'gateway issued an expired credential');
   }
@@ -231,10 +251,19 @@ export function createCredentialKeeper(
     revoke,
     scheduleNextCheck,
     cancelNextCheck,
-    renewRefused: () => void runStep(renew),
+    renewRefused() {
+      const { credential } = session.record;
+      if (credential === null || session.remainingOf(credential) <= 0) return;
+      void runStep((held, signIn) => renew(held, signIn, true));
+    },
+    addAliases(modelAliases) {
+      const furtherAliases = [...session.record.furtherAliases, ...modelAliases];
+      session.record = { ...session.record, furtherAliases };
+      void runStep(check);
+    },
     noteIdleSignalAttached() {
       if (session.state !== 'reissue-pending') return;
-      void runStep((credential, voktToken) => reissue('idle-signal-attached', credential, voktToken));
+      void runStep((credential, signIn) => reissue('idle-signal-attached', credential, signIn));
     },
     get refusesTurns() {
       return closedFor !== null && closedFor === session.record.credential;

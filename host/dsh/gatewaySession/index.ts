@@ -100,7 +100,7 @@ export class GatewaySessionManager {
 
   /** For the headers of the host's own backend calls; read it at each call. */
   currentVoktTokenSnapshot(): string | null {
-    return this.session.record.voktToken;
+    return this.session.record.signIn?.voktToken || null;
   }
 
   canStartNewTurn(): boolean {
@@ -143,6 +143,16 @@ export class GatewaySessionManager {
     if (bearerMatches(authorization, this.currentCredentialToken() ?? '')) this.keeper.renewRefused();
   }
 
+  /** The running engine no longer takes the host's commands, so only a new one helps. Many may tell of it at once. */
+  noteSidecarRefusal(): void {
+    this.delivery.replaceRefusingEngine();
+  }
+
+  /** For an engine that works, but would start differently by now. */
+  restartSidecarWhenIdle(isStillWanted: () => boolean): Promise<void> {
+    return this.delivery.restartWhenIdle(isStillWanted);
+  }
+
   revokeForSidecarStop(): Promise<void> {
     return this.revokeCurrent('sidecar-stop', ({ token }) => ({ token }));
   }
@@ -168,7 +178,7 @@ export class GatewaySessionManager {
 
   private signInOf(voktToken: string): SignIn {
     void this.endSessionOfOtherUser(voktToken);
-    const signIn = this.session.record.signIn ?? { userId: resolveVoktTokenUserId(voktToken) };
+    const signIn = this.session.record.signIn ?? { userId: resolveVoktTokenUserId(voktToken), voktToken: '' };
     this.session.record = { ...this.session.record, signIn };
     return signIn;
   }
@@ -178,7 +188,7 @@ export class GatewaySessionManager {
     requestFor: (credential: GatewayCredential) => GatewayRevokeRequest,
     remaining?: SessionRecord,
   ): Promise<void> {
-    const { credential, voktToken } = this.session.record;
+    const { credential, signIn } = this.session.record;
     this.keeper.cancelNextCheck();
     this.session.record = remaining ?? { ...this.session.record, credential: null };
     this.session.deliveryBlocked = false;
@@ -186,9 +196,9 @@ export class GatewaySessionManager {
     this.bootstraps.forgetAnswers();
     this.delivery.forgetFirstStart();
     this.deps.deferredSidecarReset?.();
-    if (credential === null || voktToken === null) return;
+    if (credential === null || signIn === null) return;
     this.deps.logger.info(`gateway credential revocation (${reason})`);
-    await this.keeper.revoke(voktToken, requestFor(credential));
+    await this.keeper.revoke(signIn.voktToken, requestFor(credential));
   }
 
   /** The end: no turn, no refresh and no credential after this. What is held can still be revoked. */

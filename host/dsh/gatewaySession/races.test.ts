@@ -160,6 +160,56 @@ const RACES: readonly Race[] = [
     ],
   },
   {
+    name: 'a restart for other tools and a new credential, both due between two turns, are one',
+    async run({ session, signIn, gateway, hold, clock }) {
+      await signIn('anna');
+      session.noteObservedActiveTurns(1);
+      gateway.statuses.renew.push(409);
+      await clock.advance(RENEWAL_DUE);
+      void session.restartSidecarWhenIdle(() => true);
+      const restarted = hold('restart');
+      session.noteObservedActiveTurns(0);
+      await clock.advance(0);
+      assert.equal(session.canStartNewTurn(), false);
+      restarted();
+      await clock.advance(0);
+      assert.equal(session.canStartNewTurn(), true);
+    },
+    held: 'c2',
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'renew c1 for anna',
+      'issue morvelin-desktop for anna',
+      'restart with c2',
+      'revoke c1 for anna',
+    ],
+  },
+  {
+    name: 'a turn that begins while a further model is asked for is not cut off',
+    async run({ session, signIn, hold, clock }) {
+      await signIn('anna');
+      const answer = hold('issue');
+      const further = signIn('anna', { modelAliases: ['small'] });
+      await clock.advance(0);
+      session.noteObservedActiveTurns(1);
+      answer();
+      assert.equal((await further).ok, true);
+      assert.equal(session.currentCredentialToken()?.endsWith('c1'), true);
+      session.noteObservedActiveTurns(0);
+    },
+    held: 'c3',
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'issue morvelin-desktop for anna',
+      'revoke c2 for anna',
+      'issue morvelin-desktop for anna with hollarvine-default+small',
+      'restart with c3',
+      'revoke c1 for anna',
+    ],
+  },
+  {
     name: 'quitting during a bootstrap adopts nothing',
     async run({ session, signIn, hold, clock }) {
       const answer = hold('issue');

@@ -12,17 +12,19 @@ import type {
 export interface SignIn {
   /** Null for tokens that name no user: these count as one user. */
   readonly userId: string | null;
+  /** The user's newest one that counts, so each call takes it when it is made. Empty before the first credential. */
+  voktToken: string;
 }
 
 /** Replaced as a whole; all of it belongs to one user. */
 export interface SessionRecord {
   readonly signIn: SignIn | null;
-  /** With which the newest credential was obtained. It outlives the credential, but not the sign-in. */
-  readonly voktToken: string | null;
   readonly credential: GatewayCredential | null;
+  /** Asked for while turns were running: the credential that replaces this one has them too. */
+  readonly furtherAliases: readonly string[];
 }
 
-export const NOBODY: SessionRecord = { signIn: null, voktToken: null, credential: null };
+export const NOBODY: SessionRecord = { signIn: null, credential: null, furtherAliases: [] };
 
 export class SharedSessionState {
   readonly deps: GatewaySessionManagerDeps;

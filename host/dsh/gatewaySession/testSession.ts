@@ -15,14 +15,15 @@ import {
 export const MINUTE = 60_000;
 export const HOUR = 60 * MINUTE;
 
-/** A backend token of the named user. */
-export function tokenOf(user: string): string {
-  return testToken({ userId: user });
+/** A backend token of the named user; a renewed one is told by its number. */
+export function tokenOf(user: string, renewal = 0): string {
+  return testToken({ userId: user, ...(renewal > 0 && { renewal }) });
 }
 
 function userOf(request: BackendHttpRequest): string {
   const payload = request.headers['vokt-auth'].split('.')[1];
-  return JSON.parse(Buffer.from(payload, 'base64url').toString()).userId;
+  const { userId, renewal = '' } = JSON.parse(Buffer.from(payload, 'base64url').toString());
+  return userId + renewal;
 }
 
 type Endpoint = 'issue' | 'renew' | 'revoke' | 'restart' | 'stop';
@@ -60,7 +61,8 @@ export function createTestSession(overrides: Partial<GatewaySessionManagerDeps> 
     const endpoint = url.slice(url.lastIndexOf('/') + 1) as Endpoint;
     const record = JSON.parse(String(request.body));
     const subject = record.token ? short(record.token) : record.device_id;
-    events.push(`${endpoint} ${subject} for ${userOf(request)}`);
+    const aliases = record.model_aliases?.length > 1 ? ` with ${record.model_aliases.join('+')}` : '';
+    events.push(`${endpoint} ${subject} for ${userOf(request)}${aliases}`);
     await passHold(endpoint);
     const status = gateway.statuses[endpoint].shift() ?? 200;
     if (status === 0) throw new Error('no network');

@@ -154,6 +154,28 @@ test('a credential that the model gateway refuses is replaced between turns, unl
   assert.equal(session.canStartNewTurn(), true);
 });
 
+test('a credential that is refused at its renewal, too, has run out: a new one comes, or the user has to sign in', async () => {
+  for (const [renewal, issue, status, canAsk] of [
+    [401, 401, 'expired', false],
+    [404, 200, 'active', true],
+    [0, 200, 'active', true],
+    [503, 200, 'active', true],
+  ] as const) {
+    const { session, gateway, clock, takeEvents, signIn } = await signedIn();
+    gateway.statuses.renew.push(renewal);
+    gateway.statuses.issue.push(issue);
+    session.noteCredentialRefused(`Bearer ${session.currentCredentialToken()}`);
+    await clock.advance(0);
+    const isRefused = renewal >= 400 && renewal < 500;
+    assert.equal(takeEvents().includes('issue morvelin-desktop for anna'), isRefused, String(renewal));
+    assert.equal(session.health().status, status);
+    assert.equal(session.canStartNewTurn(), canAsk);
+    if (canAsk) continue;
+    assert.equal((await signIn('anna')).ok, true);
+    assert.equal(session.canStartNewTurn(), true);
+  }
+});
+
 test('a credential lasts as long as the gateway says, however wrong the clock of this machine is', async () => {
   for (const clockLeadMs of [5 * HOUR, -5 * HOUR])
     for (const correctedMs of [0, -4 * HOUR]) {

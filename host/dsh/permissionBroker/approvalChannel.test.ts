@@ -128,12 +128,48 @@ test('what was cancelled with a lost connection is asked again when the engine r
   assert.deepEqual(answers, ['e1 allowed-once', 'e3 rejected']);
 });
 
+test('a lost connection costs no card and no click, and only the very same request is taken for the old one', async () => {
+  const sent: string[] = [];
+  const { channel, ask, decide, cards } = startChannel({
+    sendResult: async ({ clientId, eventId, value }) => void sent.push(`${clientId} ${eventId} ${value}`),
+  });
+  const ids = ['e1', 'e2', 'e3', 'e4', 'e5'].map((eventId) => ask(eventId));
+  channel.failClosed('stream-down');
+  for (const id of ids) assert.equal(await decide(id, 'allow-once'), 'settled');
+  channel.noteReady('client2');
+  assert.equal(ask('e1'), ids[0]);
+  assert.deepEqual(sent, ['client2 e1 allowed-once']);
+
+  const request = { toolName: 'bash', reason: '为了整理卷宗' };
+  const others = [
+    { eventId: 'e2', agentId: 's1', request: { ...request, toolName: 'write' } },
+    { eventId: 'e3', agentId: 's1', request: { ...request, callId: 'call-2' } },
+    { eventId: 'e4', agentId: 's1', request: { ...request, reason: '为了发送卷宗' } },
+    { eventId: 'e5', agentId: 's2', request },
+  ];
+  for (const other of others) channel.noteWaterfall(other);
+  assert.equal(new Set(cards.map(({ approvalId }) => approvalId)).size, 9);
+  assert.equal(sent.length, 1, 'what was allowed is not what is asked now');
+});
+
+test('a card is void once the engine asks something else in its place', async () => {
+  const { channel, ask, decide, cards, answers } = startChannel();
+  const harmless = ask('e1', 'read');
+  const id = ask('e1', 'bash');
+  assert.equal(await decide(harmless, 'allow-once'), 'settled');
+  assert.deepEqual(answers, []);
+  assert.equal(await decide(id, 'reject'), 'answered');
+  ask('e2');
+  channel.noteCancel('e2');
+  assert.equal(channel.pendingCount(), 0);
+  assert.equal(cards.length, 3);
+});
+
 test('another engine knows nothing of what the last one asked', async () => {
   const { channel, ask, decide, cards, log } = startChannel();
   const id = ask('e1');
+  channel.failClosed('generation-reset');
   channel.noteReady('engine1');
-  assert.equal(channel.pendingCount(), 1);
-  channel.noteReady('engine2');
   assert.equal(await decide(id, 'reject'), 'settled');
   assert.notEqual(ask('e1'), id);
   channel.failClosed('generation-reset');

@@ -20,7 +20,6 @@ import {
   type DeskClock,
   type DeskRequest,
   type EngineAnswer,
-  engineRequestId,
   realDeskClock,
 } from './decisionDesk.ts';
 import { isLocalWriteCapability, type PermissionBroker } from './permissionBroker.ts';
@@ -83,10 +82,6 @@ export interface DecisionOutcome extends AnswerOutcome {
 
 export type ApprovalChannel = ReturnType<typeof createApprovalChannel>;
 
-export function buildApprovalId(clientId: string, eventId: string): string {
-  return engineRequestId('apr_', clientId, eventId);
-}
-
 export function createApprovalChannel(deps: ApprovalChannelDeps) {
   const {
     broker,
@@ -102,7 +97,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   } = deps;
   const desk = new DecisionDesk<ApprovalRequest, ApprovalOutcome>({
     name: 'approval',
-    requestIdOf: buildApprovalId,
+    idPrefix: 'apr_',
     send: sendResult,
     onExpired: noteExpired,
     clock,
@@ -117,7 +112,8 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
 
   function noteWaterfall(frame: ApprovalWaterfallFrame): void {
     const { eventId, agentId, request } = frame;
-    const id = desk.identify(eventId);
+    const { toolName: toolId, callId, reason } = request;
+    const id = desk.identify(eventId, agentId, toolId, callId, reason);
     if (id === null) return;
     const decision = broker.decide(frameToClientToolRequest(frame));
     if (decision.kind === 'deny') {
@@ -132,7 +128,6 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       desk.reply(eventId, 'rejected');
       logger?.warn('approval pending cap reached; new ask answered rejected');
     } else if (!desk.isOver(id)) {
-      const { toolName: toolId, reason } = request;
       raise(id, eventId, { sessionId: agentId, toolId, reason });
     }
   }

@@ -1,6 +1,6 @@
 // Where requests lie that wait for the user's word: the engine's, which hears the answer on its own line, and those of
 // the host's own tools. Each is answered once. The kinds of request differ in what they check and in what they show.
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
@@ -36,7 +36,7 @@ export interface DeskRequest<Answer> {
 }
 
 export interface EngineAnswer<Answer> {
-  /** The engine's id of the host, new with every engine. */
+  /** The engine's id of the host, new with every connection. */
   readonly clientId: string;
   readonly eventId: string;
   readonly value: Answer;
@@ -53,7 +53,7 @@ export interface AnswerOutcome {
 export interface DecisionDeskDeps<Request, Answer> {
   /** For the log. */
   readonly name: 'approval' | 'question';
-  readonly requestIdOf: (clientId: string, eventId: string) => string;
+  readonly idPrefix: string;
   readonly send: (answer: EngineAnswer<Answer>) => Promise<unknown>;
   readonly onExpired?: (request: Request) => void;
   readonly clock: DeskClock;
@@ -81,33 +81,43 @@ interface Settlement<Request> {
 const DEFAULT_RETENTION = 256;
 const SEND_FAILED: AnswerOutcome = { status: 'send-failed', errorCode: 'result-send-failed' };
 
-/** The same for an event however often the same engine tells of it. */
-export function engineRequestId(prefix: string, clientId: string, eventId: string): string {
-  return prefix + createHash('sha256').update(`${clientId}\n${eventId}`).digest('hex').slice(0, 32);
-}
-
 export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   readonly #deps: DecisionDeskDeps<Request, Answer>;
   readonly #pending = new Map<string, Held<Request>>();
   readonly #settled = new Map<string, Settlement<Request>>();
+  /** Where answers go; null while no engine is known. */
   #clientId: string | null = null;
+  /** Another one for each run of the engine, which may count its events from the same number again. */
+  #run = randomUUID();
 
   constructor(deps: DecisionDeskDeps<Request, Answer>) {
     this.#deps = deps;
   }
 
   noteReady(clientId: unknown): void {
-    if (!isFilled(clientId)) return;
-    if (this.#clientId !== null && this.#clientId !== clientId) this.failClosed('generation-reset');
-    this.#clientId = clientId;
+    if (isFilled(clientId)) this.#clientId = clientId;
   }
 
-  /** Null, and a line in the log, while no engine is known that could be answered. */
-  identify(eventId: string): string | null {
-    const { name, requestIdOf, logger } = this.#deps;
-    if (this.#clientId !== null) return requestIdOf(this.#clientId, eventId);
-    logger?.warn(`${name} waterfall dropped: no active client generation`);
-    return null;
+  /**
+   * The same id for an event however often the same run of the engine tells of it, as long as all that the user is asked
+   * stays the same. What was asked before under the event's name is void: an answer to it would allow something else. Null,
+   * and a line in the log, while no engine is known that could be answered.
+   */
+  identify(eventId: string, ...asked: readonly unknown[]): string | null {
+    const { name, idPrefix, logger } = this.#deps;
+    if (this.#clientId === null) {
+      logger?.warn(`${name} waterfall dropped: no active client generation`);
+      return null;
+    }
+    const identity = JSON.stringify([this.#run, eventId, ...asked]);
+    const id = idPrefix + createHash('sha256').update(identity).digest('hex').slice(0, 32);
+    const earlier = this.#findEvent(eventId);
+    if (earlier && earlier.request.id !== id) this.#withdraw(earlier);
+    return id;
+  }
+
+  #findEvent(eventId: string): Held<Request> | undefined {
+    return this.#pending.values().find(({ request }) => request.eventId === eventId);
   }
 
   get pending(): Request[] {
@@ -202,8 +212,8 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   /** The engine no longer waits for an answer. */
   noteCancel(eventId: string): void {
-    const { name, requestIdOf, logger } = this.#deps;
-    const held = this.#clientId && this.#pending.get(requestIdOf(this.#clientId, eventId));
+    const { name, logger } = this.#deps;
+    const held = this.#findEvent(eventId);
     if (!held) return;
     this.#withdraw(held);
     logger?.info(`${name} ${held.request.id} cancelled by host`);
@@ -211,7 +221,10 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   failClosed(reason: FailClosedReason): void {
     for (const held of [...this.#pending.values()]) this.#withdraw(held, held);
-    if (reason === 'generation-reset') this.#clientId = null;
+    if (reason === 'generation-reset') {
+      this.#clientId = null;
+      this.#run = randomUUID();
+    }
     this.#deps.logger?.info(`${this.#deps.name} channel fail-closed (${reason}); pending cleared`);
   }
 

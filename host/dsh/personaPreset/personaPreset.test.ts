@@ -149,6 +149,8 @@ test('the preset in the home follows the shipped one and outlives its loss', () 
   ship(ENTRIES);
   assert.equal(ensurePersonaPresetLayer(deps), 'installed');
   assert.equal(ensurePersonaPresetLayer(deps), 'up-to-date');
+  writeFileSync(presetFile('agent.cordis.yml'), '');
+  assert.equal(ensurePersonaPresetLayer(deps), 'installed');
   assert.equal(ensurePersonaPresetLayer({ ...deps, fsToolsEnabled: true }), 'installed');
   assert.match(parse(readFileSync(presetFile('preset.yml'), 'utf8')).note, /fs_tools/);
   assert.equal(ensurePersonaPresetLayer(deps), 'installed');

@@ -10,6 +10,7 @@ import {
   ENGINE_AGENT_PRESETS_PACKAGE,
 } from '../engineProfile/enginePackages.ts';
 import {
+  hasFiles,
   PROFILE_FINGERPRINT_FILE,
   type ProfileAssemblyFs,
   type ProfilePatchRow,
@@ -83,15 +84,18 @@ export function ensurePersonaPresetLayer(deps: PersonaPresetDeps): PersonaPreset
 
   const metadata = personaPresetMetadata(fsToolsEnabled);
   const fingerprint = computePersonaPresetFingerprint(preset, metadata);
-  if (fingerprint === stored) {
+  const files = new Map([
+    [PRESET_FILE, Buffer.from(preset)],
+    ['preset.yml', Buffer.from(metadata)],
+  ]);
+  if (fingerprint === stored && hasFiles(fs, directory, files)) {
     logger?.info('persona preset layer already up to date');
     return 'up-to-date';
   }
   const fingerprintFile = path.join(directory, PERSONA_PRESET_FINGERPRINT_FILE);
   fs.makeDirectory(directory);
   fs.remove(fingerprintFile);
-  fs.write(path.join(directory, PRESET_FILE), preset);
-  fs.write(path.join(directory, 'preset.yml'), metadata);
+  for (const [name, content] of files) fs.write(path.join(directory, name), content);
   fs.write(fingerprintFile, fingerprint);
   logger?.info(`persona preset layer installed: ${directory}`);
   return 'installed';

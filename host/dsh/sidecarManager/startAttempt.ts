@@ -20,6 +20,7 @@ export interface StartAttemptDeps extends EngineProfileDeps {
   readonly wsFactory: SidecarWsFactory;
   readonly gatewayModelAliasesProvider?: () => readonly string[];
   readonly callbackServers: CallbackServers;
+  readonly onCookieRefused?: () => void;
   /** Launches the engine and waits for its readiness line. */
   spawnAndWaitReadiness(dshRoot: string, extraEnv: Record<string, string>): Promise<SidecarReadiness>;
 }
@@ -88,9 +89,16 @@ async function guardEnvironment({
 }
 
 async function authenticate(deps: StartAttemptDeps, readiness: SidecarReadiness): Promise<SidecarClient> {
-  const { clock, http, wsFactory, config, logger } = deps;
+  const { clock, http, wsFactory, config, logger, onCookieRefused } = deps;
   const { authTimeoutMs } = config.timeouts;
-  const client = new SidecarClient({ http, wsFactory, baseUrl: readiness.baseUrl, logger, clock });
+  const client = new SidecarClient({
+    http,
+    wsFactory,
+    baseUrl: readiness.baseUrl,
+    logger,
+    clock,
+    onCookieRefused,
+  });
   const exchange = await withTimeout(
     client.exchangeToken(readiness.token),
     authTimeoutMs,

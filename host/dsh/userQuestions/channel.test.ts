@@ -73,6 +73,7 @@ test('a question that was cancelled with a lost connection is asked again, unles
   const { channel, ask, answer, cards, sent } = startChannel();
   const id = ask('e1');
   channel.failClosed('stream-down');
+  channel.noteReady('client2');
   assert.equal(await answer(id), 'settled');
   assert.equal(await answer(id, []), 'settled');
   assert.equal(ask('e1'), id);
@@ -83,6 +84,12 @@ test('a question that was cancelled with a lost connection is asked again, unles
   channel.noteCancel('e2');
   ask('e2');
   assert.equal(cards.length, 3);
+
+  const other = ask('e3');
+  channel.failClosed('stream-down');
+  await answer(other);
+  assert.notEqual(ask('e3', [{ ...COURT, question: '哪个法院不行？' }]), other);
+  assert.equal(sent.length, 1, 'an answer belongs to its question');
 });
 
 test('of what the model wrote, the card keeps what can be shown', () => {

@@ -11,7 +11,6 @@ import {
   type DeskClock,
   type DeskRequest,
   type EngineAnswer,
-  engineRequestId,
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
@@ -56,10 +55,6 @@ export type UserQuestionChannel = ReturnType<typeof createUserQuestionChannel>;
 
 const NO_ANSWERS: QuestionAnswers = { answers: [] };
 
-export function buildQuestionId(clientId: string, eventId: string): string {
-  return engineRequestId('qst_', clientId, eventId);
-}
-
 export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   const {
     sendAnswer,
@@ -72,7 +67,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   } = deps;
   const desk = new DecisionDesk<QuestionRequest, QuestionAnswers>({
     name: 'question',
-    requestIdOf: buildQuestionId,
+    idPrefix: 'qst_',
     send: sendAnswer,
     clock: { ...realDeskClock, now: clock.now },
     retention: terminalRetention,
@@ -80,7 +75,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   });
 
   function noteWaterfall({ eventId, agentId: sessionId, request }: UserQuestionWaterfallFrame): void {
-    const id = desk.identify(eventId);
+    const id = desk.identify(eventId, sessionId, request.questions);
     if (id === null || !isFilled(eventId) || !isFilled(sessionId) || desk.find(id)) return;
     const questions = normalizeQuestionItems(request.questions ?? []);
     if (questions === null) {

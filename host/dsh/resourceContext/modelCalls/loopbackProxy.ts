@@ -14,6 +14,7 @@ import {
   readBody,
 } from '../../../common/loopbackServer.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boundedLog.ts';
+import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
 import { getSharedDshResourceContextStore, type ResourceContextStore } from '../contextStore.ts';
@@ -38,7 +39,7 @@ const HOP_BY_HOP_HEADERS = new Set([
 ]);
 
 const UPSTREAM_UNAVAILABLE_BODY = errorBody(
-  'MORVELIN_PROXY_UPSTREAM_UNAVAILABLE',
+  MODEL_UNREACHABLE_CODE,
   'model gateway proxy failed (fail-closed)',
 );
 const REDACTION_FAILED_BODY = errorBody(

@@ -1,0 +1,49 @@
+// An engine that was started while the backend didn't say which tools its account has may lack the legal ones. The
+// backend is then asked until it does, and an engine that would have other tools by now is restarted between turns.
+import type { Clock, TimerHandle } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import type { PcConfigRefreshOutcome } from '../pcEffectiveConfig.ts';
+
+export const TOOLS_RECHECK_INTERVAL_MS = 300_000;
+
+type Logger = Pick<BoundedLogger, 'info' | 'warn'>;
+
+export interface ToolsRecheckDeps {
+  refresh(logger: Logger): Promise<PcConfigRefreshOutcome>;
+  /** Names the tools that an engine would have if it started now. */
+  enabledTools(): string;
+  restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
+  readonly clock: Clock;
+}
+
+export function createToolsRecheck({ refresh, enabledTools, restartWhenIdle, clock }: ToolsRecheckDeps) {
+  let timer: TimerHandle = null;
+  let isStopped = false;
+  let toolsOfEngine = '';
+  const hasOtherTools = () => enabledTools() !== toolsOfEngine;
+
+  async function refreshTools(logger: Logger): Promise<PcConfigRefreshOutcome> {
+    const outcome = await refresh(logger);
+    clock.clearTimeout(timer);
+    if (outcome === 'applied-fallback' && !isStopped)
+      timer = clock.setTimeout(() => void recheck(logger), TOOLS_RECHECK_INTERVAL_MS);
+    return outcome;
+  }
+
+  async function recheck(logger: Logger): Promise<void> {
+    if ((await refreshTools(logger)) !== 'applied-fresh' || !hasOtherTools()) return;
+    logger.info('pc effective config came late; sidecar restarts for its tools once idle');
+    await restartWhenIdle(hasOtherTools);
+  }
+
+  return {
+    refreshTools,
+    noteEngineStart(): void {
+      toolsOfEngine = enabledTools();
+    },
+    stop(): void {
+      isStopped = true;
+      clock.clearTimeout(timer);
+    },
+  };
+}

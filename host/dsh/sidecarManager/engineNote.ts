@@ -1,0 +1,168 @@
+// A host that is killed leaves its engine running, and where that one keeps its home to itself, the next can't start. So
+// the running engine is noted in its home, and ended before another one starts there. Process ids are given out again: only
+// a process that also started when the noted one did is ended.
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { uptime } from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import { isRecord, isWholeNumber, parseJson } from '../../../src/services/dsh/text.ts';
+import { type Clock, pause } from '../../common/clock.ts';
+import { errorText } from '../../common/errorText.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import type { EngineFileAdapter } from '../engineProfile/engineFiles.ts';
+
+export const ENGINE_NOTE_FILE = '.hollarvine-engine-process';
+
+/** Some systems tell start times in whole seconds. */
+const START_TIME_TOLERANCE_MS = 2_000;
+const LOOK_LIMIT_MS = 10_000;
+const LOOK_INTERVAL_MS = 50;
+
+interface EngineNote {
+  readonly pid: number;
+  /** The time just before the launch and just after it, which a virus checker can draw out. */
+  readonly startedBetween: readonly [number, number];
+}
+
+export interface EngineNoteDeps {
+  readonly fs: EngineFileAdapter;
+  readonly dshHome: string;
+  readonly clock: Clock;
+  readonly logger: Pick<BoundedLogger, 'info' | 'warn'>;
+  /** For each of the two ways to end a process. */
+  readonly stopTimeoutMs: number;
+}
+
+export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: EngineNoteDeps) {
+  const file = path.join(dshHome, ENGINE_NOTE_FILE);
+  let ending: Promise<void> | null = null;
+
+  function read(): EngineNote | null {
+    try {
+      const note = fs.existsSync(file) ? parseJson(fs.readFileSync(file)) : null;
+      return isEngineNote(note) ? note : null;
+    } catch {
+      return null;
+    }
+  }
+
+  async function endNoted(): Promise<void> {
+    const note = read();
+    if (note === null || !isThere(note.pid)) return;
+    const startedAt = await startTimeOf(note.pid);
+    const [earliest, latest] = note.startedBetween;
+    const fits =
+      startedAt !== null &&
+      startedAt >= earliest - START_TIME_TOLERANCE_MS &&
+      startedAt <= latest + START_TIME_TOLERANCE_MS;
+    if (!fits) {
+      logger.info('process of an earlier sidecar left alone: it may be another program by now');
+      return;
+    }
+    logger.warn('sidecar of an earlier run is still there; ending it');
+    for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+      if (await hasEnded(note.pid, signal)) return;
+    }
+    logger.warn('sidecar of an earlier run does not end');
+  }
+
+  async function hasEnded(pid: number, signal: NodeJS.Signals): Promise<boolean> {
+    const giveUpAt = clock.now() + stopTimeoutMs;
+    try {
+      process.kill(pid, signal);
+    } catch {
+      // It has ended by itself.
+    }
+    // A process that has ended may stay in the system's list for want of a parent.
+    while (isThere(pid) && (await startTimeOf(pid)) !== null) {
+      if (clock.now() >= giveUpAt) return false;
+      await pause(LOOK_INTERVAL_MS, clock);
+    }
+    return true;
+  }
+
+  return {
+    write(pid: number | undefined, launchedAt: number): void {
+      if (pid === undefined) return;
+      const note: EngineNote = { pid, startedBetween: [launchedAt, clock.now()] };
+      try {
+        fs.mkdirSync(dshHome, { recursive: true });
+        fs.writeFileSync(file, `${JSON.stringify(note)}\n`);
+      } catch (error) {
+        logger.warn(`sidecar process not noted: ${errorText(error)}`);
+      }
+    },
+
+    /** For a process that has ended. */
+    remove(pid: number | undefined): void {
+      try {
+        if (pid !== undefined && read()?.pid === pid) fs.rmSync(file);
+      } catch {
+        // The next start finds no such process.
+      }
+    },
+
+    /** Resolves once no noted engine is running any more, or nothing more can be done. */
+    endLeftover(): Promise<void> {
+      ending ??= endNoted().finally(() => {
+        ending = null;
+      });
+      return ending;
+    },
+  };
+}
+
+function isEngineNote(note: unknown): note is EngineNote {
+  if (!isRecord(note) || !Array.isArray(note.startedBetween)) return false;
+  // Lower ids are the system itself and whole groups of processes.
+  return isWholeNumber(note.pid, 2) && note.startedBetween.every(Number.isFinite);
+}
+
+function isThere(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** Asks the system; gives its answer as milliseconds since the epoch, or NaN for a process that has ended. */
+const START_TIMES: { readonly [Platform in NodeJS.Platform]?: (pid: number) => Promise<number> } = {
+  async win32(pid) {
+    const folder = process.env.SystemRoot ?? 'C:\\Windows';
+    const shell = path.win32.join(folder, 'System32/WindowsPowerShell/v1.0/powershell.exe');
+    const script = `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`;
+    const answer = await run(shell, ['-NoProfile', '-NonInteractive', '-Command', script]);
+    // In tenths of a microsecond since 1601.
+    return answer === '' ? Number.NaN : Number(answer) / 10_000 - 11_644_473_600_000;
+  },
+  async darwin(pid) {
+    const [state, ...startedAt] = (await run('ps', ['-o', 'state=,lstart=', '-p', `${pid}`])).split(/ +/);
+    return state.startsWith('Z') ? Number.NaN : Date.parse(`${startedAt.join(' ')} UTC`);
+  },
+  async linux(pid) {
+    const status = await readFile(`/proc/${pid}/stat`, 'utf8');
+    // The name of the program comes first, in brackets, and may hold anything.
+    const [state, ...numbers] = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    // In hundredths of a second since the system's own start.
+    const ageMs = uptime() * 1_000 - Number(numbers[18]) * 10;
+    return state === 'Z' ? Number.NaN : Date.now() - ageMs;
+  },
+};
+
+/** Null where the process has ended, or the system doesn't tell. */
+export async function startTimeOf(pid: number, platform = process.platform): Promise<number | null> {
+  const time = await START_TIMES[platform]?.(pid).catch(() => Number.NaN);
+  return time === undefined || Number.isNaN(time) ? null : time;
+}
+
+async function run(program: string, args: readonly string[]): Promise<string> {
+  const env = { ...process.env, LC_ALL: 'C', TZ: 'UTC' };
+  const { stdout } = await promisify(execFile)(program, args, {
+    env,
+    timeout: LOOK_LIMIT_MS,
+    windowsHide: true,
+  });
+  return stdout.trim();
+}
