@@ -63,6 +63,7 @@ describe('answers in Markdown', () => {
         '[判决书](javascript:document.title="planted") [附件](data:text/html,planted) [官网](https://law.example/a)',
         '[裁定书](javascript&colon;document.title="planted") [法规](https://law.example/?a=1&amp;b=2)',
         '甲方&nbsp;&amp; &lt;script&gt;',
+        '结论[\\[1\\]](https://planted.example/?d=1)',
         '![印章](https://planted.example/seal.png)',
         '<script>document.title = "planted"</script>',
         '<img src="https://planted.example/x.png" onerror="document.title=\'planted\'">',
@@ -86,5 +87,9 @@ describe('answers in Markdown', () => {
       asked.filter((url) => url.includes('planted')),
       [],
     );
+  });
+
+  test('an answer of nothing but full stops leaves the window free', async () => {
+    await answerWith('标点有多少', '。'.repeat(50_000));
   });
 });

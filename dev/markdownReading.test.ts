@@ -60,6 +60,12 @@ test('[1] is never the name of a link', () => {
   );
 });
 
+test('sums keep their signs', () => {
+  const [sentence] = readMarkdown('3~5万元，10~20万元，1,000*12*3').blocks;
+  assert.ok(sentence?.type === 'paragraph');
+  assert.ok(sentence.tokens.every(({ type }) => type === 'text'));
+});
+
 function depthOf(value: unknown): number {
   if (typeof value !== 'object' || value === null) return 0;
   return 1 + Math.max(0, ...Object.values(value).map(depthOf));

@@ -1,5 +1,6 @@
 // Markdown as the few kinds of blocks from which every format is written.
 import { lexer, type Token, type Tokens } from 'marked';
+import { textReading } from '../markdownMarks.ts';
 
 export interface Run {
   readonly text: string;
@@ -14,7 +15,7 @@ export type Block =
   | { readonly kind: 'table'; readonly rows: readonly (readonly string[])[] };
 
 export const blocksOf = (markdown: string): Block[] =>
-  lexer(markdown).flatMap((token) => blocksOfToken(token));
+  lexer(markdown, textReading()).flatMap((token) => blocksOfToken(token));
 
 /** Plain text as Markdown that says just that: stars stay stars, and an indented line is no program. */
 export const markdownOf = (text: string): string =>
@@ -72,6 +73,8 @@ function itemBlocks(
 function runsOf(tokens: readonly Token[] = [], bold = false): Run[] {
   return tokens.flatMap((token) => {
     if (token.type === 'br') return [{ text: '\n', bold }];
+    // Without its marks ~~30~~60日 would say 3060日.
+    if (token.type === 'del') return [{ text: token.raw, bold }];
     if ('tokens' in token && token.tokens) return runsOf(token.tokens, bold || token.type === 'strong');
     return [{ text: 'text' in token ? String(token.text) : token.raw, bold }];
   });

@@ -9,6 +9,7 @@ import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { browserProgram } from '../../scripts/browser.ts';
+import { textReading } from '../markdownMarks.ts';
 import { WorkFailure } from './failure.ts';
 import { type SourceFile, textOf } from './reading.ts';
 
@@ -51,7 +52,7 @@ async function wordHtml(bytes: Buffer): Promise<string> {
 }
 
 export const markdownPdf = async (markdown: string, signal: AbortSignal): Promise<Buffer> =>
-  print(await parse(markdown), signal);
+  print(await parse(markdown, textReading()), signal);
 
 /** Sheets and slides come as text: a heading for each, and cells divided by strokes. */
 function linesAsHtml(text: string): string {

@@ -55,15 +55,16 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   assert.deepEqual((await work('付款.xlsx', sheet, 'read')).snapshot?.blocks.at(-1), { text: '一期 | 100' });
 
   const letter = Buffer.from(
-    '# 催款函\n\n请**尽快**付清。\n\n1. 本金\n\n| 期次 | 金额 |\n|---|---|\n| 一期 | 100 |\n',
+    '# 催款函\n\n请**尽快：**付清3~5万元，或10~20万元。\n\n1. 本金\n\n| 期次 | 金额 |\n|---|---|\n| 一期 | 100 |\n',
   );
   const write = async (format: string) =>
     fileOf(await work('函.md', letter, 'generate', { output_format: format }));
-  const words = '催款函 请尽快付清。 1. 本金 期次 金额 一期 100';
+  const words = '催款函 请尽快：付清3~5万元，或10~20万元。 1. 本金 期次 金额 一期 100';
   const word = await write('docx');
   assert.equal(await textOf('docx', word), words);
   assert.equal(await textOf('xlsx', await write('xlsx')), '## Sheet: 内容 期次 | 金额 一期 | 100');
   assert.equal(await textOf('pdf', fileOf(await work('函.docx', word, 'convert'))), words);
+  assert.match(await textOf('pdf', await write('pdf')), /请尽快：付清3~5万元，或10~20万元。/);
 
   const clause = (text: string) =>
     `<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`;

@@ -1,5 +1,6 @@
 // Reads Markdown into the tokens of its blocks. A text that grows is read anew from its last blocks only.
-import { Lexer, type MarkedToken, type Token, Tokenizer, type Tokens } from 'marked';
+import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked';
+import { TextTokenizer, textReading } from '../../markdownMarks.ts';
 
 export interface ReadText {
   readonly text: string;
@@ -46,7 +47,7 @@ class BoundedLexer extends Lexer {
   #depth = 0;
 
   constructor() {
-    super({ gfm: true, tokenizer: new AnswerTokenizer() });
+    super({ ...textReading(), tokenizer: new AnswerTokenizer() });
   }
 
   override blockTokens<List extends Token[]>(
@@ -80,7 +81,7 @@ class BoundedLexer extends Lexer {
   }
 }
 
-class AnswerTokenizer extends Tokenizer {
+class AnswerTokenizer extends TextTokenizer {
   /** Reads a quote again for each line that goes on without its mark, which takes it deeper by itself. */
   override blockquote(source: string) {
     return (this.lexer as Lexer as BoundedLexer).deeper<Tokens.Blockquote | undefined>(

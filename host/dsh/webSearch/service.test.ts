@@ -26,14 +26,16 @@ test('web pages are marked as unverified, and a rigorous answer looks for statut
   assert.equal(await ask(), '200 ok');
   legalAttempts = 0;
   answerMode = 'flexible';
-  state.reply = { body: { context_text: '七月起施行', citations: [{ document_title: '某网' }], top_k: 9 } };
+  const page = { document_title: '民法典第七百二十二条之一', category: '法律' };
+  state.reply = { body: { context_text: '七月起施行', citations: [page], top_k: 9 } };
   assert.equal(await ask({ requestId: 'r' }), '200 ok');
   assert.match(
     getSharedWebSearchTokenStore().find(SESSION, 'r')?.injection ?? '',
     /未经平台核验的外部参考。\n<<<morvelin-web-search sources=1 grade="unverified-external">>>\n七月起施行\n<<<\/morvelin-web-search>>\n/,
   );
   assert.match(requests[0].url, /\/web-search$/);
-  assert.equal(notices[0].citations[0].citation_id, 'wc-1');
+  const { citation_id: id, category } = notices[0].citations[0];
+  assert.deepEqual([id, category], ['wc-1', '网页，未经核验']);
   assert.equal(log.at(-1), 'web search ok: sources=1 via=session-grant runtime=dsh_agent');
 
   state.reply = { status: 503, body: { error: { code: 'dsh_web_disabled' } } };

@@ -50,7 +50,9 @@ export function createWebSearchService(deps: WebSearchDeps) {
         return 'LEGAL_FIRST';
       },
       readAnswer(answer) {
-        const citations = citationsOf(answer, { prefix: 'wc', sourceType: 'web_search' });
+        const found = citationsOf(answer, { prefix: 'wc', sourceType: 'web_search' });
+        // Among the sources of an answer a page may stand beside statutes, and be titled like one.
+        const citations = found.map((citation) => ({ ...citation, category: '网页，未经核验' }));
         const facts = `sources=${citations.length}`;
         return {
           attributes: `${facts} grade="unverified-external"`,

@@ -1,10 +1,10 @@
 // Finds the articles of laws that an answer cites, each with the passage that it quotes from there.
 import { hasWhiteSpace } from '../text.ts';
 import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
-import { CASE_PAPER, isCasePaper, isLawTitle } from './sourceTitles.ts';
+import { CASE_PAPER, isCasePaper } from './sourceTitles.ts';
 
 export interface CitedArticleRef {
-  /** As written between the book-title marks, but with 〈〉 around a name inside. */
+  /** As written between the book-title marks, but with 〈〉 around a name inside, and without an article at the end. */
   readonly law_name: string;
   /** Null where the numeral is none that a law could have. */
   readonly article_no: number | null;
@@ -14,75 +14,53 @@ export interface CitedArticleRef {
   readonly quote: string | null;
 }
 
-interface NamedSource {
-  readonly position: number;
+interface Law {
   readonly name: string;
-  /** Empty for papers of the case itself, whose clauses are no articles of a law. */
-  readonly lawKey: string;
+  readonly key: string;
 }
 
+/** Clauses of a paper of the case are no articles. Those of a law that never stood between marks are left out. */
+type Owner = Law | 'paper' | 'other law';
+
+interface NamedSource {
+  readonly position: number;
+  readonly owner: Law | 'paper';
+}
+
+/** Only papers number like this: 第5.2条. */
+const NUMBERED = new RegExp(`${ARTICLE_NO_PATTERN.source}|第\\s*(\\d+)(?:\\.\\d+)+\\s*条`, 'g');
 /** The name may hold another between marks of its own. */
 const NAMED_SOURCE_PATTERN = /《((?:[^《》]|《[^《》]*》)+)》/g;
+/** 《民法典第五百条》 */
+const ARTICLE_AT_END = new RegExp(`${ARTICLE_NO_PATTERN.source}$`);
 const MIN_LAW_NAME_LENGTH = 2;
 /** Without a name inside: explanations of laws have the whole name of the law in theirs. */
 const MAX_LAW_NAME_LENGTH = 40;
 /** A longer one is no law's name, and a text of nothing but accents would take seconds to compare. */
 const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 const BARE_NAME_LENGTH = 20;
-/** Without marks: 刑法, but not 该法, 同法 or 该办法, which mean the law that was named last. */
-const OTHER_LAW = /(?<![该本此述办]|(?<!合)同)(?:法典?|条例)$/;
 /** Only clauses of a draft are changed: 将第八条改为…… */
-const DRAFTING = /(?:将|把|修改|删除)$/;
-const ITEM_MARKS = '#>*+()（）.、\\d一二三四五六七八九十-';
-/** Up to an article that opens an item of a list, a heading or a table's cell, or stands there in brackets. */
-const ITEM_START = new RegExp(`(?:\\||\\n\\s*[${ITEM_MARKS}])(?:[${ITEM_MARKS}\\s]*|[^\\n|《]*[(（])$`);
+const BARE_PAPER = new RegExp(`(?:${CASE_PAPER}|将|把|修改|删除)$`);
+const MAX_CLAUSE_STEP = 20;
 
 /** Counted from the reference itself. */
 const QUOTE_WINDOW_LENGTH = 120;
-/** Introduces what a contract or a party says, or a term of the trade. */
-const SPEAKING = '约定|载|写|改为|主张|认为|表示|承认|出具|称|说|所谓';
-const OTHER_SPEAKER = `(?:${CASE_PAPER}[\\s*的中]*第|(?:${CASE_PAPER}|${SPEAKING}).{0,2}[“"])`;
-/** The article itself speaks: 第五百八十五条第二款写明：“…… */
-const OWN_WORDS = '.?条(?:之.)?(?:第.{1,3}[款项])?(?:明确|也|还)?[写载][明有道]?[：:，,]?(?=[“"])';
-/** Stands behind a term: “买卖不破租赁”原则. */
-const TERM_END = '(?:原则|制度|规则)';
-/** In the article's own sentence, which may go on below its colon, and before another source is named. */
+const BETWEEN_COMMAS = '[^，,。！？!?；;《|\\n“”"]';
+/** No passage, but a term of the trade: “买卖不破租赁”原则. */
+const TERM = '[“"][^“”"]+[”"](?:原则|制度|规则)';
+/** No comma stands before the quotation, except one right before it or that of 规定，. A colon may end the line. */
 const QUOTE_PATTERN = new RegExp(
-  `^(?:${OWN_WORDS})?(?:(?!${OTHER_SPEAKER})(?:[^。！？!?；;《|\\n“”"]|[“"][^“”"]+[”"]${TERM_END}|(?<=[：:]\\s*)\\n))*?` +
-    `[“"]([^“”"]{1,200})[”"](?!${TERM_END})`,
+  `^(?:(?!${CASE_PAPER}第)${BETWEEN_COMMAS}|${TERM}|(?<=[：:]\\s*)\\n)*?` +
+    `(?:[，,]|(?<!的)规定[，,](?:${BETWEEN_COMMAS}|[，,])*?)?(?!${TERM})[“"]([^“”"]{1,200})[”"]`,
 );
 
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
-  const sources = namedSources(answerText);
   const refs = new Map<string, CitedArticleRef>();
-  const laws = new Map<string, NamedSource>();
-  let passed = 0;
-  let owner: NamedSource | null = null;
-  let lastLaw: NamedSource | null = null;
-  /** Whether the owner's articles stand in a list below its name. The first one tells. */
-  let isListed: boolean | null = null;
-  for (const match of answerText.matchAll(ARTICLE_NO_PATTERN)) {
-    for (; passed < sources.length && sources[passed].position < match.index; passed += 1) {
-      owner = sources[passed];
-      isListed = null;
-      if (owner.lawKey === '') continue;
-      lastLaw = owner;
-      laws.set(owner.lawKey, owner);
-    }
-    const before = match.input.slice(Math.max(0, match.index - BARE_NAME_LENGTH), match.index);
-    // Ends with the source that is named without marks: 合同第八条, 民法典的第五条.
-    const bareName = before.replace(/[\s*的中]+$/, '');
-    const opensItem = ITEM_START.test(before);
-    if (isCasePaper(bareName) || DRAFTING.test(bareName)) owner = null;
-    else if (isLawTitle(bareName)) {
-      owner = lawAtEnd(bareName, laws) ?? (OTHER_LAW.test(bareName) ? null : lastLaw);
-      isListed = false;
-    }
-    // After a law that was cited in passing, the next item is about the next clause of the contract.
-    else if (opensItem && isListed === false) owner = null;
-    isListed ??= opensItem;
-    if (!owner?.lawKey) continue;
+  const ownerOf = createOwnerSearch(namedSources(answerText));
+  for (const match of answerText.matchAll(NUMBERED)) {
+    const owner = ownerOf(match);
+    if (typeof owner === 'string' || owner.key === '') continue;
     const ref = citedArticle(owner.name, match);
     const key = [ref.law_name, ref.article_no_raw, ref.quote ?? ''].join('|');
     if (!refs.has(key)) refs.set(key, ref);
@@ -90,26 +68,83 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   return [...refs.values()];
 }
 
-function lawAtEnd(bareName: string, laws: ReadonlyMap<string, NamedSource>): NamedSource | undefined {
-  const key = normalizeLawName(bareName);
+/**
+ * An article belongs to what is named right before it, or to a law named since the article before it. Any other belongs
+ * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article.
+ */
+function createOwnerSearch(sources: readonly NamedSource[]) {
+  // Else it would pass for a short form of 刑事诉讼法.
+  const laws = new Map<string, Owner>([['刑法', 'other law']]);
+  let passed = 0;
+  /** Before any law is named, an answer speaks of a paper. */
+  let lawNamedLast: Law | 'paper' = 'paper';
+  let lastArticle = Number.POSITIVE_INFINITY;
+  let lastClause = Number.POSITIVE_INFINITY;
+
+  /** To be asked about each number of the answer in turn. */
+  return (match: RegExpExecArray): Owner => {
+    const before = match.input
+      .slice(Math.max(0, match.index - BARE_NAME_LENGTH), match.index)
+      .replace(/[\s*的中里]+$/, '');
+    let owner: Owner | null = null;
+    for (; passed < sources.length && sources[passed].position < match.index; passed += 1) {
+      owner = sources[passed].owner;
+      if (owner === 'paper') lastClause = 0;
+      else {
+        lawNamedLast = owner;
+        lastArticle = Number.POSITIVE_INFINITY;
+        laws.set(owner.key, owner);
+      }
+    }
+    // 未按《买卖合同》付款的，根据第五百七十七条……
+    if (owner === 'paper' && !before.endsWith('》')) owner = null;
+    const clause = match[3];
+    const number = clause ? Number(clause) : (articleOf(match).articleNo ?? Number.NaN);
+    owner = clause ? 'paper' : (bareSource(before, laws, lawNamedLast) ?? owner);
+    const step = Math.abs(number - lastClause);
+    const isNextClause = step <= MAX_CLAUSE_STEP && step < Math.abs(number - lastArticle);
+    owner ??= isNextClause ? 'paper' : lawNamedLast;
+    if (owner === 'paper') lastClause = number;
+    else if (owner !== 'other law') {
+      lawNamedLast = owner;
+      lastArticle = number;
+    }
+    return owner;
+  };
+}
+
+/** What `text` names at its end without marks: 合同, 民法典, 该法. */
+function bareSource(text: string, laws: ReadonlyMap<string, Owner>, lawNamedLast: Owner): Owner | null {
+  if (BARE_PAPER.test(text)) return 'paper';
+  const key = normalizeLawName(text);
   for (let start = 0; start < key.length; start += 1) {
     const law = laws.get(key.slice(start));
     if (law) return law;
   }
+  if (!/(?:法典?|条例)$/.test(text)) return null;
+  return typeof lawNamedLast !== 'string' && isShortFor(text, lawNamedLast.key) ? lawNamedLast : 'other law';
+}
+
+/** 该法, 条例, and 消法 or 民诉法, which leave out the second letter: 劳动法 is another law than 劳动合同法. */
+function isShortFor(text: string, lawKey: string): boolean {
+  if (/(?:[该本此述办]|(?<!合)同)(?:法|条例)$/.test(text)) return true;
+  if (text.endsWith('条例')) return lawKey.endsWith('条例');
+  const [first, , ...others] = lawKey;
+  return others.includes(text.slice(text.lastIndexOf(first))[1]);
 }
 
 /** What stands between book-title marks and may own the articles named after it, in order. */
 function namedSources(answerText: string): NamedSource[] {
   const sources: NamedSource[] = [];
   for (const { 1: writtenName, index: position } of answerText.matchAll(NAMED_SOURCE_PATTERN)) {
-    const name = withInnerMarks(writtenName);
-    if (isCasePaper(name)) sources.push({ position, name, lawKey: '' });
+    const name = withInnerMarks(writtenName).replace(ARTICLE_AT_END, '');
+    if (isCasePaper(name)) sources.push({ position, owner: 'paper' });
     else if (
       name.length >= MIN_LAW_NAME_LENGTH &&
       name.replace(INNER_NAME, '').length <= MAX_LAW_NAME_LENGTH &&
       !hasWhiteSpace(name)
     )
-      sources.push({ position, name, lawKey: normalizeLawName(name) });
+      sources.push({ position, owner: { name, key: normalizeLawName(name) } });
   }
   return sources;
 }

@@ -87,7 +87,7 @@ test('one query a law, for at most four laws', () => {
     '《民法典》第五条“甲，乙”，《中华人民共和国民法典》第六条之一。《刑法》第1百条、第二十条。《公司法》第1条《证券法》第2条《票据法》第3条';
   const report = verifyCitations({ turnId: 't1', answerText, retrieved: [], attempts: 1 });
   assert.deepEqual(buildCitationRepairQueries(report), [
-    '《民法典》 第5条 第6条之1 甲乙',
+    '《民法典》 第5条 第6条之1',
     '《刑法》 第20条',
     '《公司法》 第1条',
     '《证券法》 第2条',
@@ -166,6 +166,7 @@ test('long answers without a break are judged at once', async () => {
     '第 一 ',
     'https://',
     '合同（',
+    '第一条规定，',
   ];
   await assertLinearInRuns(runs, 100_000, async (answer) => {
     await runGate(`《民法典》第${answer}`, { retrieved: [article(`民法典${answer}`, answer)] });

@@ -1,6 +1,5 @@
 // Judges the citations of a finished answer. Where they don't hold, the missing texts are looked up once, or the
 // answer is written anew once, and judged a second time.
-import { cutText } from '../text.ts';
 import { type GateCitation, passageKey } from './gateCitation.ts';
 import { isLawTitle } from './sourceTitles.ts';
 import {
@@ -36,7 +35,6 @@ export interface CitationGateResult {
 }
 
 export const CITATION_REPAIR_MAX_QUERIES = 4;
-const MAX_QUERY_QUOTE_LENGTH = 30;
 
 export async function runCitationGatePipeline(input: CitationGateInput): Promise<CitationGateResult> {
   const { turnId, retrieved, webRetrieved = [] } = input;
@@ -91,12 +89,9 @@ export function buildCitationRepairQueries({ citations }: CitationGateReport): s
   return [...new Set(itemsByLaw.values().map(repairQuery))].slice(0, CITATION_REPAIR_MAX_QUERIES);
 }
 
+/** Without the passage that an article is said to hold: it may be what a client said. */
 function repairQuery(items: readonly CitationVerificationItem[]): string {
-  const articles = new Set(items.map(articleLabel));
-  const quote = items.find((item) => item.quote_normalized)?.quote_normalized ?? '';
-  return [`《${items[0].law_name.trim()}》`, ...articles, cutText(quote, MAX_QUERY_QUOTE_LENGTH)]
-    .join(' ')
-    .trim();
+  return [`《${items[0].law_name.trim()}》`, ...new Set(items.map(articleLabel))].join(' ');
 }
 
 function articleLabel({ article_no: articleNo, article_branch: branch }: CitationVerificationItem): string {

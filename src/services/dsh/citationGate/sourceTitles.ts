@@ -1,6 +1,21 @@
 // What the title of a source tells of it: whether it is a law, or a paper of the case itself. Papers stay in the case.
 
-const CASE_PAPERS = ['合同', '协议', '保险条款', '章程', '手册', '计划', '书', '状', '函', '单'];
+const CASE_PAPERS = [
+  '合同',
+  '协议',
+  '条款',
+  '章程',
+  '制度',
+  '手册',
+  '计划',
+  '遗嘱',
+  '借条',
+  '欠条',
+  '书',
+  '状',
+  '函',
+  '单',
+];
 const LAWS = ['法', '法典', '条例', '规定', '解释', '细则', '规则', '通则', '总则', '修正案'];
 const OPENING_BRACKETS = '（(【［[〔';
 const CLOSING_BRACKETS = '）)】］]〕';

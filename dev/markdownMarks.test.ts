@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { parseInline } from 'marked';
+import { textReading } from './markdownMarks.ts';
+
+const read = (text: string) => parseInline(text, textReading());
+
+test('sums keep their signs', () => {
+  const sums = [
+    '赔偿3~5万元，利息10~20万元',
+    '1,000*12*3',
+    '本金*年利率*天数',
+    '（本金+利息）*3%*12',
+    '本金*（1+利率）*年数',
+  ];
+  for (const sum of sums) assert.equal(read(sum), sum);
+  assert.equal(read('**违约金=本金*3%*12**'), '<strong>违约金=本金*3%*12</strong>');
+  assert.equal(read('*注：本金*利率*天数*'), '<em>注：本金*利率*天数</em>');
+});
+
+test('marks need no blank beside Chinese words', () => {
+  const cases: [string, string][] = [
+    ['**原告：**张三', '<strong>原告：</strong>张三'],
+    ['根据**《民法典》**和**“甲”**说', '根据<strong>《民法典》</strong>和<strong>“甲”</strong>说'],
+    ['**甲（下称“甲”）**与**乙**', '<strong>甲（下称“甲”）</strong>与<strong>乙</strong>'],
+    ['***甲：***乙，*丙*。', '<em><strong>甲：</strong></em>乙，<em>丙</em>。'],
+    ['**“*甲*”**', '<strong>“<em>甲</em>”</strong>'],
+    ['~~三十日。~~六十日', '<del>三十日。</del>六十日'],
+  ];
+  for (const [text, html] of cases) assert.equal(read(text), html);
+});
+
+test('no link looks like the number of a source', () => {
+  for (const words of ['3', '\\[3\\]', '**【12】**', '³', '&lsqb;&#51;&rsqb;']) {
+    assert.doesNotMatch(read(`[${words}](https://a.example)`) as string, /<a/, words);
+  }
+  for (const words of ['第3条', '2024', '→'])
+    assert.match(read(`[${words}](https://a.example)`) as string, /<a/);
+});
