@@ -1,4 +1,5 @@
 // The tools that work through the user's material, a row each. One service reads for all of them.
+import type { ReadingToolId } from '../tools/toolFaces.ts';
 
 interface ReadingTool {
   /** What the user reads when the tool asks for files. */
@@ -12,7 +13,7 @@ interface ReadingTool {
 
 const BRIEF_TO_DETAILED = ['standard', 'brief', 'detailed'];
 
-export const READING_TOOLS = {
+export const READING_TOOLS: Readonly<Record<ReadingToolId, ReadingTool>> = {
   document_reading: {
     reason: '助手请求在本机读取一个本地文档用于阅读分析',
     outputStyles: BRIEF_TO_DETAILED,
@@ -49,9 +50,7 @@ export const READING_TOOLS = {
     reason: '助手请求在本机对文件执行脱敏处理（原始文件不变）',
     outputStyles: BRIEF_TO_DETAILED,
   },
-} satisfies Record<string, ReadingTool>;
-
-export type ReadingToolId = keyof typeof READING_TOOLS;
+};
 
 export const isReadingTool = (toolId: string): toolId is ReadingToolId =>
   Object.hasOwn(READING_TOOLS, toolId);

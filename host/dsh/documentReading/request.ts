@@ -4,8 +4,9 @@ import { LF_ID_PATTERN } from '../../../src/services/dsh/workspaceResourceRef.ts
 import { DOCUMENT_REFUSALS } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
 import { refuseCall, type ToolCall, toolCallOf } from '../tools/toolCall.ts';
+import type { ReadingToolId } from '../tools/toolFaces.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { isReadingTool, READING_TOOLS, type ReadingToolId } from './readingTools.ts';
+import { isReadingTool, READING_TOOLS } from './readingTools.ts';
 
 const MAX_REQUEST_ID_LENGTH = 128;
 const MAX_RETROSPECTIVE_MATERIALS = 8;

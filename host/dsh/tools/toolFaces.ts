@@ -261,6 +261,14 @@ export const TOOL_FACES = [
 
 export type ToolFaceKey = (typeof TOOL_FACES)[number]['key'];
 export type ToolOfHost = (typeof TOOL_FACES)[number]['tools'][number];
+/** The names of one face's tools. The table of its service has a row for each. */
+export type ToolOf<Key extends ToolFaceKey> = ToolOfFace<{ readonly key: Key }>;
+/** `case_search` comes with the others, and is served by itself. */
+export type ReadingToolId = Exclude<
+  ToolOf<'documentReadingTools'> | ToolOfFace<{ readonly documentReadingSibling: true }>,
+  'case_search'
+>;
+type ToolOfFace<Face> = Extract<(typeof TOOL_FACES)[number], Face>['tools'][number];
 
 export function toolFace(key: ToolFaceKey): ToolFace {
   return TOOL_FACES.find((face) => face.key === key) as ToolFace;

@@ -6,6 +6,7 @@ import { getSharedWorkspaceAiReadSource } from '../resourceContext/index.ts';
 import type { ApprovalCardText, ToolAuthority } from '../tools/authorizeToolCall.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import type { ToolOf } from '../tools/toolFaces.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { answerList, answerSearch, type FileListDeps } from './fileLists.ts';
 import { answerRead, type ReadDeps } from './fileReading.ts';
@@ -30,13 +31,16 @@ export interface WorkspaceCall extends ToolCall {
   ): void;
 }
 
-const TOOLS = {
+type ToolId = ToolOf<'workspaceTools'>;
+
+const TOOLS: Readonly<
+  Record<ToolId, (call: WorkspaceCall, deps: WorkspaceToolDeps) => Promise<ToolEndpointOutcome>>
+> = {
   workspace_read: answerRead,
   workspace_list: answerList,
   workspace_search: answerSearch,
-} satisfies Record<string, (call: WorkspaceCall, deps: WorkspaceToolDeps) => Promise<ToolEndpointOutcome>>;
+};
 
-type ToolId = keyof typeof TOOLS;
 const isToolId = (toolId: string): toolId is ToolId => Object.hasOwn(TOOLS, toolId);
 
 export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
