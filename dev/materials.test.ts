@@ -14,6 +14,7 @@ const CASE = `原告姓名：张三
 被告公司类型：有限责任公司
 被告所有制：民营
 需要公安机关协助：否
+翻译：Li Na，证人：Lin Nan
 
 诉讼请求：支付货款十万元
 事实与理由：远山公司收货后没有付款
@@ -60,7 +61,7 @@ describe('material', () => {
       }
     }`);
     // It is drawn anew while another word is being written.
-    await words.fill('张三 货款');
+    await words.fill('张三 货款 Li Na');
     await lawyer.page.evaluate(`new Promise((drawn) => {
       const sign = document.querySelector('.composer fieldset select');
       sign.value = '□';
@@ -85,7 +86,7 @@ describe('material', () => {
       [true, false],
     );
     const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
-    const masked = CASE.replace(/张三|货款|\d{18}/g, ({ length }) => '□'.repeat(length));
+    const masked = CASE.replace(/张三|货款|Li Na|\d{18}/g, ({ length }) => '□'.repeat(length));
     assert.equal(copy, `\ufeff${masked}`);
     assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
   });

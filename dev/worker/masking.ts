@@ -17,6 +17,8 @@ const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] =
 ];
 const NOT_LOOKED_FOR =
   '没有查找座机号码、护照号码、姓名、地址、公司名称，以及中间有空格的证件号和银行卡号，请核对副本；要遮盖的可写进“另外遮盖的词”';
+/** Whoever asks for more has to say first what matters. */
+const MOST_WORDS = 50;
 /** In which the copy can be written; anything else becomes a Word file. */
 const COPY_FORMATS = ['txt', 'md', 'csv', 'xlsx', 'pdf'];
 /** Their copies keep every sign that isn't masked. Spreadsheet programs need the mark at the beginning. */
@@ -26,7 +28,7 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const name = textOrEmpty(params.filename);
   const format = documentFormatForExtension(path.extname(name).slice(1));
   const bytes = Buffer.from(textOrEmpty(params.content_b64), 'base64');
-  const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms : [];
+  const words = isListOf(params.extra_terms, isFilled) ? params.extra_terms.slice(0, MOST_WORDS) : [];
   const source = await textOf({ name, format, bytes }, signal);
   const isMasked = new Uint8Array(source.length);
   const summary: { category: string; count: number }[] = [];

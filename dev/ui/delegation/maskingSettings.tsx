@@ -38,11 +38,11 @@ export function MaskingSettings() {
       <label>
         另外遮盖的词
         <input
-          placeholder="用空格分开"
-          defaultValue={masking.extraTerms?.join(' ')}
+          placeholder="用逗号分开"
+          defaultValue={masking.extraTerms?.join('，')}
           onChange={({ currentTarget }) => {
             const extraTerms = wordsOf(currentTarget.value);
-            currentTarget.value = extraTerms.join(' ');
+            currentTarget.value = extraTerms.join('，');
             change({ extraTerms });
           }}
         />
@@ -102,9 +102,13 @@ function finishOnEnter(event: KeyboardEvent): void {
   if (!event.isComposing) event.target.blur();
 }
 
+/** Blanks part Chinese names and numbers, but belong to names such as "Li Na" and "Limited Liability". */
+const BETWEEN_WORDS = /[，、,]|(?<=[\p{Script=Han}\d]) | (?=[\p{Script=Han}\d])/u;
+
 /** Nobody may believe that a word is masked which the host doesn't take. */
 function wordsOf(text: string): string[] {
-  const words = [...new Set(text.split(/[\s，、,]+/))].filter(Boolean);
+  const parts = text.replace(/\s+/g, ' ').split(BETWEEN_WORDS);
+  const words = [...new Set(parts.map((word) => word.trim()))].filter(Boolean);
   const taken = words.filter((word) => word.length <= MAX_WORD_LENGTH).slice(0, MAX_WORDS);
   if (taken.length < words.length)
     notify(`最多遮盖 ${MAX_WORDS} 个词，每个词最多 ${MAX_WORD_LENGTH} 字，其余的没有加上`);

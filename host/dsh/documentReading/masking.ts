@@ -1,6 +1,7 @@
 // The tool that masks personal data in files: the document worker makes a copy of each, which goes into the workspace. The
 // model learns what was masked, never what the files say.
 import path from 'node:path';
+import { spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -24,7 +25,7 @@ import {
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { maskName, maskWords, withoutPath, withoutUsersWords } from './hiddenWords.ts';
+import { maskName, maskNote, maskText, withoutPath } from './hiddenWords.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
 import {
@@ -110,7 +111,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
       } catch (error) {
         const text = errorText(error);
         logger.warn(`desensitize material failed: ${file.fileId}: ${text.slice(0, 200)}`);
-        const detail = cutText(maskWords(withoutPath(text), wishes.extraTerms), 120);
+        const detail = cutText(maskText(withoutPath(text), wishes.extraTerms), 120);
         skipped.push({ name: nameInList(file), reason: `脱敏处理失败${detail && `（${detail}）`}` });
       }
     }
@@ -174,18 +175,15 @@ async function maskFile(
   const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
   if (bytes.length === 0) throw new Error('没有产出文件');
   const suffix = textOrEmpty(result.output_suffix) || '.docx';
-  const textsOf = (value: unknown) =>
-    desensitizeStringList(value).map((text) => withoutUsersWords(text, wishes.settings));
+  const { extraTerms, settings } = wishes;
+  const maskedNote = (note: string) => maskNote(note, extraTerms, settings);
   const lists = {
-    notes: textsOf(result.condition_notes),
-    unresolvedConditions: textsOf(result.unresolved_conditions),
-    maskedSummary: desensitizeMaskedSummary(result.masked_summary).map(({ category, count }) => ({
-      category: maskWords(category, wishes.settings?.extraTerms ?? []),
-      count,
-    })),
+    notes: desensitizeStringList(result.condition_notes, maskedNote),
+    unresolvedConditions: desensitizeStringList(result.unresolved_conditions, maskedNote),
+    maskedSummary: desensitizeMaskedSummary(result.masked_summary, (text) => maskText(text, extraTerms)),
   };
   return {
-    name: withoutColons(`${stem || maskName(path.parse(file.name).name, wishes.extraTerms)}_脱敏${suffix}`),
+    name: withoutColons(`${stem || maskName(path.parse(file.name).name, extraTerms)}_脱敏${suffix}`),
     bytes,
     report: Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0)),
   };
@@ -209,13 +207,16 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
   return [...new Set(terms)].slice(0, MAX_EXTRA_TERMS);
 }
 
+/** The words as they were typed come first: a worker looks for each as it stands, and may stop at some number of them. */
+const withSpellings = (words: readonly string[]) => [...new Set([...words, ...words.flatMap(spellingsOf)])];
+
 function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
   const { maskChar, extraTerms, supplementary, settings } = wishes;
   return {
     filename: name,
     content_b64: Buffer.from(bytes).toString('base64'),
     mask_char: maskChar,
-    ...(extraTerms.length > 0 && { extra_terms: extraTerms }),
+    ...(extraTerms.length > 0 && { extra_terms: withSpellings(extraTerms) }),
     ...(supplementary && { supplementary_conditions: supplementary }),
     ...(settings?.policyJson && { policy_json: settings.policyJson }),
     ...(settings?.outputFormat && { output_format: settings.outputFormat }),
@@ -243,21 +244,23 @@ function answerOf(
   };
 }
 
-export function desensitizeStringList(value: unknown): string[] {
+/** Masked before they are cut, so no part of a number is left at the end. */
+export function desensitizeStringList(value: unknown, mask = (text: string) => text): string[] {
   return (Array.isArray(value) ? value : [])
-    .map((text) => cutText(textOrEmpty(text).trim(), 300))
+    .map((text) => textOrEmpty(text).trim())
     .filter(Boolean)
-    .slice(0, MAX_NOTES);
+    .slice(0, MAX_NOTES)
+    .map((text) => cutText(mask(text), 300));
 }
 
-export function desensitizeMaskedSummary(value: unknown): { category: string; count: number }[] {
+export function desensitizeMaskedSummary(
+  value: unknown,
+  mask = (text: string) => text,
+): { category: string; count: number }[] {
   return (Array.isArray(value) ? value : [])
     .filter(isRecord)
-    .map(({ category, count }) => ({
-      category: cutText(textForm(category).trim(), 40),
-      count: Number(count),
-    }))
+    .map(({ category, count }) => ({ category: textForm(category).trim(), count: Number(count) }))
     .filter(({ category, count }) => category !== '' && count > 0 && Number.isFinite(count))
-    .map(({ category, count }) => ({ category, count: Math.floor(count) }))
-    .slice(0, MAX_NOTES);
+    .slice(0, MAX_NOTES)
+    .map(({ category, count }) => ({ category: cutText(mask(category), 40), count: Math.floor(count) }));
 }

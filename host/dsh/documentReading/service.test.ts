@@ -233,29 +233,41 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
 });
 
 test('neither the copy’s name nor the model’s answer tells what the user wants hidden', async (t) => {
-  const files = { '张三合同13800138000.docx': docx(['张三']), '借条.txt': '乙', '收据.txt': '丙' };
-  const { call, chosen, names } = openTools(t, files, (method, { filename }) => {
+  const files = {
+    '张三合同13800138000.docx': docx(['张三']),
+    '买买提•吐尔逊借条.txt': '乙',
+    '收据.txt': '丙',
+  };
+  const { call, chosen, names, asked } = openTools(t, files, (method, { filename }) => {
     if (filename === '收据.txt')
       throw new Error(`EACCES: permission denied, open '/home/林律师/张三案/收据.txt'`);
     const notes = {
-      condition_notes: ['张三已遮盖'],
+      condition_notes: ['张三已遮盖', '买买提・吐尔逊、O’NEILL 已遮盖；王五（电话 13900139000）未遮盖'],
       unresolved_conditions: ['王五写作某人'],
       masked_summary: [{ category: '指定词：张三', count: 1 }],
     };
     return method === 'desensitize' ? { artifact_b64: 'eA==', output_suffix: '.txt', ...notes } : {};
   });
+  const extraTerms = ['张三', '赵六', '买买提·吐尔逊', "O'Neill"];
   chosen.settings = normalizeDesensitizeTurnSettings({
-    extraTerms: ['张三', '赵六'],
+    extraTerms,
     supplementary: '保留日期；王五写作某人',
   });
   const answer = await call('file_desensitization', { resources: ['r1', 'r2', 'r3'] });
-  assert.deepEqual(names().sort(), ['□□合同□□□□_脱敏.txt', '借条_脱敏.txt'].sort());
+  assert.deepEqual(names().sort(), ['□□合同□□□□_脱敏.txt', '□□□□□□□借条_脱敏.txt'].sort());
   assert.deepEqual(answer.outOfScope, [
     { name: '收据.txt', reason: '脱敏处理失败（EACCES: permission denied, open）' },
   ]);
   const { file, ...copy } = (answer.desensitized as { file: string }[])[0]!;
   assert.equal(file, '张三合同[已脱敏:手机号].docx');
-  assert.doesNotMatch(JSON.stringify({ ...answer, desensitized: copy }), /张三|赵六|王五|保留日期/);
+  assert.doesNotMatch(
+    JSON.stringify({ ...answer, desensitized: copy }),
+    /张三|赵六|王五|保留日期|吐尔逊|Neill|139/i,
+  );
+  // The worker looks for each word as it stands, and may stop at some number of them.
+  const words = asked.find(({ method }) => method === 'desensitize')!.params.extra_terms as string[];
+  assert.deepEqual(words.slice(0, extraTerms.length), extraTerms);
+  assert.ok(['买买提•吐尔逊', 'O’Neill'].every((word) => words.includes(word)));
 });
 
 test('on Windows a copy is kept, whatever name the user has given it', async (t) => {

@@ -32,7 +32,10 @@ test('a program that looks for plain texts gets the typed name first, then each 
   const [first, ...others] = spellingsOf('买买提・吐尔逊');
   assert.equal(first, '买买提・吐尔逊');
   assert.ok(others.includes('买买提·吐尔逊') && others.includes('买买提•吐尔逊'));
-  assert.deepEqual(spellingsOf('张三'), ['张三']);
+  assert.deepEqual(spellingsOf('张三丰'), ['张三丰']);
+  assert.deepEqual(spellingsOf('张三'), ['张三', '张　三', '张 三', '张  三']);
+  assert.deepEqual(spellingsOf('甲（上海）公司'), ['甲（上海）公司', '甲(上海)公司']);
+  assert.ok(spellingsOf("O'Neill").includes('O’NEILL'));
   assert.ok(spellingsOf('Ánh').includes('Ánh'.normalize('NFD')));
 });
 

@@ -38,12 +38,22 @@ export function namePattern(name: string): RegExp {
 
 /** For programs that look for a text as it stands: the name as given, then its other spellings. */
 export function spellingsOf(name: string): string[] {
-  const written = [name, ...inEach(name, DOTS), ...inEach(name, APOSTROPHES)];
+  const written = [
+    name,
+    ...inEach(name, DOTS),
+    ...inEach(name, APOSTROPHES),
+    name.replace(/[（）]/g, (bracket) => bracket.normalize('NFKC')),
+    name.replaceAll('(', '（').replaceAll(')', '）'),
+  ];
+  // Lists and signatures stretch a name of two characters to the length of three.
+  if (/^\p{Script=Han}{2}$/u.test(name))
+    written.push(...['\u3000', ' ', '  '].map((gap) => [...name].join(gap)));
   return [
     ...new Set([
       ...written,
       ...written.map((text) => text.normalize('NFC')),
       ...written.map((text) => text.normalize('NFD')),
+      ...written.map((text) => text.toUpperCase()),
     ]),
   ];
 }

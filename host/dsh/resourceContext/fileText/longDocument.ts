@@ -76,37 +76,34 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
   while (start < text.length) {
     const { length } = measureUtf8(text.slice(start), segmentBytes);
     if (length === 0) break;
-    const end = beforeNumber(text, start, start + length);
+    const end = wholeEnd(text, start, start + length);
     segments.push({ start, end });
     start = end;
   }
   return segments;
 }
 
-/** The end of a card number, of a word or an address, or of an amount such as 1,200,000.00 */
-const LAST_WORD = /(?:(?<![\w.,])\d[\d -]*|[\w.%+@-]+|(?<!\d)\d{1,3}(?:,\d{3}){0,4}(?:,\d{0,2}|\.\d*)?)$/;
+/** An amount such as 1,200,000.00, a word, a number or an address, or any other character. */
+const PIECE = /\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|[\w.%+@-]+|./gsu;
 
-/** Numbers and addresses stay whole: each segment is masked by itself, and half a number isn't known for one. */
-function beforeNumber(text: string, start: number, end: number): number {
-  if (!/^(?:[\w.%+@ -]|,\d)/.test(text.slice(end, end + 2))) return end;
+/**
+ * Each segment is masked by itself, and half a number isn't known for one. Where the segment would end within a number or
+ * word, it ends with the last line, or else at the last place at which nothing is parted.
+ */
+function wholeEnd(text: string, start: number, end: number): number {
+  if (end === text.length) return end;
   const from = Math.max(start, end - LONGEST_NUMBER);
-  const before = text.slice(from, end);
-  const run = LAST_WORD.exec(before);
-  if (!run) return end;
-  // One that begins with the slice, or behind its first blank, may well begin earlier.
-  const isLonger = /^[ -]*$/.test(before.slice(0, run.index));
-  const cut = isLonger ? lastGap(before, text.slice(end, end + LONGEST_NUMBER)) : run.index;
-  return cut > 0 ? from + cut : end;
-}
-
-/** Where a line of nothing but numbers can be cut: at the last blank that doesn't part the digits of a masked number. */
-function lastGap(before: string, after: string): number {
+  const around = text.slice(from, end + LONGEST_NUMBER);
   const masked = (part: string) => redactSensitiveContent(part).text;
-  const line = before + after;
-  const whole = masked(line);
-  const gaps = Array.from(before.matchAll(/ /g), ({ index }) => index + 1).reverse();
-  const isWhole = (gap: number) => masked(line.slice(0, gap)) + masked(line.slice(gap)) === whole;
-  return gaps.find(isWhole) ?? gaps[0] ?? 0;
+  const whole = masked(around);
+  const isWhole = (place: number) => masked(around.slice(0, place)) + masked(around.slice(place)) === whole;
+  const places = Array.from(around.matchAll(PIECE), ({ index }) => index)
+    .filter((place) => place > 0 && place <= end - from)
+    .reverse();
+  const isLineEnd = (place: number) => around[place - 1] === '\n';
+  const [last] = places;
+  if (last === undefined || (last === end - from && isWhole(last))) return end;
+  return from + (places.find((place) => isLineEnd(place) && isWhole(place)) ?? places.find(isWhole) ?? last);
 }
 
 /** Null where the text has no such segment. */

@@ -30,6 +30,23 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
   ['110105 19491231 002X；1101 0519 4912 3100 2x', '[已脱敏:身份证]；[已脱敏:身份证]'],
   ['１１０１０５１９４９１２３１００２Ｘ', '[已脱敏:身份证]'],
   ['100235 20230315 1500', '100235 20230315 1500'],
+  // Parted by the end of a line, by the boxes of a form, by the numbers of paragraphs.
+  ['张三11010519491\n231002X，1 | 110105 | 19491231 | 002X', '张三[已脱敏:身份证]，1 | [已脱敏:身份证]'],
+  ['110105 1949\n[段12] 1231 002X', '[已脱敏:身份证]'],
+  ['卡号6222 0212 3\n456 7894 1500元', '卡号[已脱敏:银行卡] 1500元'],
+  ['联系电话：138001\n38000，手机号 150 1200 3450', '联系电话：[已脱敏:手机号]，手机号 [已脱敏:手机号]'],
+  // With a wrong digit, as scans have them.
+  ['身份证号：110105 19491231 0021', '身份证号：[已脱敏:身份证]'],
+  ['4367 4212 3456 7890，6222 0200 3450 7891', '[已脱敏:银行卡]，[已脱敏:银行卡]'],
+  // A card and what was paid with it.
+  ['4367 4212\n3456 7896 1512，6222 0212 3456 7894 120,000', '[已脱敏:银行卡] 1512，[已脱敏:银行卡] 120,000'],
+  // Figures that stand in a row.
+  ['150 1200 1350，6200 3300 4300 2800', '150 1200 1350，6200 3300 4300 2800'],
+  ['340000 2015 06 30 1200，110105 20150630 1500', '340000 2015 06 30 1200，110105 20150630 1500'],
+  [
+    '4512 3200 4810 5133，4312 4519 5123 6116 4520 4612',
+    '4512 3200 4810 5133，4312 4519 5123 6116 4520 4612',
+  ],
   [`lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`, `lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`],
   [`sha256:${HEX_WITH_PHONE.repeat(2)}`, `sha256:${HEX_WITH_PHONE.repeat(2)}`],
   [`sha256=${HEX_WITH_PHONE.repeat(2)}`, `sha256=${HEX_WITH_PHONE.repeat(2)}`],
@@ -52,7 +69,11 @@ test('what identifies people and accounts is masked, and nothing else', () => {
 });
 
 test('long runs of one kind take linear time', () =>
-  assertLinearInRuns(['a', '@', 'a@', 'a.', '1', '1 ', '1234 ', 'a@b.'], 300_000, redactSensitiveContent));
+  assertLinearInRuns(
+    ['a', '@', 'a@', 'a.', '1', '1 ', '1234 ', '6 2 ', 'a@b.'],
+    300_000,
+    redactSensitiveContent,
+  ));
 
 test('a fault inside a detector gives an error and no text', (t) => {
   t.mock.method(String.prototype, 'replace', () => {

@@ -1,7 +1,12 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
-import { maskMobileNumbers, maskNumbers } from '../../../../src/services/dsh/sensitiveShapes.ts';
+import {
+  MOBILE_NUMBER,
+  maskNumbers,
+  type NumberShape,
+} from '../../../../src/services/dsh/sensitiveShapes.ts';
 import { textOrEmpty } from '../../../../src/services/dsh/text.ts';
+import { CARD_NUMBERS, ID_NUMBER } from './cardNumbers.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
   email: '[已脱敏:邮箱]',
@@ -30,38 +35,12 @@ export class MorvelinRedactionError extends Error {
   }
 }
 
-/** Replaces each match by what `mask` gives, which counts it. */
-type Detector = (text: string, mask: () => string) => string;
-
-const ID_DIGITS =
-  '[1-9] \\d \\d \\d \\d \\d (?:1 9|2 0) \\d \\d (?:0 [1-9]|1 [0-2]) (?:0 [1-9]|[12] \\d|3 [01]) \\d \\d \\d [\\dXx]';
-/** People part its digits by blanks, and forms do so with each of them. */
-const ID_CARD = new RegExp(`(?<![\\dXx])${ID_DIGITS.replaceAll(' ', ' ?')}(?![\\dXx])`, 'g');
-/** The digits with which a province begins: a number, a date and a sum beside each other rarely do. */
-const PROVINCE = /^(?:1 ?[1-5]|2 ?[1-3]|3 ?[1-7]|4 ?[1-6]|5 ?[0-4]|6 ?[1-5]|7 ?1|8 ?[1-3])/;
-/** Sixteen digits before a date ("… 2024年", "… 2024-05"), whose year would otherwise pass for a fifth group. */
-const CARD_BEFORE_DATE = /\d{4}(?:[ -]\d{4}){3}(?=[ -](?:19|20)\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\d)))/;
-const CARD_GROUPS = /\d{4}(?:[ -]\d{4}){2,4}(?:[ -]\d{1,7})?(?!\d)/;
-const BANK_CARD = new RegExp(`(?<!\\d)(?:${CARD_BEFORE_DATE.source}|${CARD_GROUPS.source})`, 'g');
-
-/** In the order in which they run, each over what the one before has left. */
-const DETECTORS: readonly (readonly [RedactionKind, Detector])[] = [
-  ['email', maskEmailAddresses],
-  ['id-card', (text, mask) => maskNumbers(text, ID_CARD, (match) => (isIdNumber(match) ? mask() : null))],
-  [
-    'bank-card',
-    (text, mask) => maskNumbers(text, BANK_CARD, (match) => (isCardNumber(match) ? mask() : null)),
-  ],
-  ['mobile', maskMobileNumbers],
+/** In the order in which they are looked for, each in what the one before has left. */
+const NUMBERS: readonly (readonly [RedactionKind, readonly NumberShape[]])[] = [
+  ['id-card', [ID_NUMBER]],
+  ['mobile', [MOBILE_NUMBER]],
+  ['bank-card', CARD_NUMBERS],
 ];
-
-const isIdNumber = (digits: string) => !digits.includes(' ') || PROVINCE.test(digits);
-
-/** Bank cards begin with these digits; years and most columns of figures don't. */
-function isCardNumber(groups: string): boolean {
-  const digits = groups.replace(/\D/g, '').length;
-  return digits >= 13 && digits <= 19 && /^[34569]/.test(groups);
-}
 
 /** File ids and content hashes: the model hands them back to tools, so no digits inside them may be masked. */
 const REFERENCES = /((?:lf|lws)_[\da-fA-F]{32}|sha256[:=][\da-fA-F]{64})/;
@@ -70,18 +49,23 @@ export function redactSensitiveContent(content: unknown): RedactionResult {
   const source = textOrEmpty(content);
   const appliedCounts = { 'id-card': 0, 'bank-card': 0, mobile: 0, email: 0 };
   let current: RedactionKind = 'email';
+  const mask = () => {
+    appliedCounts[current] += 1;
+    return DSH_REDACTION_PLACEHOLDERS[current];
+  };
+  function* numbersInTurn() {
+    for (const [kind, shapes] of NUMBERS) {
+      current = kind;
+      yield* shapes;
+    }
+  }
   try {
     // Splitting at a captured group leaves the references at the odd places.
     const pieces = source.split(REFERENCES);
-    for (const [kind, detect] of DETECTORS) {
-      current = kind;
-      const mask = () => {
-        appliedCounts[kind] += 1;
-        return DSH_REDACTION_PLACEHOLDERS[kind];
-      };
-      for (let index = 0; index < pieces.length; index += 2) {
-        pieces[index] = detect(pieces[index] as string, mask);
-      }
+    for (let index = 0; index < pieces.length; index += 2) {
+      current = 'email';
+      const withoutAddresses = maskEmailAddresses(pieces[index] as string, mask);
+      pieces[index] = maskNumbers(withoutAddresses, mask, numbersInTurn());
     }
     const text = pieces.join('');
     return { text, appliedCounts, applied: text !== source };
