@@ -7,6 +7,7 @@ import { fromBufferPromise } from 'yauzl';
 import { zip } from '../../host/common/testDocuments.ts';
 import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { withoutHiddenTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxHiddenTexts.ts';
 import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { textReading } from '../markdownMarks.ts';
@@ -14,7 +15,9 @@ import { WorkFailure } from './failure.ts';
 import { type SourceFile, textOf } from './reading.ts';
 
 const STYLE = `
-  body { font: 12pt/1.75 "Noto Serif CJK SC", "SimSun", serif; }
+  body { font: 12pt/1.75 "Noto Serif CJK SC", "SimSun", serif; overflow-wrap: break-word; }
+  a { overflow-wrap: anywhere; }
+  pre { white-space: pre-wrap; }
   h1, h2, h3 { line-height: 1.4; break-after: avoid; }
   table { border-collapse: collapse; width: 100%; }
   td, th { border: 1px solid #000; padding: 2pt 6pt; text-align: left; }
@@ -34,7 +37,10 @@ export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buff
   return print(linesAsHtml(await textOf(file, signal)), signal);
 }
 
-/** A web page would number every list 1, 2, 3. So the numbers are written out, and the lists taken away. */
+/**
+ * A web page would show what Word hides, and number every list 1, 2, 3. So the former is taken away, and the numbers are
+ * written out in place of the lists.
+ */
 async function wordHtml(bytes: Buffer): Promise<string> {
   const archive = await fromBufferPromise(bytes, { autoClose: false });
   const parts = new Map<string, Buffer>();
@@ -43,8 +49,9 @@ async function wordHtml(bytes: Buffer): Promise<string> {
   const [document, numbering, styles] = ['document', 'numbering', 'styles'].map(
     (name) => parts.get(`word/${name}.xml`)?.toString() ?? '',
   );
-  if (document !== '' && numbering !== '') {
-    parts.set('word/document.xml', Buffer.from(withNumbers({ document, numbering, styles })));
+  if (document !== '') {
+    const shown = withoutHiddenTexts(document, styles);
+    parts.set('word/document.xml', Buffer.from(withNumbers({ document: shown, numbering, styles })));
     parts.delete('word/numbering.xml');
   }
   const buffer = zip(Array.from(parts, ([name, content]) => ({ name, content })));
@@ -52,7 +59,7 @@ async function wordHtml(bytes: Buffer): Promise<string> {
 }
 
 export const markdownPdf = async (markdown: string, signal: AbortSignal): Promise<Buffer> =>
-  print(await parse(markdown, textReading()), signal);
+  print(await parse(markdown, { ...textReading(), breaks: true }), signal);
 
 /** Sheets and slides come as text: a heading for each, and cells divided by strokes. */
 function linesAsHtml(text: string): string {

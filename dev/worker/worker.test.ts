@@ -80,6 +80,16 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   );
 });
 
+test('a PDF keeps the lines of its source, and long addresses whole', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const address = `https://example.com/${'abcdefghi/'.repeat(30)}end`;
+  const letter = Buffer.from(`甲方：张三\n乙方：李四\n\n${address}\n\n| 网址 |\n|---|\n| ${address} |\n`);
+  const read = await extract('pdf', fileOf(await work('函.md', letter, 'convert')));
+  const text = read.ok ? read.text : '';
+  assert.match(text, /^甲方：张三\n乙方：李四\n/);
+  assert.equal(text.replace(/\s/g, '').split(address).length, 3);
+});
+
 test('a masked copy differs from its source in what is masked', async (t) => {
   const { extract } = createTestExtraction(t);
   const mask = async (filename: string, bytes: Buffer, more = {}) => {

@@ -86,11 +86,9 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     let refusal = refusalNow();
     if (refusal) return refusal;
 
-    const worker = await deps
-      .getWorker()
-      ?.ensure()
-      .catch(() => null);
-    if (!worker) return refuse('UNAVAILABLE');
+    const manager = deps.getWorker();
+    const worker = await manager?.ensure().catch(() => null);
+    if (!worker) return refuse('UNAVAILABLE', { message: manager?.needsRestart() });
     try {
       await configureWorker(worker, place);
     } catch {

@@ -7,6 +7,7 @@ import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import {
   configureWorker,
   invokeWorker,
+  readOnId,
   readWorkspaceFileBytes,
   registerWorkerFile,
   workerFileOf,
@@ -154,7 +155,7 @@ function createWorkerReader(around: ReadingSurroundings): WorkerReader {
   async function prepare() {
     const manager = getWorker();
     const running = await manager?.ensure().catch(() => null);
-    if (!manager || !running) throw new Refused(refuse('UNAVAILABLE'));
+    if (!manager || !running) throw new Refused(refuse('UNAVAILABLE', { message: manager?.needsRestart() }));
     const worker = workerWhileSignedIn(running, isForeign);
     ready = { worker, cancel: () => void manager.cancel(requestId) };
     await configureWorker(worker, place);
@@ -178,8 +179,8 @@ function createWorkerReader(around: ReadingSurroundings): WorkerReader {
       await registerWorkerFile(worker, file);
       if (allGone()) throw new Error('nobody waits');
       const outcome = await whileAwaited(invokeWorker(worker, 'read', file, { request_id: requestId }));
-      const { name, fileId } = file;
-      if (outcome.ok) return { name, fileId, ...renderSnapshotText(outcome.result.snapshot) };
+      if (outcome.ok)
+        return { name: file.name, ...readOnId(file), ...renderSnapshotText(outcome.result.snapshot) };
       const [status, reason] = workerRefusal(outcome.code);
       if (status === 499) throw new Refused(refuse('CANCELLED'));
       const refusal = refuse(reason === 'WRITE_FAILED' ? 'WORKER_FAILED' : reason, { status });

@@ -46,7 +46,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     try {
       return await work(await manager.ensure());
     } catch {
-      return refuse(reason, { message });
+      return refuse(reason, { message: manager.needsRestart() ?? message });
     }
   }
 

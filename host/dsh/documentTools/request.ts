@@ -18,9 +18,9 @@ const STATUSES = {
 
 export function refuse(
   reason: keyof typeof STATUSES,
-  status: number = STATUSES[reason],
+  { message, status = STATUSES[reason] }: { readonly message?: string; readonly status?: number } = {},
 ): ToolEndpointOutcome {
-  return refuseCall(status, `DOCUMENT_TOOL_${reason}`);
+  return refuseCall(status, `DOCUMENT_TOOL_${reason}`, message);
 }
 
 const ACTIONS = ['read', 'convert_to_pdf', 'generate'] as const;

@@ -11,7 +11,8 @@ const INJECTION_NOTICE =
 
 export interface FileRead extends SnapshotText {
   readonly name: string;
-  readonly fileId: string;
+  /** With it the model learns how to read on where the text is cut. */
+  readonly fileId?: string;
 }
 
 export function formatReadInjection(file: FileRead): string {
@@ -25,7 +26,8 @@ export function formatReadInjection(file: FileRead): string {
 function fitText({ text, fileId }: FileRead): string {
   const size = utf8Size(text);
   if (size <= READ_INJECTION_MAX_BYTES) return text;
-  const notice = `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。${readOnHint(fileId)}）`;
+  const readOn = fileId ? readOnHint(fileId) : '';
+  const notice = `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。${readOn}）`;
   return cutUtf8(text, READ_INJECTION_MAX_BYTES - utf8Size(notice)) + notice;
 }
 

@@ -79,6 +79,15 @@ test('a call that asks for nothing sensible is refused before anybody is asked',
   assert.deepEqual([cards, asked], [[], []]);
 });
 
+test('the worker gets the hash and the size of the file as it is now', async (t) => {
+  const { call, asked, root } = openTool(t, { '合同.docx': docx(['甲方']) });
+  const changed = docx(['甲方和乙方']);
+  writeFileSync(path.join(root, '合同.docx'), changed);
+  await call({ action: 'convert_to_pdf', resourceId: 'r1' });
+  const { content_hash, size } = asked.at(-1)!.params;
+  assert.deepEqual([content_hash, size], [hash('sha256', changed), changed.length]);
+});
+
 test('a Word file becomes a PDF beside it, once for each content', async (t) => {
   const { call, names, state, asked, cards, written, root, scope } = openTool(t, {
     '合同.docx': docx(['甲方']),
@@ -155,7 +164,7 @@ test('what is no whole file is never written', async (t) => {
 });
 
 test('the model reads a file as the worker does, and learns where a long text goes on', async (t) => {
-  const { call, state, asked, cards } = openTool(t, { '笔录.md': '# 笔录' });
+  const { call, state, asked, cards } = openTool(t, { '笔录.md': '# 笔录', '旧合同.doc': 'doc' });
   const snapshot = {
     parser: 'md',
     blocks: [{ text: '笔录' }, {}],
@@ -179,6 +188,9 @@ test('the model reads a file as the worker does, and learns where a long text go
     long,
     /笔\n（以上不是全文.*workspace_read\(fileId="lf_[0-9a-f]{32}", segment=k\).*）\n<<<\/morvelin-doc-read>>/,
   );
+  // Which takes no such file.
+  const { text: longDoc } = await call({ ...read, resourceId: 'r2' });
+  assert.match(longDoc, /笔\n（以上不是全文[^（）]*未列出。）\n/);
 });
 
 test('without leave, or for another user, nothing is done', async (t) => {

@@ -12,6 +12,7 @@ import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
   configureWorker,
   invokeWorker,
+  readOnId,
   readWorkspaceFileBytes,
   registerWorkerFile,
   type WorkerFile,
@@ -125,7 +126,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
     const { requestId } = request.call;
     const manager = deps.getWorker();
     const call = await manager?.ensure().catch(() => null);
-    if (!manager || !call) return refuse('UNAVAILABLE');
+    if (!manager || !call) return refuse('UNAVAILABLE', { message: manager?.needsRestart() });
     const worker = workerWhileSignedIn(call, () => deps.ownerScope() !== place.ownerScope);
     try {
       await configureWorker(worker, place);
@@ -140,7 +141,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
       });
       if (!outcome.ok) {
         const [status, reason] = workerRefusal(outcome.code);
-        return refuse(reason, status);
+        return refuse(reason, { status });
       }
       if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
       return request.action === 'read'
@@ -153,7 +154,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
           ? `document tool worker failure (${gone})`
           : `document tool failed: ${errorText(error).slice(0, 120) || 'unknown'}`,
       );
-      return gone ? refuse('WORKER_FAILED', 503) : refuse('INTERNAL');
+      return gone ? refuse('WORKER_FAILED', { status: 503 }) : refuse('INTERNAL');
     }
   }
 
@@ -236,6 +237,7 @@ function materialOf(content: string, workspaceId: string): WorkerFile {
     fileId: `lf_${contentHash.slice(0, 32)}`,
     name: `生成素材-${contentHash.slice(0, 8)}.md`,
     mediaType: 'text/markdown',
+    extension: 'md',
     format: 'md',
     contentHash,
     sizeBytes: bytes.length,
@@ -243,11 +245,12 @@ function materialOf(content: string, workspaceId: string): WorkerFile {
   };
 }
 
-function textRead({ name, fileId }: WorkerFile, { snapshot }: Readonly<Record<string, unknown>>): Result {
+function textRead(file: WorkerFile, { snapshot }: Readonly<Record<string, unknown>>): Result {
+  const { name } = file;
   const read = renderSnapshotText(snapshot);
   return {
     displayName: name,
-    injection: formatReadInjection({ ...read, name, fileId }),
+    injection: formatReadInjection({ ...read, name, ...readOnId(file) }),
     logLine: `read ok: action=read blocks=${read.blockCount}`,
   };
 }

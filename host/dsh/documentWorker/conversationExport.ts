@@ -10,7 +10,8 @@ import type { DocumentWorkerSource } from './sharedManager.ts';
 import { DocumentWorkerError, workerGoneCode } from './workerProcess.ts';
 
 export class ConversationExportError extends Error {
-  readonly kind: 'unavailable' | 'invalid-request' | 'render-failed';
+  /** The message of "needs-restart" is for the user. */
+  readonly kind: 'unavailable' | 'needs-restart' | 'invalid-request' | 'render-failed';
 
   constructor(kind: ConversationExportError['kind'], message: string) {
     super(message);
@@ -38,7 +39,8 @@ export function createConversationExportInvoker(deps: {
     if (manager === null) throw unavailable;
     const call = await manager.ensure().catch((error) => {
       logger.warn(`conversation export worker unavailable: ${errorText(error)}`);
-      throw unavailable;
+      const words = manager.needsRestart();
+      throw words ? new ConversationExportError('needs-restart', words) : unavailable;
     });
     const conversation = {
       title,

@@ -53,7 +53,7 @@ test('an image is handed over, and its text comes back', async () => {
   assert.deepEqual(await read(image()), { ok: true, text: '函', parser: 'p', blockCount: 1, tableCount: 0 });
   const [configured, , { params }] = state.asked;
   assert.deepEqual(configured.params, { user_id: 'someone', workspace_id: 'w' });
-  assert.deepEqual([params.file_id, params.format, params.content_hash], ['page-1', 'jpeg', 'ab']);
+  assert.deepEqual([params.file_id, params.format], ['page-1', 'jpeg']);
 });
 
 test('each reason for which an image gives no text has its own kind', async () => {

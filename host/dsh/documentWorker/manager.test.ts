@@ -66,7 +66,19 @@ test('a worker that dies fails its calls, and is started anew three times', asyn
   }
   assert.equal(await codeOf(manager.ensure()), `${UNAVAILABLE}: worker restart budget exhausted`);
   assert.equal(started.length, 4);
+  assert.match(manager.needsRestart() ?? '', /重新启动应用/);
   assert.match(logger.snapshot().at(-2)?.message ?? '', /worker: doc worker exited \(code=3 signal=null; /);
+});
+
+test('one file on which the worker always dies does not end the work on others', async (t) => {
+  const { manager } = startTestWorker(t, ECHO);
+  for (let crash = 1; crash <= 6; crash += 1) {
+    const call = await manager.ensure();
+    assert.equal((await call('register')).method, 'register');
+    assert.equal(await codeOf(call('exit')), 'DOCUMENT_TOOL_WORKER_EXITED');
+  }
+  assert.equal((await (await manager.ensure())('next')).method, 'next');
+  assert.equal(manager.needsRestart(), undefined);
 });
 
 test('a worker that cannot be started, or never gets ready, is unavailable', async (t) => {

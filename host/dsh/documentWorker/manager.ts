@@ -1,5 +1,5 @@
-// Keeps the one process of the document worker: started at the first use, started anew after a crash a few times, ended
-// with the application.
+// Keeps the one process of the document worker: started at the first use, started anew after a crash as long as it gets
+// something done in between, ended with the application.
 import { spawn } from 'node:child_process';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -29,6 +29,8 @@ export interface DocumentWorkerManagerDeps {
 
 export type DocumentWorkerManager = ReturnType<typeof createDocumentWorkerManager>;
 
+const NEEDS_RESTART = '本机的文档组件接连异常退出，请重新启动应用后再试';
+
 /** Starts nothing yet. */
 export function createDocumentWorkerManager(
   launch: DocumentWorkerLaunch,
@@ -46,6 +48,7 @@ export function createDocumentWorkerManager(
   let isReady = false;
   let protocol: unknown = null;
   let starting: Promise<DocumentWorkerCall> | null = null;
+  /** Since it last answered a call. */
   let exits = 0;
   let isShutDown = false;
 
@@ -75,6 +78,9 @@ export function createDocumentWorkerManager(
     const worker = attachWorker(child, {
       clock,
       requestTimeoutMs,
+      onAnswer() {
+        exits = 0;
+      },
       onExit(code, signal) {
         forget(worker);
         if (isShutDown) return;
@@ -127,6 +133,8 @@ export function createDocumentWorkerManager(
       return starting;
     },
     status: () => ({ running: isReady, restarts: exits, protocol }),
+    /** What the user reads where no worker is started any more. */
+    needsRestart: () => (exits > maxRestarts ? NEEDS_RESTART : undefined),
     /** Ends the call of the worker that works for this request of a tool. */
     cancel(requestId: string): void {
       if (isReady) current?.cancel(requestId);

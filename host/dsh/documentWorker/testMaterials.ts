@@ -65,7 +65,7 @@ export function openTestMaterials(
     state.onWorkerStart();
     return worker;
   };
-  const manager = { ensure, cancel: (id: string) => void cancelled.push(id) };
+  const manager = { ensure, cancel: (id: string) => void cancelled.push(id), needsRestart: () => undefined };
   const cards: LocalApprovalAsk[] = [];
   const written: { readonly fileName: string }[] = [];
   const deps = {

@@ -1,5 +1,7 @@
 // Brings files of the workspace before the document worker, which has no other way to them, and has it work on them.
+import { hash } from 'node:crypto';
 import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isReadAsText } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { WorkspaceFileEntry, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 import { documentFormatForExtension, isWorkerExtension } from './fileFormats.ts';
@@ -8,14 +10,16 @@ import { type DocumentWorkerCall, workerUnavailable } from './workerProcess.ts';
 export interface WorkerFile
   extends Pick<
     WorkspaceFileEntry,
-    'workspaceId' | 'fileId' | 'name' | 'toldName' | 'mediaType' | 'contentHash' | 'sizeBytes'
+    'workspaceId' | 'fileId' | 'name' | 'toldName' | 'extension' | 'mediaType' | 'contentHash' | 'sizeBytes'
   > {
   readonly format: string;
   readonly bytes: Uint8Array;
 }
 
+/** The index may not know yet that the file has changed, and the worker compares. */
 export function workerFileOf(entry: WorkspaceFileEntry, bytes: Uint8Array): WorkerFile {
-  return { ...entry, format: documentFormatForExtension(entry.extension), bytes };
+  const format = documentFormatForExtension(entry.extension);
+  return { ...entry, format, contentHash: hash('sha256', bytes), sizeBytes: bytes.length, bytes };
 }
 
 /** The file's content, also where it is one that the application itself doesn't show. */
@@ -38,6 +42,10 @@ export async function readWorkspaceFileBytes(
     return { ok: false, reason: 'file-not-found' };
   }
 }
+
+/** The id by which the model reads on in a text that had to be cut. None where `workspace_read` takes no such file. */
+export const readOnId = ({ extension, fileId }: Pick<WorkerFile, 'extension' | 'fileId'>) =>
+  isReadAsText(extension) ? { fileId } : {};
 
 /** Fails as if there were no worker once the user has signed out: the next one's name must not stand for his files. */
 export function workerWhileSignedIn(call: DocumentWorkerCall, isForeign: () => boolean): DocumentWorkerCall {
@@ -92,7 +100,7 @@ export async function invokeWorker(
     filename: name,
     media_type: mediaType,
     format,
-    content_hash: contentHash.toLowerCase(),
+    content_hash: contentHash,
     size: sizeBytes,
     ...params,
   });

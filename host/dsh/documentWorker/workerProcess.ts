@@ -57,6 +57,8 @@ export interface WorkerProcess {
 interface WorkerProcessOptions {
   readonly clock: Clock;
   readonly requestTimeoutMs: number;
+  /** Told of each answer to a call, be it a refusal. */
+  onAnswer(): void;
   /** Told at once, while the last answers may still be on their way. */
   onExit(code: number | null, signal: string | null): void;
 }
@@ -69,7 +71,7 @@ type Waiting = PromiseWithResolvers<Answer> & { readonly timer: TimerHandle };
 
 export function attachWorker(
   child: WorkerChild,
-  { clock, requestTimeoutMs, onExit }: WorkerProcessOptions,
+  { clock, requestTimeoutMs, onAnswer, onExit }: WorkerProcessOptions,
 ): WorkerProcess {
   const waiting = new Map<string, Waiting>();
   const started = Promise.withResolvers<{ protocol: unknown }>();
@@ -88,11 +90,16 @@ export function attachWorker(
     if (!isRecord(message)) return;
     const { id, event, ok, error } = message;
     const result = isObject(message.result) ? message.result : {};
-    if (event === 'ready' || (id === null && result.event === 'ready'))
+    if (event === 'ready' || (id === null && result.event === 'ready')) {
       started.resolve({ protocol: result.protocol ?? null });
+      return;
+    }
     // Nobody waits any more for what comes too late, and nobody ever did for the answer to a "cancel".
-    else if (typeof id === 'string' && ok === true) take(id)?.resolve(result);
-    else if (typeof id === 'string') take(id)?.reject(errorOf(error));
+    const call = typeof id === 'string' ? take(id) : undefined;
+    if (!call) return;
+    onAnswer();
+    if (ok === true) call.resolve(result);
+    else call.reject(errorOf(error));
   }
 
   function finish(): void {

@@ -1,6 +1,6 @@
 // What an approval card says: how much is at stake, what is done and to what, in the user's words.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { cutText, ownValue } from '../../../src/services/dsh/text.ts';
+import { cutText, ownValue, toOneLine } from '../../../src/services/dsh/text.ts';
 import type { ToolOfHost } from '../tools/toolFaces.ts';
 
 export type ApprovalRisk = 'low' | 'medium' | 'high';
@@ -56,9 +56,12 @@ export function deriveApprovalRisk(toolId: string): ApprovalRisk {
   return RISK_RULES.find(({ stems }) => stems.some((stem) => name.includes(stem)))?.risk ?? 'medium';
 }
 
+/** Invisible signs in a name could turn the card's own words around. */
+const quoted = (text: string) => toOneLine(text.replace(/\p{Cf}/gu, ''));
+
 /** With `sendsText` the whole text of the files goes to the model. */
 export function deriveApprovalSummary(reason = '', sendsText = false): string {
-  const summary = reason.trim() || APPROVAL_SUMMARY_FALLBACK;
+  const summary = quoted(reason) || APPROVAL_SUMMARY_FALLBACK;
   if (!sendsText) return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH);
   return cutText(summary, APPROVAL_SUMMARY_MAX_LENGTH - SENT_TO_MODEL.length) + SENT_TO_MODEL;
 }
@@ -73,7 +76,7 @@ export function deriveApprovalOperation(toolId: string, action?: string, isReadi
 /** `named` is the very file or subject, where the asker knows it. */
 export function deriveApprovalTarget(toolId: string, named = ''): string {
   return (
-    cutText(named.trim(), APPROVAL_SUMMARY_MAX_LENGTH) ||
+    cutText(quoted(named), APPROVAL_SUMMARY_MAX_LENGTH) ||
     (ownValue(TOOL_LABELS, toolId)?.[1] ?? APPROVAL_TARGET_FALLBACK)
   );
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { listedName, tellApart } from './fileNames.ts';
+import { createNameSearch, listedName, listNamedFiles, tellApart } from './fileNames.ts';
 
 const fileAt = (path: string) => ({
   id: path,
@@ -45,6 +45,44 @@ test('files of one name, and only these, are told with the folder in which their
   const attached = fileAt('~hidden/借条.docx');
   assert.equal(tellApart([fileAt('张三案/借条.docx')])(attached).toldName, '对话附件 借条.docx');
   assert.deepEqual(tellApart([])(attached), {});
+});
+
+test('where only the newest files of a case are compared, each other one is told with its folders', () => {
+  const newest = ['李四案/借条.docx', ...Array.from({ length: 499 }, (_, index) => `${index}.txt`)].map(
+    fileAt,
+  );
+  const store = { listFiles: ({ area }: { area?: string }) => (area === 'my_file' ? newest : []) };
+  const { namesOf } = listNamedFiles(store as never, { ownerScope: '', workspaceId: '' });
+  const long = `${'长'.repeat(40)}.docx`;
+  for (const [path, told] of [
+    ['李四案/借条.docx', undefined],
+    ['张三案/证据/借条.docx', '张三案 证据 借条.docx'],
+    ['借条.docx', '根目录 借条.docx'],
+    ['起诉状.docx', '根目录 起诉状.docx'],
+    [`远山公司2023年度常年法律服务/张三案/${long}`, `远山公司2023…法律服务 张三案 ${long}`],
+    ['~hidden/借条.docx', '对话附件 借条.docx'],
+  ] as const)
+    assert.equal(namesOf(fileAt(path)).toldName, told);
+});
+
+test('a file is found by each name under which it was told, with any of its folders', () => {
+  const file = fileAt('远山公司诉张三/证据/借条（2）13800138000·甲.docx');
+  const told = { toldName: `远…三 ${file.name}` };
+  for (const [query, isFound] of [
+    ['借条(2)', true],
+    ['借条 2', true],
+    ['远山公司诉张三/证据/借条', true],
+    ['诉张三\\借条', true],
+    ['证据／借条', true],
+    ['证据 借条 2 [已脱敏:手机号]•甲.DOCX', true],
+    ['张三 借条', true],
+    ['远…三 借条', true],
+    ['张三', false],
+    ['李四 借条', false],
+    ['证据', false],
+    ['（）', false],
+  ] as const)
+    assert.equal(createNameSearch(query, () => told)(file), isFound, query);
 });
 
 test('a number in a name is masked whole, also where the name is cut', () => {

@@ -1,6 +1,8 @@
 // The names under which the model knows files. Two of one name, as "张三案/借条.docx" and "李四案/借条.docx", would be one
-// file to it, so such files, and only these, are told with the folder in which their paths differ.
-import { cutText } from '../../../src/services/dsh/text.ts';
+// file to it, so such files, and only these, are told with the folder in which their paths differ. In a large case only the
+// newest files are compared, and each other one is told with all its folders.
+import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
+import { cutText, cutTextEnd } from '../../../src/services/dsh/text.ts';
 import {
   type PublicFile,
   SESSION_ATTACHMENT_AREA,
@@ -26,6 +28,8 @@ type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
 /** The folder in which attachments lie has a name for the application only. */
 const ATTACHMENTS = ['对话附件'];
+/** What a file that lies in no folder is told with, where it needs one. */
+const TOP_FOLDER = '根目录';
 /** What a folder keeps where the file's own name leaves no room for it. */
 const SHORTEST_FOLDER = 2;
 
@@ -44,7 +48,22 @@ export function listNamedFiles(store: Pick<LinkedWorkspaceStore, 'listFiles'>, w
   const files = areas.flat();
   /** There may be more files than these. */
   const isCut = areas.some(({ length }) => length >= MAX_LISTED_FILES);
-  return { files, isCut, namesOf: tellApart(files) };
+  const compared = new Set(isCut ? files.map(({ id }) => id) : []);
+  const tell = tellApart(files);
+  const namesOf: typeof tell = (file) =>
+    isCut && !compared.has(file.id) && file.area !== SESSION_ATTACHMENT_AREA
+      ? { toldName: nameWithFolders(file) }
+      : tell(file);
+  return { files, isCut, namesOf };
+}
+
+/** What tells two long paths apart stands at either end. */
+function nameWithFolders(file: ListedFile): string {
+  const folders = inWords(foldersOf(file)) || TOP_FOLDER;
+  const room = roomBefore(file);
+  const half = Math.floor((room - 1) / 2);
+  const shown = folders.length > room ? `${cutText(folders, half)}…${cutTextEnd(folders, half)}` : folders;
+  return `${shown} ${file.name}`;
 }
 
 interface Place {
@@ -69,14 +88,19 @@ export function tellApart(files: readonly ListedFile[]): (file: ListedFile) => P
       place = around?.folders.get(folder);
       return around && around.count > (place?.count ?? 0) ? { folder, around } : [];
     });
-    const inWords = (folders: readonly string[]) => sanitizeDisplayName(folders.join(' '));
     const whole = inWords(differing.map(({ folder }) => folder));
     if (whole === '') return {};
-    const left = DISPLAY_NAME_MAX_LENGTH - 1 - sanitizeDisplayName(file.name).length;
-    const room = Math.max(left, SHORTEST_FOLDER);
+    const room = roomBefore(file);
     const told = whole.length > room ? inWords(differing.map(ownPart)) : whole;
     return { toldName: `${cutText(told, room)} ${file.name}` };
   };
+}
+
+const inWords = (folders: readonly string[]) => withoutFraming(folders.join(' '));
+
+/** How much of its folders a file can be told with. */
+function roomBefore({ name }: ListedFile): number {
+  return Math.max(DISPLAY_NAME_MAX_LENGTH - 1 - sanitizeDisplayName(name).length, SHORTEST_FOLDER);
 }
 
 /** The cases against one company may begin alike, and cut at their ends they would read as one. */
@@ -117,3 +141,37 @@ const readAs = ({ name }: ListedFile): string => listedName(name).normalize();
 /** The folders around the file from the outermost in. */
 const foldersOf = ({ area, relative_path }: ListedFile): readonly string[] =>
   area === SESSION_ATTACHMENT_AREA ? ATTACHMENTS : relative_path.split('/').slice(0, -1);
+
+/** Tells whether a file may be meant: by a part of its name, with any of its folders before it. */
+export function createNameSearch(
+  query: string,
+  namesOf: (file: ListedFile) => Pick<NamedFile, 'toldName'>,
+): (file: ListedFile) => boolean {
+  const wanted = searchForm(query);
+  const isMasked = wanted.includes('已脱敏');
+  const formOf = (name: string) => searchForm(isMasked ? redactSensitiveContent(name).text : name);
+  if (wanted === '') return () => false;
+  return (file) => {
+    const { toldName = file.name } = namesOf(file);
+    // Long folders are told in short.
+    const inShort = toldName.slice(0, -file.name.length);
+    return isToldAs(wanted, formOf(file.name), [inShort, TOP_FOLDER, ...foldersOf(file)].map(formOf));
+  };
+}
+
+/** Names are told without brackets and slashes. */
+const searchForm = (name: string) => withoutFraming(comparingForm(name)).replaceAll(' ', '');
+
+/** Some of the folders may be left out. */
+function isToldAs(wanted: string, name: string, folders: readonly string[]): boolean {
+  if (name.includes(wanted)) return true;
+  for (let length = Math.min(wanted.length - 1, name.length); length > 0; length -= 1) {
+    if (!name.startsWith(wanted.slice(-length))) continue;
+    let rest = wanted.slice(0, -length);
+    for (const folder of folders.toReversed()) {
+      if (folder.endsWith(rest)) return true;
+      if (rest.endsWith(folder)) rest = rest.slice(0, rest.length - folder.length);
+    }
+  }
+  return false;
+}

@@ -10,8 +10,12 @@ const LONGEST_NAME = 80;
 export function targetOfFiles(files: readonly NamedFile[]): string {
   const [first] = files;
   if (!first) return '';
-  return `《${cutText(first.toldName ?? first.name, LONGEST_NAME)}》${files.length > 1 ? `等 ${files.length} 个文件` : ''}`;
+  const name = cutText(withoutTitleMarks(first.toldName ?? first.name), LONGEST_NAME);
+  return `《${name}》${files.length > 1 ? `等 ${files.length} 个文件` : ''}`;
 }
+
+/** With them a name could seem to end, and go on in the words of the card. */
+const withoutTitleMarks = (name: string) => name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
 
 /** For a tool that looks for its file only once it may. Empty where there is none. */
 export async function targetOfRef(

@@ -5,7 +5,7 @@ import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
-import { listNamedFiles, type NamedFile, tellApart } from '../resourceContext/index.ts';
+import { createNameSearch, listNamedFiles, type NamedFile } from '../resourceContext/index.ts';
 
 export interface WorkspaceFileListRow extends NamedFile {
   readonly fileId: string;
@@ -15,7 +15,7 @@ export interface WorkspaceFileListRow extends NamedFile {
 }
 
 export interface WorkspaceFileListSource {
-  /** With a session, its attachments come last. Where a name is looked for, every file that holds it is among them. */
+  /** With a session, its attachments come last. With a name only those files that may be meant by it. */
   listFiles(request: {
     readonly workspaceId: string;
     readonly sessionId?: string;
@@ -41,23 +41,24 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
       try {
         const workspace = { ownerScope: access.ownerScope(), workspaceId };
         const listed = listNamedFiles(store, workspace);
+        const { namesOf } = listed;
+        const isWanted = name === undefined ? () => true : createNameSearch(name, namesOf);
         const looksFurther = name !== undefined && listed.isCut;
-        const named = looksFurther
-          ? await store.findFilesByName({ ...workspace, text: name, limit: MAX_LISTED_FILES })
-          : [];
+        const files = looksFurther
+          ? await store.findFilesByName({ ...workspace, isWanted, limit: MAX_LISTED_FILES })
+          : listed.files.filter(isWanted);
         // Somebody else may have signed in meanwhile.
         if (access.ownerScope() !== workspace.ownerScope) return { ok: false, reason: 'forbidden' };
-        const known = new Set(listed.files.map(({ id }) => id));
-        const older = named.filter(({ id }) => !known.has(id));
-        const files = [...listed.files, ...older];
-        const namesOf = older.length > 0 ? tellApart(files) : listed.namesOf;
         const attachments = ATTACHMENT_SESSION_ID_PATTERN.test(sessionId.trim())
           ? store.listSessionAttachments({ ...workspace, sessionId: sessionId.trim() })
           : [];
         return {
           ok: true,
-          rows: [...files, ...attachments].map((file) => ({ ...listRow(file), ...namesOf(file) })),
-          truncated: looksFurther ? named.length === MAX_LISTED_FILES : listed.isCut,
+          rows: [...files, ...attachments.filter(isWanted)].map((file) => ({
+            ...listRow(file),
+            ...namesOf(file),
+          })),
+          truncated: looksFurther ? files.length === MAX_LISTED_FILES : listed.isCut,
         };
       } catch (error) {
         if (isStoreError(error, 'WORKSPACE_NOT_FOUND')) return { ok: false, reason: 'workspace-not-found' };

@@ -51,22 +51,15 @@ export async function answerSearch(
 
   const args = given(call, 'query', 'limit');
   const sessionId = askingSessionOf(call.sessionId);
-  const name = query.trim();
   const found = await findRows(call, deps, {
     args,
     reason: '助手请求按名称搜索工作空间文件',
     sessionId,
-    name,
+    name: query,
   });
   if ('status' in found) return found;
-  // Names that macOS has given hold accents as letters of their own.
-  const searchForm = (text: string) => text.normalize().toLowerCase();
-  const needle = searchForm(name);
-  const matches = found.rows.filter((row) =>
-    [row.name, nameInList(row)].some((form) => searchForm(form).includes(needle)),
-  );
-  const candidates = matches.slice(0, limit).map(fileMeta);
-  const truncated = matches.length > limit || found.truncated;
+  const candidates = found.rows.slice(0, limit).map(fileMeta);
+  const truncated = found.rows.length > limit || found.truncated;
   call.audit(`broker=${found.via}`, { fileCount: candidates.length, truncated });
   return answerCall({ candidates, truncated });
 }

@@ -1,12 +1,14 @@
 // `workspace_read`: the text of one file, whole, or in segments where it is long. Of an image, what can be read on it.
 import { isWholeNumber, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
 import {
+  isReadAsText,
   isWorkspaceReadableImageExtension,
   LF_ID_PATTERN,
   WORKSPACE_FILE_MAX_BYTES,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import { errorText } from '../../common/errorText.ts';
+import { isWorkerExtension } from '../documentWorker/fileFormats.ts';
 import { presentSegment } from '../resourceContext/fileText/longDocument.ts';
 import {
   asTold,
@@ -121,9 +123,17 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     return refuseCall(403, 'WORKSPACE_FILE_ID_INVALID');
   }
   const entry = asTold(found.entry);
-  return isWorkspaceReadableImageExtension(entry.extension)
-    ? readImage(entry, adapter, call.requestId, deps.imageOcr)
-    : readText(entry, adapter, call, deps);
+  const { extension } = entry;
+  if (isWorkspaceReadableImageExtension(extension))
+    return readImage(entry, adapter, call.requestId, deps.imageOcr);
+  // Such as old Word files, which only the document worker reads.
+  if (isWorkerExtension(extension) && !isReadAsText(extension))
+    return refuseCall(
+      404,
+      'WORKSPACE_READ_UNSUPPORTED',
+      `${extension} 文件请改用 document_reading(resource="${fileId}") 读取`,
+    );
+  return readText(entry, adapter, call, deps);
 }
 
 async function loadOcr(

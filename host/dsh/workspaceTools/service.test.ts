@@ -150,6 +150,8 @@ test('two files of one name stay two to the agent, and numbers in names stay her
   assert.deepEqual(await find('王五'), ['王五 [已脱敏:手机号].txt']);
   assert.deepEqual(await find('王五 [已脱敏:手机号]'), ['王五 [已脱敏:手机号].txt']);
 
+  for (const query of ['李四案/借条.txt', '李四案\\借条', '李四案　借条.TXT'])
+    assert.deepEqual(await find(query), ['李四案 借条.txt'], query);
   const { answer } = await call('workspace_search', { query: '李四案 借条.txt' });
   const read = await call('workspace_read', { fileId: answer.candidates[0].fileId });
   const [, token = ''] = /(wsk_\w+)/.exec(read.answer.marker) ?? [];
@@ -204,7 +206,11 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
 });
 
 test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {
-  const { call, refusal, idOf, state } = openTools(t, { '合同.txt': '甲方', '程序.txt': 'a\0b' });
+  const { call, refusal, idOf, state } = openTools(t, {
+    '合同.txt': '甲方',
+    '程序.txt': 'a\0b',
+    '旧合同.doc': 'doc',
+  });
   const fileId = idOf('合同.txt');
   const cases: [string, object, string][] = [
     ['workspace_write', {}, '400 WORKSPACE_READ_BAD_REQUEST'],
@@ -219,6 +225,12 @@ test('a call that is wrong or comes at a wrong time is refused with its reason',
     ['workspace_search', { query: 'a', limit: 0 }, '400 WORKSPACE_SEARCH_FAILED'],
   ];
   for (const [toolId, input, expected] of cases) assert.equal(await refusal(toolId, input), expected);
+
+  const old = await call('workspace_read', { fileId: idOf('旧合同.doc') });
+  assert.deepEqual(old.answer.error, {
+    code: 'WORKSPACE_READ_UNSUPPORTED',
+    message: `doc 文件请改用 document_reading(resource="${idOf('旧合同.doc')}") 读取`,
+  });
 
   const repeated = { requestId: 'again', fileId };
   const { answer } = await call('workspace_read', repeated);
@@ -274,7 +286,7 @@ test('in a large case the search finds old files, too', async (t) => {
     const { answer } = await call('workspace_search', { query });
     return [answer.candidates.map(({ fileName }: { fileName: string }) => fileName), answer.truncated];
   };
-  assert.deepEqual(await found('借条'), [['王某的借条.txt'], false]);
+  assert.deepEqual(await found('借条'), [['李某 王某的借条.txt'], false]);
   assert.deepEqual(await found('李某'), [[], false]);
   assert.equal((await found('收据'))[1], true);
 });

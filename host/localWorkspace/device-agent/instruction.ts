@@ -65,6 +65,12 @@ export function findNamedFiles<File extends PlacedFile>(
   };
 }
 
+/** Whether a file's whole name stands in the text. */
+export function createNameCheck(text: string): (file: { readonly name: string }) => boolean {
+  const plain = withoutBlanks(text);
+  return ({ name }) => plain.includes(withoutBlanks(name));
+}
+
 /** A file's name alone, and behind as many of its folders as the user may have written. */
 function writtenNamesOf({ relative_path }: PlacedFile): string[] {
   const parts = asWritten(relative_path).split(BETWEEN_FOLDERS);

@@ -13,7 +13,7 @@ import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import { MAX_LISTED_FILES } from '../store/listings.ts';
 import type { Errand } from './errand.ts';
-import { findNamedFiles } from './instruction.ts';
+import { createNameCheck, findNamedFiles } from './instruction.ts';
 import { type LocalWorkspaceTask, reportProgress, sharedWorkspaces, type TaskSurroundings } from './task.ts';
 
 const MAX_CONTEXT_LENGTH = 65_536;
@@ -70,18 +70,13 @@ export async function gatherMaterials(
 
   // What came along with the instruction is meant by its name, and not a file of that name that was here before.
   const attached = task.serverFileRefs.map(({ fileName }) => ({ relative_path: path.basename(fileName) }));
-  const findAmong = (files: readonly PublicFile[]) =>
-    findNamedFiles<PublicFile | (typeof attached)[number]>(instruction, [...attached, ...files]);
-  let named = findAmong(listed);
-  if (!isAllListed) {
-    const older = await namesakesOf(
-      [named.found, ...named.unclear].flat().filter(isListed),
-      around,
-      errand,
-      task,
-    );
-    named = findAmong([...listed, ...older.filter(({ id }) => !listed.some((file) => file.id === id))]);
-  }
+  const isListed = (file: object): file is PublicFile => 'id' in file;
+  const older = isAllListed ? [] : await olderFiles(around, errand, task, instruction);
+  const known = new Map([...listed, ...older].map((file) => [file.id, file]));
+  const named = findNamedFiles<PublicFile | (typeof attached)[number]>(instruction, [
+    ...attached,
+    ...known.values(),
+  ]);
   for (const { id, relative_path } of named.found.filter(isListed)) {
     if (!texts.some(({ fileId }) => fileId === id))
       texts.push(readText(around, errand, task, id, copyNameOf(relative_path)));
@@ -96,20 +91,16 @@ export async function gatherMaterials(
   };
 }
 
-const isListed = (file: object): file is PublicFile => 'id' in file;
-
-async function namesakesOf(
-  files: readonly PublicFile[],
+/** Those whose whole name stands in the instruction: one that isn't listed may be meant, or a listed one's namesake. */
+async function olderFiles(
   { store }: TaskSurroundings,
   { ownerScope, ensureCurrent }: Errand,
   { localWorkspaceId: workspaceId }: LocalWorkspaceTask,
+  instruction: string,
 ): Promise<PublicFile[]> {
-  const found: PublicFile[] = [];
-  for (const name of new Set(files.map((file) => file.name))) {
-    const request = { ownerScope, workspaceId, text: name, limit: MAX_LISTED_FILES };
-    found.push(...(await store.findFilesByName(request)).filter((file) => file.name === name));
-    ensureCurrent();
-  }
+  const isWanted = createNameCheck(instruction);
+  const found = await store.findFilesByName({ ownerScope, workspaceId, isWanted, limit: MAX_LISTED_FILES });
+  ensureCurrent();
   return found;
 }
 

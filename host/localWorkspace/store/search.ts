@@ -1,10 +1,9 @@
 // Finds indexed files by the words of their names, their extensions and the beginnings of texts. Only whole words
 // match: the index holds keyed forms of them, which don't tell how the words begin.
-
+import path from 'node:path';
 import { type PublicFile, SESSION_ATTACHMENT_AREA } from '../../../src/services/dsh/workspaceRecords.ts';
 import { hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { StoreContext } from './context.ts';
-import { foldedName } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { findFileByPath, type KnownFile, knownFiles } from './file-index.ts';
 import type { PathRequest } from './file-location.ts';
@@ -53,16 +52,19 @@ export function findFiles(
     .map((row) => ({ ...publicFile(context, row), score: row.score }));
 }
 
-/**
- * The newest of those whose names hold the text, be it the end of a folder's name and the beginning of the file's. All
- * names have to be unsealed for it, so the host answers others meanwhile.
- */
+type NamedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
+
+/** The newest of those that are wanted. All names have to be unsealed for it, so the host answers others meanwhile. */
 export async function findFilesByName(
   context: StoreContext,
-  { text, limit, ...request }: WorkspaceRequest & { readonly text: string; readonly limit: number },
+  {
+    isWanted,
+    limit,
+    ...request
+  }: WorkspaceRequest & { isWanted(file: NamedFile): boolean; readonly limit: number },
 ): Promise<PublicFile[]> {
   const { id } = requireWorkspaceRow(context, request);
-  const found = await runInSlices(filesNamed(context, id, foldedName(text)), () => {});
+  const found = await runInSlices(filesNamed(context, id, isWanted), () => {});
   return found
     .sort((one, other) => other.updated_at.localeCompare(one.updated_at))
     .slice(0, limit)
@@ -70,14 +72,17 @@ export async function findFilesByName(
     .map((row) => publicFile(context, row));
 }
 
-function* filesNamed(context: StoreContext, workspaceId: string, text: string): Steps<KnownFile[]> {
+function* filesNamed(
+  context: StoreContext,
+  workspaceId: string,
+  isWanted: (file: NamedFile) => boolean,
+): Steps<KnownFile[]> {
   const found: KnownFile[] = [];
   for (const file of knownFiles(context, workspaceId)) {
     yield;
-    const place = foldedName(file.path);
-    const start = place.replaceAll('/', ' ').lastIndexOf(text);
-    const isInName = start >= 0 && start + text.length > place.lastIndexOf('/') + 1;
-    if (isInName && file.area !== SESSION_ATTACHMENT_AREA) found.push(file);
+    if (file.area === SESSION_ATTACHMENT_AREA) continue;
+    const { id, path: place, area } = file;
+    if (isWanted({ id, name: path.posix.basename(place), relative_path: place, area })) found.push(file);
   }
   return found;
 }

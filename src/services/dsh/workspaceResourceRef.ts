@@ -26,6 +26,10 @@ export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new 
   'xlsx',
   'pptx',
 ]);
+/** Whether a prompt or `workspace_read` gives the text of such a file, a long one in segments. */
+export const isReadAsText = (extension: string): boolean =>
+  WORKSPACE_READABLE_TEXT_EXTENSIONS.has(extension) || WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension);
+
 export const WORKSPACE_READABLE_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set(
   'png jpg jpeg jfif webp bmp gif tif tiff'.split(' '),
 );

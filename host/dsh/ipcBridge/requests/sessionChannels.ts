@@ -144,6 +144,7 @@ export async function handleExportConversation(
   } catch (error) {
     const kind = error instanceof ConversationExportError ? error.kind : null;
     if (kind === 'unavailable') return workerUnavailable();
+    if (kind === 'needs-restart') return err('runtime-unavailable', errorText(error), false);
     if (kind === 'invalid-request')
       return err('invalid-request', 'conversation export params rejected', false);
     logger.warn(`dsh.exportConversation failed: ${errorText(error)}`);

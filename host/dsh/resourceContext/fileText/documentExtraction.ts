@@ -5,7 +5,16 @@ import { createSlot } from '../../../common/sharedSlot.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 export type ExtractionFailureReason =
-  'unsupported-type' | 'magic-mismatch' | 'encrypted' | 'corrupt' | 'no-text' | 'ocr-failed';
+  | 'unsupported-type'
+  | 'magic-mismatch'
+  | 'encrypted'
+  | 'corrupt'
+  /** Once it is unpacked. */
+  | 'too-large'
+  /** The text lies in the file as a document of its own, such as a web page. */
+  | 'embedded-text'
+  | 'no-text'
+  | 'ocr-failed';
 
 export interface ExtractedText {
   readonly text: string;

@@ -116,6 +116,21 @@ test('cells are read by their kind, and parts without a list by their number', a
     `${await readDates('<workbook><workbookPr date1904="1"/></workbook>')}`,
     /^45293 \| 2028-01-03 /,
   );
+
+  // Some programs leave it to Excel to compute a total.
+  const total = (result: string) => `<c><f>SUM(A1:A9)</f>${result}</c>`;
+  const totals = `<row>${total('')}${total('<v></v>')}${total('<v>0</v>')}${total('<v>900</v>')}<c><v>0</v></c></row>`;
+  for (const [settings, row] of [
+    ['', '=SUM(A1:A9) | =SUM(A1:A9) | 0 | 900 | 0'],
+    ['<calcPr fullCalcOnLoad="1"/>', '=SUM(A1:A9) | =SUM(A1:A9) | =SUM(A1:A9) | 900 | 0'],
+  ] as const) {
+    const parts = {
+      'xl/workbook.xml': `<workbook>${settings}</workbook>`,
+      'xl/worksheets/sheet1.xml': totals,
+    };
+    const read = await extract('xlsx', xlsx([], parts));
+    assert.equal(read.ok && read.text, `## Sheet: \n${row}`);
+  }
 });
 
 test('rows are read under any prefix for their own names, and elements of other programs are not', async (t) => {
@@ -287,6 +302,7 @@ test('a file that gives no text says why, and a small one that unpacks to much i
   const cases: [string, Uint8Array, string][] = [
     ['doc', sealed, 'unsupported-type'],
     ['docx', sealed, 'magic-mismatch'],
+    ['docx', Buffer.concat([sealed, Buffer.from('EncryptionInfo', 'utf16le')]), 'encrypted'],
     ['xlsx', sealed, 'encrypted'],
     ['pptx', new Uint8Array(), 'magic-mismatch'],
     ['pdf', Buffer.concat([Buffer.from('\n'), pdf(['一'])]), 'magic-mismatch'],
@@ -296,8 +312,8 @@ test('a file that gives no text says why, and a small one that unpacks to much i
     ['pptx', pptx([]), 'no-text'],
     ['docx', document.subarray(0, document.length / 2), 'corrupt'],
     ['pdf', Buffer.from('%PDF-1.7 nothing'), 'corrupt'],
-    ['docx', docx([], { 'word/document.xml': Buffer.alloc(129 << 20, 0x20) }), 'corrupt'],
-    ['xlsx', xlsx([], { 'xl/sharedStrings.xml': Buffer.alloc(129 << 20, 0x20) }), 'corrupt'],
+    ['docx', docx([], { 'word/document.xml': Buffer.alloc(129 << 20, 0x20) }), 'too-large'],
+    ['xlsx', xlsx([], { 'xl/sharedStrings.xml': Buffer.alloc(129 << 20, 0x20) }), 'too-large'],
     ['docx', zip(spaces(10).map((part) => ({ ...part, claimedSize: 5 }))), 'corrupt'],
   ];
   for (const [extension, bytes, reason] of cases)

@@ -1,17 +1,20 @@
 // Turns the bytes of a Word, PDF, Excel or PowerPoint file into text, or says why there is none.
+import { errorText } from '../../../common/errorText.ts';
 import type {
   DocumentExtraction,
   DocumentTextExtraction,
   DocumentTextExtractionInput,
 } from './documentExtraction.ts';
 import { type AskReader, createDocumentReaders, type DocumentReadersDeps } from './documentReaders.ts';
-import { wholeNumber } from './extractedText.ts';
+import { UNPACKS_TO_TOO_MUCH, wholeNumber } from './extractedText.ts';
 import { extractPdfText } from './pdfText.ts';
 
 const ZIP_LOCAL_FILE_HEADER = [0x50, 0x4b, 0x03, 0x04];
 const PDF_MAGIC = [0x25, 0x50, 0x44, 0x46];
 /** Old Office files, and new ones that are sealed with a password. */
 const OLE2_COMPOUND_MAGIC = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
+/** Only the latter have a part of this name. */
+const SEALED_PART = Buffer.from('EncryptionInfo', 'utf16le');
 
 export function createDocumentExtraction(deps: DocumentReadersDeps): DocumentExtraction {
   const withReader = createDocumentReaders(deps);
@@ -25,12 +28,17 @@ export function createDocumentExtraction(deps: DocumentReadersDeps): DocumentExt
       };
       const extract = readerOf(input);
       if (typeof extract !== 'function') return extract;
-      return (await withReader(extract).catch(() => null)) ?? { ok: false, reason: 'corrupt' };
+      return (await withReader(extract).catch(failed)) ?? CORRUPT;
     },
   };
 }
 
 const MISMATCH: DocumentTextExtraction = { ok: false, reason: 'magic-mismatch' };
+const ENCRYPTED: DocumentTextExtraction = { ok: false, reason: 'encrypted' };
+const CORRUPT: DocumentTextExtraction = { ok: false, reason: 'corrupt' };
+
+const failed = (error: unknown): DocumentTextExtraction =>
+  errorText(error) === UNPACKS_TO_TOO_MUCH ? { ok: false, reason: 'too-large' } : CORRUPT;
 
 const hasMagicPrefix = (bytes: Uint8Array, prefix: readonly number[]): boolean =>
   prefix.every((byte, index) => bytes[index] === byte);
@@ -45,9 +53,11 @@ function readerOf(
       return hasMagicPrefix(bytes, PDF_MAGIC) ? (ask) => extractPdfText(ask, input) : MISMATCH;
     case 'xlsx':
     case 'pptx':
-      if (hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return { ok: false, reason: 'encrypted' };
+      if (hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return ENCRYPTED;
       break;
     case 'docx':
+      if (hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC) && Buffer.from(bytes).includes(SEALED_PART))
+        return ENCRYPTED;
       break;
     default:
       return { ok: false, reason: 'unsupported-type' };

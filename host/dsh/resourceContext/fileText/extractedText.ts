@@ -31,6 +31,9 @@ export function decodeText(bytes: Uint8Array): string {
   }
 }
 
+/** With this message the reading of a document fails that is small as a file only. */
+export const UNPACKS_TO_TOO_MUCH = 'unpacks to too much';
+
 /** A limit as a whole number of at least `minimum`. */
 export const wholeNumber = (value: number, minimum: number): number =>
   Math.max(minimum, Math.trunc(value) || 0);

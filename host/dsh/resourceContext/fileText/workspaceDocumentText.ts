@@ -48,7 +48,11 @@ export async function readDocumentFile(
   const extraction = await (extension === 'pdf'
     ? extractPdf(entry, read.bytes, ocr)
     : getDocumentExtraction().extractDocumentText(extractionInput(entry, read.bytes)));
-  if (!extraction.ok) return refuse('resource-unsupported', extractionMessage(extraction.reason, extension));
+  if (!extraction.ok) {
+    const { reason } = extraction;
+    const code = reason === 'too-large' ? 'resource-too-large' : 'resource-unsupported';
+    return refuse(code, extractionMessage(reason, extension));
+  }
   const { text, stoppedEarly, pagesProcessed, pageCount } = extraction;
   if (text.includes('\0')) return refuse('resource-unsupported', '提取出的文字内容包含异常字节，无法发送');
   if (text.includes('\ufffd'))
@@ -108,6 +112,8 @@ const EXTRACTION_MESSAGES = {
   encrypted:
     '该文档已加密或为旧版二进制 Office 格式（doc/xls/ppt），暂不支持读取，请另存为 docx/pdf/xlsx/pptx 后重试',
   corrupt: '文件无法解析（可能已损坏），无法提取文字内容',
+  'too-large': '文件展开后的内容过大，无法提取文字内容，请拆分为几个较小的文件后重试',
+  'embedded-text': '该 Word 文档的正文是嵌入的网页内容，无法直接提取，请用 Word 打开并重新保存后重试',
 } satisfies Record<ExtractionFailureReason | 'ocr-budget-exhausted', string>;
 
 function extractionMessage(reason: keyof typeof EXTRACTION_MESSAGES, extension: string): string {

@@ -3,6 +3,8 @@ import { contentEnd, textElement } from './docxElements.ts';
 
 /** Stands where something was that no plain text can show. */
 export const FORMULA = '［公式］';
+/** Web systems put the whole text into the file as a web page, which Word makes its own when it saves the file. */
+export const EMBEDDED_TEXT = '［此处嵌入的内容未读取，用 Word 打开并重新保存后才能读取］';
 
 /** Each would join the last word of a line with the first of the next. */
 const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^<>]*\/>/g;
@@ -20,7 +22,7 @@ const FORMULA_PIECES = /(<\/?)m:(?=[rt][\s/>])/g;
 
 /** Each holds a drawing in several forms, for newer and older programs. */
 const DRAWING_FORMS = /<(mc:AlternateContent)(?=[\s>])[^<>]*>/g;
-const LOOKS_AND_FORMULAS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject)(?=[\s/>])[^<>]*>/g;
+const LOOKS_AND_FORMULAS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject|w:altChunk)(?=[\s/>])[^<>]*>/g;
 
 export const withPlainMarkup = (document: string): string =>
   replaceElements(replaceElements(document, DRAWING_FORMS, readableDrawing), LOOKS_AND_FORMULAS, plainElement)
@@ -72,6 +74,8 @@ function plainElement(element: string, name: string): string {
     }
     case 'o:OLEObject':
       return /ProgID="Equation\./.test(element) ? textElement(FORMULA) : '';
+    case 'w:altChunk':
+      return `<w:p><w:r>${textElement(EMBEDDED_TEXT)}</w:r></w:p>`;
     default:
       // Of the looks only what was deleted matters.
       return /<w:del[\s/>]/.test(element) ? element : '';

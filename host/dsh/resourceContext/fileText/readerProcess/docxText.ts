@@ -3,7 +3,8 @@ import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { textOrNoText } from '../extractedText.ts';
 import { withFieldTexts } from './docxFields.ts';
-import { withPlainMarkup } from './docxMarkup.ts';
+import { withoutHiddenTexts } from './docxHiddenTexts.ts';
+import { EMBEDDED_TEXT, withPlainMarkup } from './docxMarkup.ts';
 import { withNotes } from './docxNotes.ts';
 import { withNumbers } from './docxNumbering.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
@@ -13,6 +14,7 @@ const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 
 /** The name of a part's outermost element. Where the parts lie is for the converter to find out. */
 const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
+type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
 
 export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
@@ -21,17 +23,25 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
     exists: zip.has,
     async read(name: string) {
       const xml = await zip.readZipEntryText(name);
-      const kind = PART_KIND.exec(xml?.slice(0, 1000) ?? '')?.[1] as keyof typeof parts | undefined;
+      const kind = PART_KIND.exec(xml?.slice(0, 1000) ?? '')?.[1] as PartKind | undefined;
       if (kind) parts[kind] = xml ?? '';
       // The numbers are counted here, and the converter fails at a list whose style is missing.
       if (kind === 'numbering') return '<numbering/>';
       // It asks for all other parts first.
-      return kind === 'document'
-        ? withPlainMarkup(withNotes(withFieldTexts(withNumbers(parts)), parts))
-        : xml;
+      return kind === 'document' ? readable(parts) : xml;
     },
   };
   // The converter also takes an opened archive, which its types don't tell.
   const { value: text } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);
+  if (text.includes(EMBEDDED_TEXT) && text.replaceAll(EMBEDDED_TEXT, '').trim() === '')
+    return { ok: false, reason: 'embedded-text' };
   return textOrNoText({ text, stoppedEarly: false, pagesProcessed: 0, pageCount: 0 });
+}
+
+/** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
+function readable(parts: Readonly<Record<PartKind, string>>): string {
+  const shown = (part: string) => withoutHiddenTexts(part, parts.styles);
+  const notes = { footnotes: shown(parts.footnotes), endnotes: shown(parts.endnotes) };
+  const numbered = withNumbers({ ...parts, document: shown(parts.document) });
+  return withPlainMarkup(withNotes(withFieldTexts(numbered), notes));
 }

@@ -4,6 +4,7 @@
 import { text as readWhole } from 'node:stream/consumers';
 import { type Entry, fromBufferPromise } from 'yauzl';
 import { cutText, toOneLine } from '../../../../../src/services/dsh/text.ts';
+import { UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 
 const MAX_PART_BYTES = 128 * 1024 * 1024;
 
@@ -39,7 +40,7 @@ export async function loadOoxmlZip(
       if (!entry) return null;
       // The reader stops a part that unpacks to more than it claims here.
       bytesLeft -= entry.uncompressedSize;
-      if (entry.uncompressedSize > MAX_PART_BYTES || bytesLeft < 0) throw new Error('part too large');
+      if (entry.uncompressedSize > MAX_PART_BYTES || bytesLeft < 0) throw new Error(UNPACKS_TO_TOO_MUCH);
       return readWhole(await zip.openReadStreamPromise(entry));
     },
   };

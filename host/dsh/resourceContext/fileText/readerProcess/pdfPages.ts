@@ -2,6 +2,7 @@
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
 import { type PageFields, readFilledFields } from './pdfFields.ts';
+import { createLineReader } from './pdfLines.ts';
 
 type LoadingTask = ReturnType<Awaited<ReturnType<PdfEngine['load']>>['getDocument']>;
 export type PdfDocument = Awaited<LoadingTask['promise']>;
@@ -78,10 +79,7 @@ async function readTexts(
   let size = -1;
   while (texts.length < lastPage) {
     const page = await document.getPage(texts.length + 1);
-    let text = '';
-    // Piece by piece: a small file can hold a page of so many texts that all of them at once take more memory than there is.
-    for await (const { items } of page.streamTextContent({}) as AsyncIterable<TextLayer>)
-      text += textLayerToString(items);
+    const text = await textLayerToString(page.streamTextContent({}) as AsyncIterable<TextLayer>);
     texts.push(text);
     size += Buffer.byteLength(text) + 1;
     page.cleanup();
@@ -92,10 +90,15 @@ async function readTexts(
 
 type TextLayer = Awaited<ReturnType<PdfPage['getTextContent']>>;
 
-function textLayerToString(items: TextLayer['items']): string {
+/** Piece by piece: a small file can hold a page of so many texts that all of them at once take more memory than there is. */
+async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<string> {
+  const lines = createLineReader();
   let text = '';
-  for (const item of items) if ('str' in item) text += item.hasEOL ? `${item.str}\n` : item.str;
-  return text.replace(RADICALS, (radical) => SIMPLIFIED_RADICALS.get(radical) ?? radical.normalize('NFKC'));
+  for await (const { items } of layer) text += lines.read(items.filter((item) => 'str' in item));
+  return (text + lines.takeLine()).replace(
+    RADICALS,
+    (radical) => SIMPLIFIED_RADICALS.get(radical) ?? radical.normalize('NFKC'),
+  );
 }
 
 /**

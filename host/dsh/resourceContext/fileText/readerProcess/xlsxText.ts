@@ -1,6 +1,6 @@
 // The text of an Excel file: a heading for each sheet and a line for each row that holds anything.
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
-import { joinSections } from '../extractedText.ts';
+import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import {
   decodeXmlEntities,
   loadOoxmlZip,
@@ -24,16 +24,17 @@ export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Pro
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);
   const partOf = async (name: string) => (await zip.readZipEntryText(name)) ?? '';
-  const sharedStrings = parseSharedStrings(await partOf('xl/sharedStrings.xml'));
-  const shownNumber = createDateReader({
-    styles: await partOf('xl/styles.xml'),
-    workbook: await partOf('xl/workbook.xml'),
-  });
+  const workbook = await partOf('xl/workbook.xml');
+  const shared = {
+    sharedStrings: parseSharedStrings(await partOf('xl/sharedStrings.xml')),
+    shownNumber: createDateReader({ styles: await partOf('xl/styles.xml'), workbook }),
+    notYetComputed: /\sfullCalcOnLoad=["'](?:1|true)["']/.test(workbook) ? ['', '0'] : [''],
+  };
   return joinSections(
     sheets,
     async ({ name, label }) => ({
       heading: `## Sheet: ${label}`,
-      lines: parseXlsxSheetRows(await partOf(name), { sharedStrings, shownNumber }),
+      lines: parseXlsxSheetRows(await partOf(name), shared),
     }),
     limits,
   );
@@ -97,6 +98,8 @@ function withSigns(text: string): string {
 interface SharedByCells {
   readonly sharedStrings: readonly string[];
   readonly shownNumber: ReturnType<typeof createDateReader>;
+  /** What stands for the result of a formula that the writing program has left to Excel. */
+  readonly notYetComputed: readonly string[];
 }
 
 /** Fails for a row of endless length: a few bytes for each cell are enough to repeat a long shared string. */
@@ -108,13 +111,16 @@ function* parseXlsxSheetRows(xml: string, shared: SharedByCells): Generator<stri
       const value = cellValue(cell, shared);
       if (value !== '') values.push(value);
       length += value.length;
-      if (length > MAX_ROW_LENGTH) throw new Error('row too long');
+      if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }
     if (values.length > 0) yield values.join(' | ');
   }
 }
 
-function cellValue({ tag, content }: XmlElement, { sharedStrings, shownNumber }: SharedByCells): string {
+function cellValue(
+  { tag, content }: XmlElement,
+  { sharedStrings, shownNumber, notYetComputed }: SharedByCells,
+): string {
   if (content === '') return '';
   const type = xmlAttrValue(tag, 't');
   if (type === 'e') return '';
@@ -125,8 +131,11 @@ function cellValue({ tag, content }: XmlElement, { sharedStrings, shownNumber }:
     return '';
   }
   const [value] = xmlElements(content, 'v');
-  if (value === undefined) return '';
-  const text = decodeXmlEntities(value.content).trim();
-  if (type === 'b') return text === '1' ? 'TRUE' : 'FALSE';
-  return type === undefined || type === 'n' ? shownNumber(tag, text) : withSigns(text);
+  const text = decodeXmlEntities(value?.content ?? '').trim();
+  if (type === undefined || type === 'n') {
+    const formula = notYetComputed.includes(text) ? xmlText(content, 'f') : '';
+    return formula === '' ? shownNumber(tag, text) : `=${formula}`;
+  }
+  if (type === 'b' && value) return text === '1' ? 'TRUE' : 'FALSE';
+  return withSigns(text);
 }

@@ -1,0 +1,144 @@
+// Puts together the lines of a PDF's page, and the texts of each in their order. LibreOffice draws a sign that the text's
+// font lacks, such as a rare character of a name or a ticked box, after the rest of the line, and leaves a blank where it
+// belongs.
+
+/** What the engine tells of a text on a page. A single blank stands for a gap between two texts. */
+export interface DrawnText {
+  readonly str: string;
+  readonly dir: string;
+  readonly transform: readonly number[];
+  readonly width: number;
+  readonly fontName: string;
+  readonly hasEOL: boolean;
+}
+
+/** A word, or a blank between two. */
+interface Piece {
+  readonly text: string;
+  readonly start: number;
+  readonly end: number;
+  readonly baseline: number;
+  readonly font: string;
+  /** The width of a Chinese character. */
+  readonly size: number;
+}
+
+/** A longer one stays as it was drawn: for each sign all words of its line are looked at. */
+const MAX_LINE_PIECES = 500;
+/** In parts of the size: what is narrower is no gap. */
+const NARROWEST_GAP = 0.1;
+/** By so much a sign may stand in the text before its blank, since the other font is a little wider. */
+const OVERHANG = 0.25;
+
+/** Gives the text of the lines that are complete; `takeLine` gives what is left of the last one. */
+export function createLineReader() {
+  let line: Piece[] = [];
+  let isEnded = false;
+
+  function takeLine(): string {
+    const pieces = line.length > MAX_LINE_PIECES ? line : inPlace(line);
+    const text = pieces.map(({ text }) => text).join('');
+    const end = isEnded ? '\n' : '';
+    line = [];
+    isEnded = false;
+    return text + end;
+  }
+
+  /** Gives the line so far where the piece doesn't stand on it. */
+  function moveTo(piece: Piece | undefined): string {
+    const last = line.at(-1);
+    if (!piece || !last) return isEnded ? takeLine() : '';
+    const distance = Math.abs(piece.baseline - last.baseline) / last.size;
+    // The engine errs about the lines of slanted text, and of words on a scan that lies a little askew.
+    if (distance < (isEnded ? NARROWEST_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
+    isEnded ||= distance > 1;
+    return takeLine();
+  }
+
+  return {
+    read(items: readonly DrawnText[]): string {
+      let text = '';
+      for (const item of items) {
+        const pieces = piecesOf(item);
+        text += moveTo(pieces[0]);
+        for (const piece of pieces) line.push(piece);
+        isEnded = item.hasEOL;
+      }
+      return text;
+    },
+    takeLine,
+  };
+}
+
+const WIDE_LETTERS = /[\u2e80-\uff60]/g;
+
+/** Chinese fonts have two widths of letters. Text that runs from right to left lies nowhere, so it isn't moved. */
+function piecesOf({ str, dir, transform, width, fontName }: DrawnText): Piece[] {
+  if (str === '') return [];
+  const [across = 0, up = 0, , , x = 0, y = 0] = transform;
+  const size = Math.hypot(across, up);
+  const baseline = (across * y - up * x) / size;
+  const countWide = (text: string) => text.match(WIDE_LETTERS)?.length ?? 0;
+  const wide = countWide(str);
+  const narrowWidth = (width - wide * size) / (str.length - wide);
+  let end = dir === 'ltr' ? (across * x + up * y) / size : Number.NaN;
+  const words = str.split(/(?<= )|(?= )/);
+  return words.map((text) => {
+    const start = end;
+    const wide = countWide(text);
+    end = words.length === 1 ? start + width : start + wide * size + (text.length - wide) * narrowWidth;
+    return { text, start, end, baseline, font: fontName, size };
+  });
+}
+
+function inPlace(line: readonly Piece[]): readonly Piece[] {
+  const placed: Piece[] = [];
+  let end = Number.NEGATIVE_INFINITY;
+  let isMoved = false;
+  for (const piece of line) {
+    const isBlank = piece.text === ' ';
+    // It only leads to where the next sign belongs.
+    if (isMoved && isBlank) continue;
+    isMoved = !isBlank && piece.end < end && (putIntoBlank(placed, piece) || putBeforeLine(placed, piece));
+    if (isMoved) continue;
+    const hasBlank = isBlank || (placed.at(-1)?.text ?? ' ') === ' ';
+    if (!hasBlank && isGap(end, piece.start, piece)) placed.push({ ...piece, text: ' ' });
+    placed.push(piece);
+    if (!isBlank) end = Math.max(end, piece.end);
+  }
+  return placed;
+}
+
+const isGap = (start: number, end: number, { size }: Piece) => end - start > NARROWEST_GAP * size;
+
+/** False where no blank was left for the sign. */
+function putIntoBlank(placed: Piece[], sign: Piece): boolean {
+  const place = placed.findIndex(({ text }, index) => {
+    const before = placed[index - 1];
+    const after = placed[index + 1];
+    const isBehind = before && sign.start - before.end > -OVERHANG * sign.size;
+    const isInBlank = text === ' ' && isBehind && after && isGap(sign.start, after.start, sign);
+    // Recognised words behind a scan, which overlap, share a font.
+    return isInBlank && (before.font !== sign.font || after.font !== sign.font);
+  });
+  const [before, blank, after] = place === -1 ? [] : placed.slice(place - 1, place + 2);
+  if (!before || !blank || !after) return false;
+  const isWider = isGap(sign.end - sign.start, after.start - before.end, sign);
+  placed.splice(
+    place,
+    1,
+    ...(isWider && isGap(before.end, sign.start, sign) ? [blank] : []),
+    sign,
+    ...(isWider && isGap(sign.end, after.start, sign) ? [blank] : []),
+  );
+  return true;
+}
+
+/** At the beginning no blank shows, and another font has to tell such a sign from a text of its own. */
+function putBeforeLine(placed: Piece[], sign: Piece): boolean {
+  const [first] = placed;
+  const isBeside = first && isGap(sign.start, first.start, sign) && first.start - sign.end < sign.size;
+  if (!isBeside || first.font === sign.font) return false;
+  placed.unshift(sign, ...(isGap(sign.end, first.start, sign) ? [{ ...sign, text: ' ' }] : []));
+  return true;
+}
