@@ -155,7 +155,7 @@ describe('files and workspaces', () => {
   test('a workspace whose folder is lost goes on where that was, or is by now, with its conversations', async () => {
     const closedCase = await lawyer.openFolder('旧案', { '判决书.txt': '驳回' });
     rmSync(closedCase, { recursive: true });
-    const otherDisk = path.join(lawyer.folder, '另一个磁盘', path.basename(folder));
+    const otherDisk = path.join(lawyer.folder, '另一个磁盘', `${path.basename(folder)}-备份`);
     cpSync(folder, otherDisk, { recursive: true });
     rmSync(folder, { recursive: true });
     folder = otherDisk;

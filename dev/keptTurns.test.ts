@@ -66,3 +66,25 @@ test('a conversation that is too long for one document is exported in several, w
     assert.equal(exported.join(''), expected.join(''));
   }
 });
+
+test('what the disk refused is sent again, and what is too long is not', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const refusals = [
+    'database or disk is full',
+    'CONVERSATION_CACHE_TOO_LARGE',
+    'CONVERSATION_CACHE_TOO_LARGE',
+  ];
+  const write = t.mock.fn(async () => {
+    throw new Error(`Error invoking remote method 'conversation-cache:write': Error: ${refusals.shift()}`);
+  });
+  Object.assign(globalThis, { window: { hollarvineDesktop: { conversationCache: { write } } } });
+  // The page's own types hold for its modules.
+  const module: string = './ui/conversation/conversations.ts';
+  const { conversationsOf } = await import(module);
+  await assert.rejects(conversationsOf('lws_1').keepTurns('dshs_1', []));
+  for (let tries = 0; tries < 5; tries += 1) {
+    t.mock.timers.tick(2000);
+    await new Promise(setImmediate);
+  }
+  assert.equal(write.mock.callCount(), 2);
+});

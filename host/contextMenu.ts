@@ -31,6 +31,8 @@ export function createEditContextMenuTemplate(
 export function attachEditContextMenu(window: BrowserWindow, Menu: Shell['Menu'], isMac: boolean): void {
   window.webContents.on('context-menu', (_event, target) => {
     if (!shouldShowEditContextMenu(target)) return;
-    Menu.buildFromTemplate(createEditContextMenuTemplate(target, isMac)).popup({ window });
+    // Opened with the keyboard it belongs to the text, wherever the mouse pointer is.
+    const { x, y, menuSourceType: sourceType } = target;
+    Menu.buildFromTemplate(createEditContextMenuTemplate(target, isMac)).popup({ window, x, y, sourceType });
   });
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { BrowserWindow, DownloadItem, Session } from 'electron';
+import type { BrowserWindow, DownloadItem, SaveDialogOptions, Session } from 'electron';
 import { registerSessionDownloadHandler } from './sessionDownload.ts';
 
 test('the user is asked where a download goes, and the page hears how it ended', () => {
@@ -20,7 +20,7 @@ test('the user is asked where a download goes, and the page hears how it ended',
   );
 
   function download(filename: string, state: string): unknown {
-    let dialog: { defaultPath?: string } = {};
+    let dialog: SaveDialogOptions = {};
     const item = Object.assign(new EventEmitter(), {
       getFilename: () => filename,
       getSavePath: () => '/cases/7.pdf',
@@ -30,15 +30,17 @@ test('the user is asked where a download goes, and the page hears how it ended',
     });
     session.emit('will-download', {}, item as unknown as DownloadItem);
     item.emit('done', {}, state);
-    return dialog.defaultPath;
+    return [dialog.defaultPath, dialog.filters];
   }
 
-  assert.equal(download(' a:b*c?.pdf', 'completed'), path.join('/home/a/Downloads', 'a_b_c_.pdf'));
-  assert.equal(download('  ', 'interrupted'), path.join('/home/a/Downloads', '下载文件'));
+  const suggested = (name: string) => path.join('/home/a/Downloads', name);
+  const pdf = { name: 'PDF 文件', extensions: ['pdf'] };
+  assert.deepEqual(download(' a:b*c?.PDF', 'completed'), [suggested('a_b_c_.PDF'), [pdf]]);
+  assert.deepEqual(download('  ', 'interrupted'), [suggested('下载文件'), []]);
   download('判决书.pdf', 'cancelled');
   getWindow = () => null;
   download('判决书.pdf', 'completed');
-  const saved = { filename: ' a:b*c?.pdf', path: '/cases/7.pdf' };
+  const saved = { filename: ' a:b*c?.PDF', path: '/cases/7.pdf' };
   assert.deepEqual(pushes, [
     ['morvelin:download-saved', saved],
     ['morvelin:download-saved', { ...saved, filename: '  ', state: 'interrupted' }],

@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { BrowserWindow, DownloadItem, Session } from 'electron';
 import { livePageOf } from './common/callerCheck.ts';
 import { tellPage } from './common/mainPageChannel.ts';
+import { saveDialogFor } from './common/saveDialog.ts';
 
 const DOWNLOAD_SAVE_DIALOG_TITLE = '保存文件';
 const FALLBACK_DOWNLOAD_FILENAME = '下载文件';
@@ -22,10 +23,8 @@ export function attachSaveFlow(
   downloadsFolder: string,
 ): void {
   // Without a path set, the shell asks the user itself.
-  item.setSaveDialogOptions({
-    title: DOWNLOAD_SAVE_DIALOG_TITLE,
-    defaultPath: resolveSuggestedDownloadPath(downloadsFolder, item.getFilename()),
-  });
+  const suggestedPath = resolveSuggestedDownloadPath(downloadsFolder, item.getFilename());
+  item.setSaveDialogOptions(saveDialogFor(DOWNLOAD_SAVE_DIALOG_TITLE, suggestedPath));
   item.once('done', (_event, state) => {
     if (state === 'cancelled') return;
     const saved = { filename: item.getFilename(), path: item.getSavePath() };

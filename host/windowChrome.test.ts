@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { EventEmitter } from 'node:events';
+import { mock, test } from 'node:test';
 import type { BrowserWindow, IpcMainInvokeEvent } from 'electron';
 import { resolveAdaptiveZoom, shouldApplyAdaptiveZoom } from './adaptiveZoom.ts';
-import { createEditContextMenuTemplate, shouldShowEditContextMenu } from './contextMenu.ts';
+import {
+  attachEditContextMenu,
+  createEditContextMenuTemplate,
+  shouldShowEditContextMenu,
+} from './contextMenu.ts';
 import { createWindowChromeHandlers } from './windowChrome.ts';
 
 const APPEARANCE = { backgroundColor: '#1F1F1F', symbolColor: '#ffffff' };
@@ -99,4 +104,20 @@ test('the right mouse button offers what can be done with the text under it', ()
     createEditContextMenuTemplate({ ...selected, isEditable }, isMac).map(({ label }) => label);
   assert.deepEqual(labels(false, true), ['复制']);
   assert.deepEqual([labels(true, false).length, labels(true, true).length], [9, 10]);
+});
+
+test('the edit menu appears where the page asks for it', () => {
+  const popup = mock.fn();
+  const window = { webContents: new EventEmitter() } as unknown as BrowserWindow;
+  attachEditContextMenu(window, { buildFromTemplate: () => ({ popup }) } as never, false);
+  const target = {
+    isEditable: true,
+    selectionText: '',
+    editFlags: {},
+    x: 12,
+    y: 34,
+    menuSourceType: 'keyboard',
+  };
+  window.webContents.emit('context-menu' as never, {}, target);
+  assert.deepEqual(popup.mock.calls[0]!.arguments, [{ window, x: 12, y: 34, sourceType: 'keyboard' }]);
 });

@@ -115,6 +115,7 @@ export class BrowserWindow extends EventEmitter implements Pick<ElectronWindow, 
   hide() {
     this.#visible = false;
     this.webContents.loseFocus();
+    this.emit('blur');
     this.emit('hide');
   }
   isVisible = () => this.#visible && !this.#destroyed;

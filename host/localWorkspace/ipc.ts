@@ -39,7 +39,6 @@ const STORE_OPERATIONS = {
   deleteWorkspace: 'deleteWorkspace',
 
   listFiles: 'listFiles',
-  treeList: 'listWorkspaceTreeLevel',
   readDocumentByPath: 'readDocument',
   readBinaryDocumentByPath: 'readBinaryDocument',
   readDocumentById: 'readDocumentById',

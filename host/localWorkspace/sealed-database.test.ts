@@ -1,26 +1,44 @@
 import assert from 'node:assert/strict';
+import { statSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
 import { openSealedDatabase } from './sealed-database.ts';
 import { testKeyProtector } from './testStore.ts';
 
-test('gathered changes reach the disk before any other change, and cost it nothing when they are lost', (t) => {
+function openDatabase(t: TestContext, tables: string) {
   const baseDir = temporaryFolder(t);
   const databasePath = path.join(baseDir, 'test.sqlite');
   const database = openSealedDatabase({
     baseDir,
     databasePath,
     keyProtector: testKeyProtector,
-    createSchema: (created) =>
-      created.exec('CREATE TABLE words (word TEXT PRIMARY KEY); CREATE TABLE others (word TEXT)'),
+    createSchema: (created) => created.exec(tables),
   });
+  t.after(() => database.close());
+  return { database, databasePath };
+}
+
+test('after much work the log on disk is short again', (t) => {
+  const { database, databasePath } = openDatabase(t, 'CREATE TABLE texts (content)');
+  const add = (bytes: number) => database.run('INSERT INTO texts VALUES (zeroblob(?))', bytes);
+  const logSize = () => statSync(`${databasePath}-wal`).size;
+  database.gathered.add(() => add(40_000_000));
+  database.gathered.save();
+  assert.ok(logSize() > 40_000_000);
+  database.gathered.emptyLog();
+  add(1);
+  assert.ok(logSize() < 20_000_000);
+});
+
+test('gathered changes reach the disk before any other change, and cost it nothing when they are lost', (t) => {
+  const { database, databasePath } = openDatabase(
+    t,
+    'CREATE TABLE words (word TEXT PRIMARY KEY); CREATE TABLE others (word TEXT)',
+  );
   const disk = new DatabaseSync(databasePath, { readOnly: true });
-  t.after(() => {
-    disk.close();
-    database.close();
-  });
+  t.after(() => disk.close());
   const onDisk = () =>
     disk
       .prepare('SELECT word FROM words ORDER BY word')

@@ -152,11 +152,13 @@ function connect(
   try {
     // Only a new database takes the page size, and only before it gets its log. With the usual 4 KB, and with the
     // usual cache of 2 MB, a large workspace takes longer to index and to forget.
+    // The log never gets shorter by itself, and the first scan of a large case makes it one of a gigabyte.
     // On macOS an ordinary flush leaves data in the disk's own memory, and a power cut could damage the database.
     database.exec(`
       ${first}
       PRAGMA page_size = 16384;
       PRAGMA journal_mode = WAL;
+      PRAGMA journal_size_limit = 16000000;
       PRAGMA synchronous = FULL;
       PRAGMA checkpoint_fullfsync = ON;
       PRAGMA cache_size = -32000;

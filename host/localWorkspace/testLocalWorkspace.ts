@@ -56,7 +56,11 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     isDestroyed: () => false,
     send: (...push: unknown[]) => void pushes.push(push),
   });
-  const mainWindow = { isDestroyed: () => false, webContents: page as unknown as WebContents };
+  const mainWindow = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    isFocused: () => true,
+    webContents: page as unknown as WebContents,
+  });
   const caller = { sender: page, senderFrame: mainFrame };
 
   const workspace = createLocalWorkspaceHost({
@@ -84,7 +88,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     syncParts: run.syncParts,
   });
   workspace.initLocalWorkspace({
-    getMainWindow: () => mainWindow as Electron.BrowserWindow,
+    getMainWindow: () => mainWindow as unknown as Electron.BrowserWindow,
     getTrustedRendererOrigin: () => ORIGIN,
   });
   t.after(() => workspace.getDshLocalWorkspaceAccess()?.store.close());
@@ -110,6 +114,7 @@ export function startLocalWorkspace(t: TestContext, run: TestRun = {}) {
     ask: async <Answer = unknown>(method: LocalWorkspaceMethod, request?: object) =>
       (await (desktop.localWorkspace[method] as (request?: object) => Promise<unknown>)(request)) as Answer,
     signIn: (userId: string) => desktop.localWorkspace.setIdentityToken(testToken({ userId })),
+    mainWindow,
     page,
     caller,
     asked,

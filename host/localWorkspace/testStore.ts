@@ -2,6 +2,7 @@
 import fs, { mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import type { TestContext } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
 import { LinkedWorkspaceStore } from './linked-workspace-store.ts';
@@ -96,4 +97,19 @@ export function fillDisk(t: TestContext, folder: string): () => void {
     full.mock.restore();
     syncBuiltinESMExports();
   };
+}
+
+/** Until the given function is called, the database has no room for a changed row that meets the condition. */
+export function fillDatabase(databasePath: string, table: string, condition = 'TRUE'): () => void {
+  const changes = ['INSERT', 'UPDATE', 'DELETE'];
+  const run = (statement: (change: string) => string) => {
+    const database = new DatabaseSync(databasePath);
+    for (const change of changes) database.exec(statement(change));
+    database.close();
+  };
+  run(
+    (change) => `CREATE TRIGGER full_${change}_${table} BEFORE ${change} ON ${table} WHEN ${condition} BEGIN
+      SELECT RAISE(ABORT, 'database or disk is full'); END`,
+  );
+  return () => run((change) => `DROP TRIGGER full_${change}_${table}`);
 }

@@ -132,7 +132,8 @@ const WRITTEN_AGAIN_MS = 2000;
 
 /**
  * While a document is being written, the next one for its place waits; of several only the last is written. Everybody
- * learns when his own, or a later one, is there. What fails is tried again: the user may make room on a full disk.
+ * learns when his own, or a later one, is there. What fails is tried again: the user may make room on a full disk. What is
+ * too long to be kept stays so.
  */
 function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   const waiting = new Map<string, { payload: Payload; written: Promise<void> }>();
@@ -154,7 +155,9 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
     waiting.set(place, job);
     last.set(place, job.written);
     const tryAgain = () => last.get(place) === job.written && keep(kind, key, job.payload).catch(() => {});
-    job.written.catch(() => setTimeout(tryAgain, WRITTEN_AGAIN_MS));
+    job.written.catch(({ cause }: Error) => {
+      if (!/TOO_LARGE$/.test(String(cause))) setTimeout(tryAgain, WRITTEN_AGAIN_MS);
+    });
     return job.written;
   };
 }

@@ -1,6 +1,7 @@
 // The workspaces whose folders aren't where they were: deleted, moved, on a disk that isn't connected, or brought back
 // from a backup, which makes another folder of them. Their conversations can be reached once there is a folder again.
 import { useEffect, useState } from 'preact/hooks';
+import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
 import { desk, openWorkspace } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
@@ -72,9 +73,13 @@ async function goOn(workspaceId: string): Promise<void> {
 export async function offerFormer(added: Workspace): Promise<void> {
   const { rootPath } = await detailsOf(added.id);
   const lost = await findLost(desk.value.workspaces.all.filter(({ is_default }) => !is_default));
+  const nameOf = (workspace: LostWorkspace) => folderName(workspace.rootPath);
   const former =
     lost.find((workspace) => workspace.rootPath === rootPath) ??
-    lost.find((workspace) => folderName(workspace.rootPath) === folderName(rootPath));
+    lost
+      .filter((workspace) => isNamedAfter(folderName(rootPath), nameOf(workspace)))
+      // Of 张三 and 张三-二审 the longer name is closer to 张三-二审-backup.
+      .sort((one, other) => nameOf(other).length - nameOf(one).length)[0];
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
   askFirst(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {

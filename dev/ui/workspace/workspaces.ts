@@ -28,7 +28,7 @@ export async function readWorkspace(workspaceId: string): Promise<Workspace | un
   return all.find(({ id }) => id === workspaceId);
 }
 
-export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean);
+export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? '';
 
 /** Lets the user choose a folder and makes it the active workspace. Null when the user has chosen none. */
 export async function addWorkspace(): Promise<WorkspaceCreation | null> {

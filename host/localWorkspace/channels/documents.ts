@@ -106,7 +106,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     const document = { ownerScope, ...textFields(request, 'workspaceId', 'fileId') };
     const file = store.findFileRowById(document);
     if (!file || file.area === SESSION_ATTACHMENT_AREA) throw storeError('FILE_NOT_FOUND');
-    const destinationPath = await desktop.chooseToSave({ title: '导出文件副本', defaultPath: file.name });
+    const destinationPath = await desktop.chooseToSave('导出文件副本', file.name);
     if (destinationPath === null) {
       store.noteUserCancelled('document_export', document);
       return false;

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { closeSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { closeSync, mkdirSync, openSync, watch, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
+import { pause } from '../../common/clock.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { concernsLevel } from './treeWatch.ts';
@@ -24,18 +26,24 @@ async function startWatching(t: TestContext) {
   const [{ id: workspaceId }] = await running.ask<[PublicWorkspace]>('listWorkspaces');
   const folder = path.join(running.userData, 'workspaces', workspaceId, '证据');
   mkdirSync(folder);
+  /** Below a watched folder, Wine tells only of folders that somebody has open: this one is until the given function runs. */
+  const write = (name: string) => {
+    const descriptor = openSync(folder, 'r');
+    writeFileSync(path.join(folder, name), name);
+    return () => closeSync(descriptor);
+  };
   return {
     ...running,
     clock,
     workspaceId,
+    folder,
     watchAs: (relativePath: string) => running.ask('treeWatch', { workspaceId, relativePath }),
+    write,
     async change(name: string) {
       noticed = Promise.withResolvers();
-      // Below a watched folder, Wine tells only of folders that somebody has open.
-      const descriptor = openSync(folder, 'r');
-      writeFileSync(path.join(folder, name), name);
+      const close = write(name);
       await noticed.promise;
-      closeSync(descriptor);
+      close();
     },
   };
 }
@@ -58,6 +66,29 @@ test('a burst of changes is told once, when the folder has become quiet', async 
   await change('e');
   page.emit('destroyed');
   assert.deepEqual(clock.pending(), []);
+});
+
+test('nothing is watched while the user works elsewhere', async (t) => {
+  const { clock, folder, mainWindow, watchAs, write } = await startWatching(t);
+  await watchAs('证据');
+  mainWindow.emit('blur');
+  // The system tells everybody in the order in which they began.
+  const other = watch(folder);
+  const close = write('a');
+  await once(other, 'change');
+  other.close();
+  close();
+  assert.deepEqual(clock.pending(), []);
+
+  mainWindow.emit('focus');
+  // First the host looks whether the folder is there.
+  while (clock.pending().length === 0) {
+    const close = write('b');
+    await pause(10);
+    close();
+  }
+  // On Windows the test's folder can't be removed otherwise.
+  mainWindow.emit('blur');
 });
 
 test('of what happens in a whole case, a level takes only its own', () => {

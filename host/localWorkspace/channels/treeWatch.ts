@@ -14,8 +14,11 @@ import { assertWorkspaceId, type Channels } from './channel.ts';
 const QUIET_MS = 300;
 
 interface TreeWatch {
-  readonly watcher: FSWatcher;
   readonly ownerScope: string;
+  readonly folder: string;
+  readonly start: () => FSWatcher;
+  /** Null while the window isn't in front, and where the folder was away when it came back. */
+  watcher: FSWatcher | null;
   /** Waits for the folder to become quiet. */
   timer: TimerHandle | null;
 }
@@ -32,6 +35,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
   const { clock, desktop, requireOwnerScope, requireStore } = service;
   const watches = new Map<string, TreeWatch>();
   const knownPages = new WeakSet<WebContents>();
+  let isInFront = false;
 
   const keyOf = (page: WebContents, workspaceId: string, relativePath: string) =>
     [page.id, workspaceId, relativePath].join(':');
@@ -41,17 +45,43 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     if (!entry) return;
     watches.delete(key);
     if (entry.timer !== null) clock.clearTimeout(entry.timer);
-    entry.watcher.close();
+    pause(entry);
   }
 
   /** Once for each page: a listener for each folder would soon be too many. */
-  function closeAllWith(page: WebContents): void {
+  function followPage(page: WebContents): void {
     if (knownPages.has(page)) return;
     knownPages.add(page);
     const prefix = `${page.id}:`;
     page.once('destroyed', () => {
       for (const key of watches.keys()) if (key.startsWith(prefix)) closeTreeWatcher(key);
     });
+    desktop.followFront(frontChanged);
+  }
+
+  /**
+   * No disk can be taken out while one of its folders is watched, so none is while the user works elsewhere. Whoever
+   * returns looks anew.
+   */
+  function frontChanged(isNowInFront: boolean): void {
+    isInFront = isNowInFront;
+    for (const [key, entry] of watches) {
+      if (isInFront) void resume(key, entry);
+      else pause(entry);
+    }
+  }
+
+  function pause(entry: TreeWatch): void {
+    entry.watcher?.close();
+    entry.watcher = null;
+  }
+
+  async function resume(key: string, entry: TreeWatch): Promise<void> {
+    const isThere = await service.isFolderThere(entry.folder);
+    if (!isThere || !isInFront || entry.watcher !== null || watches.get(key) !== entry) return;
+    try {
+      entry.watcher = entry.start();
+    } catch {}
   }
 
   function watchFolder(page: WebContents, givenWorkspaceId: unknown, givenPath: unknown): void {
@@ -75,20 +105,24 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
 
     // Windows locks the folders above a watched one, and the user could neither rename nor move the case.
     const recursive = process.platform === 'win32';
-    const watched = recursive ? root : path.join(root, level.relative_path);
-    const watcher = watch(watched, { persistent: false, recursive });
-    const entry: TreeWatch = { watcher, ownerScope, timer: null };
-    watcher.on('change', (kind, name) => {
-      if (recursive && !concernsLevel(level.relative_path, kind, name as string | null)) return;
-      if (entry.timer !== null) clock.clearTimeout(entry.timer);
-      entry.timer = clock.setTimeout(notify, QUIET_MS);
-    });
-    watcher.on('error', () => {
-      closeTreeWatcher(key);
-      notify();
-    });
+    const folder = recursive ? root : path.join(root, level.relative_path);
+    const start = () => {
+      const watcher = watch(folder, { persistent: false, recursive });
+      watcher.on('change', (kind, name) => {
+        if (recursive && !concernsLevel(level.relative_path, kind, name as string | null)) return;
+        if (entry.timer !== null) clock.clearTimeout(entry.timer);
+        entry.timer = clock.setTimeout(notify, QUIET_MS);
+      });
+      watcher.on('error', () => {
+        closeTreeWatcher(key);
+        notify();
+      });
+      return watcher;
+    };
+    followPage(page);
+    const entry: TreeWatch = { ownerScope, folder, start, watcher: null, timer: null };
+    if (isInFront) entry.watcher = start();
     watches.set(key, entry);
-    closeAllWith(page);
   }
 
   return {

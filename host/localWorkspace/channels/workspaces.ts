@@ -1,19 +1,30 @@
 // Channels for whole workspaces: creating them where the user points, choosing the active one, and what the page shows
 // about each.
-import { access } from 'node:fs/promises';
 import type { OpenDialogOptions } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceCreation, WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
+import type {
+  WorkspaceCreation,
+  WorkspaceScanSummary,
+  WorkspaceTreeLevel,
+} from '../../../src/services/dsh/workspaceRecords.ts';
+import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
+import { withTimeLimit } from '../../common/clock.ts';
+import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
+import type { WorkspaceRequest } from '../store/records.ts';
 import type { ScanRequest } from '../store/workspace-scan.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
 import { assertWorkspaceId, type Channels, trimmedText } from './channel.ts';
 
+type TreeLevelRequest = Parameters<LinkedWorkspaceStore['listWorkspaceTreeLevel']>[0];
+
+/** A new workspace is opened after this time, whether or not its first files are known. */
+const FIRST_SCAN_MS = 1000;
 const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
 
 export function createWorkspaceChannels(service: LocalWorkspaceService) {
-  const { bootstrap, desktop, requireOwnerScope, requireStore, sync } = service;
+  const { bootstrap, clock, desktop, requireOwnerScope, requireStore, sync } = service;
 
   async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
     const ownerScope = requireOwnerScope();
@@ -41,14 +52,42 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     return { path: path || null };
   }
 
+  const isFolderThere = (request: WorkspaceRequest) =>
+    service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(request));
+
+  /** The page looks anew at every return to it. The store itself would hold up the host until it misses the folder. */
+  async function assertFolder(request: WorkspaceRequest): Promise<void> {
+    if (!(await isFolderThere(request))) throw storeError('WORKSPACE_UNAVAILABLE');
+  }
+
   /** Ends with the stay of the user, and with that in the workspace where it is the active one. */
-  function scan(request: ScanRequest): Promise<WorkspaceScanSummary> {
+  async function scan(request: ScanRequest, isOver = () => false): Promise<WorkspaceScanSummary> {
     const { ownerScope, workspaceId } = request;
     const isActive = () => bootstrap?.getBootstrapState({ ownerScope }).activeWorkspaceId === workspaceId;
     const wasActive = isActive();
-    return requireStore().scanWorkspaceInSlices(request, () => {
-      if (requireOwnerScope() !== ownerScope || (wasActive && !isActive())) throw new Error('WORKSPACE_LEFT');
-    });
+    const assertWanted = () => {
+      const isLeft = requireOwnerScope() !== ownerScope || (wasActive && !isActive());
+      if (isLeft || isOver()) throw new Error('WORKSPACE_LEFT');
+    };
+    await assertFolder(request);
+    assertWanted();
+    return requireStore().scanWorkspaceInSlices(request, assertWanted);
+  }
+
+  async function listLevel(request: PageRequest<'treeList'>): Promise<WorkspaceTreeLevel> {
+    const store = requireStore();
+    const requestNow = () => ({ ...request, ownerScope: requireOwnerScope() }) as TreeLevelRequest;
+    await assertFolder(requestNow());
+    return store.listWorkspaceTreeLevel(requestNow());
+  }
+
+  /** By their ids. There the page's own scan takes the place of the first one, lest both read all files. */
+  const scannedByPage = new Set<string>();
+
+  /** For a new workspace, which is there whether or not it can be scanned. */
+  async function beginFirstScan(request: ScanRequest): Promise<void> {
+    const scanning = scan(request, () => scannedByPage.has(request.workspaceId));
+    await withTimeLimit(scanning, FIRST_SCAN_MS, () => new Error('scan goes on'), clock).catch(() => {});
   }
 
   async function createAt(name: unknown, givenPath: unknown): Promise<WorkspaceCreation> {
@@ -57,8 +96,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     if (rootPath === '') throw new Error('WORKSPACE_ROOT_PATH_REQUIRED');
     const store = requireStore();
     const creation = store.createOrRestoreWorkspace({ ownerScope, name: textForm(name), rootPath });
-    // The workspace is there in any case; the user can have it scanned again.
-    if (!creation.restored) await scan({ ownerScope, workspaceId: creation.workspace.id }).catch(() => {});
+    if (!creation.restored) await beginFirstScan({ ownerScope, workspaceId: creation.workspace.id });
     return creation;
   }
 
@@ -79,13 +117,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       ownerScope: requireOwnerScope(),
       workspaceId: assertWorkspaceId(workspaceId),
     });
-    const asked = requestNow();
-    const recordedRoot = requireStore().resolveWorkspaceRecordedRoot(asked);
-    // A file server that has gone may take half a minute to be missed. Everybody else would wait for it, too.
-    const isThere = await access(recordedRoot).then(
-      () => true,
-      () => false,
-    );
+    const isThere = await isFolderThere(requestNow());
     const request = requestNow();
     const store = requireStore();
     const workspace = store.findWorkspaceById(request);
@@ -124,8 +156,11 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     pickWorkspaceFolder: pickFolder,
     scan(request) {
       requireStore();
-      return scan({ ...request, ownerScope: requireOwnerScope() } as ScanRequest);
+      const ownerScope = requireOwnerScope();
+      scannedByPage.add(textForm(request.workspaceId));
+      return scan({ ...request, ownerScope } as ScanRequest);
     },
+    treeList: listLevel,
     createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
     getBootstrapState: bootstrapState,
     getManagementDetails: ({ workspaceId }) => managementDetails(workspaceId),
@@ -141,7 +176,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       requireStore().reinitializeWorkspaceDirectory({
         ownerScope: requireOwnerScope(),
         workspaceId: assertWorkspaceId(workspaceId),
-        rootPath: trimmedText(rootPath),
+        rootPath: rootPath === undefined || rootPath === null ? undefined : textForm(rootPath),
       }),
   } satisfies Channels;
 }

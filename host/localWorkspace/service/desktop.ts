@@ -1,10 +1,11 @@
 // What the local workspace asks of the desktop: the system's dialogs, its other programs, and the main window's page.
-import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron';
+import type { BaseWindow, MessageBoxOptions, OpenDialogOptions } from 'electron';
 import { WORKSPACE_PUSH_CHANNELS, type WorkspacePush } from '../../../src/services/dsh/workspaceChannels.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { livePageOf } from '../../common/callerCheck.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { MainWindowSource, Shell } from '../../common/platform.ts';
+import { saveDialogFor } from '../../common/saveDialog.ts';
 import { storeError } from '../store/errors.ts';
 
 export type Desktop = ReturnType<typeof createDesktop>;
@@ -27,6 +28,13 @@ export function createDesktop(
   return {
     push,
 
+    /** Tells whether the window of now is in front, at once and with every change. */
+    followFront(tell: (isInFront: boolean) => void): void {
+      const window = getMainWindow();
+      tell(window?.isFocused() ?? false);
+      window?.on('focus', () => tell(true)).on('blur', () => tell(false));
+    },
+
     /** A push of which nobody waits to hear that it failed. */
     announce<Push extends WorkspacePush>(
       listener: Push,
@@ -46,7 +54,8 @@ export function createDesktop(
       return canceled ? [] : filePaths;
     },
 
-    async chooseToSave(options: SaveDialogOptions): Promise<string | null> {
+    async chooseToSave(title: string, suggestedName: string): Promise<string | null> {
+      const options = saveDialogFor(title, suggestedName);
       const { canceled, filePath } = await dialog.showSaveDialog(...parent(), options);
       return canceled ? null : filePath || null;
     },

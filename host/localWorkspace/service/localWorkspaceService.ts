@@ -15,6 +15,7 @@ import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
+import { createFolderLooks } from './folderLooks.ts';
 import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
 import { startSync, stopSync } from './sync.ts';
 import type { SyncParts } from './syncParts.ts';
@@ -156,6 +157,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     storeInitFailure,
     isStoreReady: store !== null,
     tempDir: () => shell.app.getPath('temp'),
+    isFolderThere: createFolderLooks(),
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
     /** Another number for each sign-in, also of the same user; null while nobody is signed in. */

@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { textForm } from '../../../src/services/dsh/text.ts';
 import type { FileArea } from '../../../src/services/dsh/workspaceRecords.ts';
+import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
 import {
@@ -18,12 +19,13 @@ import {
 import { changeWithBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
-import { storeError } from './errors.ts';
+import { isStoreError, storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
 import { findFileByPath, indexFile } from './file-index.ts';
 import { DERIVED_BINARY_CREATE_EXTENSIONS, extensionOf } from './file-kinds.ts';
 import { type FileLocation, type FileRequest, findRecordedFile, locatePath } from './file-location.ts';
 import { isBareName } from './file-names.ts';
+import { indexNewFile } from './file-writes.ts';
 import { assertId, binaryBuffer, CANDIDATE_ID_PATTERN, isMatch } from './input.ts';
 import { availableImportName, resolve, safeRelativePath, withSlashes } from './paths.ts';
 import { type IndexedFile, requireWorkspace, type WorkspaceRequest } from './records.ts';
@@ -122,7 +124,7 @@ export async function commitArtifactCandidate(
     () => locatePath(context, request),
     (location) => {
       const file = placeArtifact(context, request, location, bytes);
-      requireProposed(context, request, {
+      const outcome = {
         status: 'created',
         artifact_id: request.candidateId,
         file_id: file.id,
@@ -134,11 +136,12 @@ export async function commitArtifactCandidate(
         operation,
         error_code: null,
         decided_at: context.timestamp(),
-      });
+      } as const;
+      recordOutcome(context, request, outcome);
       const { id, workspace_id, relative_path, version, size } = file;
       return {
         status: 'created',
-        record: publicCandidate(context, requireCandidateRow(context, request)),
+        record: publicCandidate(context, { ...requireCandidateRow(context, request), ...outcome }),
         file: { file_id: id, workspace_id, relative_path, version, size },
       };
     },
@@ -187,12 +190,19 @@ function placeArtifact(
       },
     }),
   );
-  return indexFile(
-    context,
-    workspace,
-    target,
-    operation === 'create' ? { area: 'output_file' } : { preferredFileId: overwriteFileId },
-  );
+  return operation === 'create'
+    ? indexNewFile(context, workspace, target, { area: 'output_file' })
+    : indexFile(context, workspace, target, { preferredFileId: overwriteFileId, isReplaced: true });
+}
+
+/** The file is in its place. Where the disk is too full to write that down, the next start does, as after a crash. */
+function recordOutcome(...change: Parameters<typeof requireProposed>): void {
+  try {
+    requireProposed(...change);
+  } catch (error) {
+    if (isStoreError(error, 'CANDIDATE_STATE_CHANGED')) throw error;
+    console.warn(`[local-workspace] artifact outcome write failed: ${errorText(error)}`);
+  }
 }
 
 /** Where a candidate's content is collected: beside the file that it becomes. */

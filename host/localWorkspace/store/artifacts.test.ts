@@ -12,7 +12,7 @@ import {
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
-import { openTestWorkspace } from '../testStore.ts';
+import { fillDatabase, openTestWorkspace } from '../testStore.ts';
 
 const HOUR_MS = 60 * 60 * 1000;
 const idOf = (number: number) => `ac_${String(number).padStart(32, '0')}`;
@@ -233,6 +233,27 @@ test('a commit that was cut off is finished or given up at the next start', asyn
   const finished = store.findFileRowById({ ...scope, fileId: record(3)?.file_id ?? '' });
   assert.deepEqual([finished?.name, finished?.area], ['3.txt', 'output_file']);
   assert.deepEqual(store.reconcileArtifactCommitStaging({ ownerScope }), []);
+});
+
+test('on a full disk a new file is taken back, and a replaced one holds', async (t) => {
+  const { store, scope, ownerScope, root, addFile, register, commit, databasePath } = openWithLedger(t);
+  addFile('a.txt', 'old');
+  store.scanWorkspace(scope);
+  const [{ id: overwriteFileId, version: expectedVersion }] = store.listFiles(scope);
+  for (const number of [1, 2]) register(number);
+  const makeRoom = [
+    fillDatabase(databasePath, 'linked_files'),
+    fillDatabase(databasePath, 'artifact_candidate_records', "NEW.status = 'created'"),
+  ];
+  await assert.rejects(commit(1, 'b.txt', 'new'), { message: 'database or disk is full' });
+  const overwrite = { operation: 'overwrite', overwriteFileId, expectedVersion };
+  const { status, record } = await commit(2, 'a.txt', 'new', overwrite);
+  assert.deepEqual([status, record.status, record.file_id], ['created', 'created', overwriteFileId]);
+  assert.deepEqual([readdirSync(root), readFileSync(path.join(root, 'a.txt'), 'utf8')], [['a.txt'], 'new']);
+
+  for (const make of makeRoom) make();
+  const outcomes = store.reconcileArtifactCommitStaging({ ownerScope }).map(({ outcome }) => outcome);
+  assert.deepEqual(outcomes, ['untouched', 'finalized']);
 });
 
 test('originals of decided candidates are removed, from the sandbox only', (t) => {

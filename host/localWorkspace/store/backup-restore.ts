@@ -10,6 +10,7 @@ import {
   type BackupRequest,
   type BackupRow,
   changeWithBackup,
+  dropBackup,
   removeBackups,
   requireBackup,
 } from './backups.ts';
@@ -18,6 +19,7 @@ import { assertVersion, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { filesAtPath, indexFile, type KnownFile, listKnownFiles } from './file-index.ts';
 import type { FileLocation, FileRequest } from './file-location.ts';
+import { indexNewFile } from './file-writes.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
 import { publicFileFromIndexed, requireWorkspace } from './records.ts';
@@ -78,13 +80,15 @@ function restore(
     writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
   });
   const area = (occupant ?? backup).area;
-  const file = indexFile(context, workspace, target, {
+  const index = seen === null ? indexNewFile : indexFile;
+  const file = index(context, workspace, target, {
     area,
+    isReplaced: seen !== null,
     // An attachment lies in the folder of its session.
     ...(area === SESSION_ATTACHMENT_AREA && { sessionId: path.posix.basename(path.posix.dirname(relative)) }),
     ...(!isRenamed && isFree(context, backup.file_id) && { preferredFileId: backup.file_id }),
   });
-  removeBackups(context, 'id = ?', backup.id);
+  dropBackup(context, backup.id);
   return publicFileFromIndexed(file);
 }
 

@@ -52,8 +52,17 @@ export function changeWithBackup(context: StoreContext, change: (backUp: BackUp)
       backupId = createBackup(context, ...document);
     });
   } catch (error) {
-    if (!isStoreError(error, 'VERSION_CONFLICT')) removeBackups(context, 'id = ?', backupId);
+    if (!isStoreError(error, 'VERSION_CONFLICT')) dropBackup(context, backupId);
     throw error;
+  }
+}
+
+/** A backup that has done its duty. On a full disk it may stay until it expires. */
+export function dropBackup(context: StoreContext, backupId: string): void {
+  try {
+    removeBackups(context, 'id = ?', backupId);
+  } catch (error) {
+    console.warn(`[local-workspace] backup remove failed: ${errorText(error)}`);
   }
 }
 

@@ -11,6 +11,7 @@ import type { StoreContext } from './context.ts';
 import { assertVersion, isOtherSpelling, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
+import { forgetRemovedFile } from './file-index.ts';
 import { extensionOf, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import {
   type FileLocation,
@@ -23,12 +24,7 @@ import {
 import { isBareName } from './file-names.ts';
 import { moveFile } from './file-writes.ts';
 import { resolve } from './paths.ts';
-import {
-  publicFileFromIndexed,
-  removeIndexedFile,
-  requireWorkspace,
-  type WorkspaceRequest,
-} from './records.ts';
+import { publicFileFromIndexed, requireWorkspace, type WorkspaceRequest } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 
 interface ChangeRequest extends FileRequest {
@@ -84,7 +80,7 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
             unlinkSync(location.target);
           });
           fsyncDirectory(path.dirname(location.target));
-          removeIndexedFile(context, row.id);
+          forgetRemovedFile(context, row.id);
           return true;
         },
       ),

@@ -10,10 +10,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { SealedDatabase } from '../sealed-database.ts';
-import { fillDisk, openTestWorkspace } from '../testStore.ts';
+import { fillDatabase, fillDisk, openTestWorkspace } from '../testStore.ts';
 
 const read = (...names: string[]) => readFileSync(path.join(...names), 'utf8');
 
@@ -177,7 +176,7 @@ test('a name can be spelled with other capitals where the disk takes both for on
 });
 
 test('on a full disk the old files stay, and no backup is spent', async (t) => {
-  const { store, scope, root, folder, addFile, databasePath } = openTestWorkspace(t);
+  const { store, scope, root, folder, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'old');
   store.scanWorkspace(scope);
   const file = { ...scope, fileId: store.listFiles(scope)[0].id };
@@ -193,17 +192,39 @@ test('on a full disk the old files stay, and no backup is spent', async (t) => {
   freeWorkspace();
   assert.deepEqual([read(root, 'a.txt'), read(destinationPath)], ['old', 'earlier copy']);
   assert.deepEqual(store.listDocumentBackups(file), []);
+});
+
+test('where a full disk takes no more records, each change is undone or holds', async (t) => {
+  const { store, scope, root, addFile, databasePath } = openTestWorkspace(t);
+  for (const name of ['a.txt', 'b.txt', 'deleted.txt']) addFile(name, 'old');
+  store.scanWorkspace(scope);
+  const fileNamed = (name: string) => {
+    const { id: fileId, version } = store.listFiles(scope).find((file) => file.name === name)!;
+    return { ...scope, fileId, expectedVersion: version };
+  };
+  const [a, b, deleted] = ['a.txt', 'b.txt', 'deleted.txt'].map(fileNamed);
+  await store.deleteDocument(deleted);
+  const [{ id: backupId }] = store.listDocumentBackups(deleted);
 
   // The workspace may lie on another disk than the index.
-  const index = new DatabaseSync(databasePath);
-  for (const change of ['INSERT', 'UPDATE'])
-    index.exec(`CREATE TRIGGER full_${change} BEFORE ${change} ON linked_files BEGIN
-      SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  const makeRoom = fillDatabase(databasePath, 'linked_files');
   const full = { message: 'database or disk is full' };
-  await assert.rejects(store.renameDocument({ ...file, name: 'b.txt' }), full);
+  await assert.rejects(store.renameDocument({ ...a, name: 'c.txt' }), full);
   await assert.rejects(store.createDocument({ ...scope, relativePath: 'c.txt', content: '' }), full);
-  index.close();
-  assert.deepEqual(readdirSync(root), ['a.txt']);
+  await assert.rejects(store.restoreDocumentBackup({ ...deleted, backupId }), full);
+  assert.deepEqual(readdirSync(root).sort(), ['a.txt', 'b.txt']);
+
+  const { version } = await store.updateDocumentById({ ...a, content: 'new' });
+  await store.updateDocumentById({ ...a, expectedVersion: version, content: 'newer' });
+  await store.deleteDocument(b);
+  assert.deepEqual([readdirSync(root), read(root, 'a.txt')], [['a.txt'], 'newer']);
+
+  makeRoom();
+  store.scanWorkspace(scope);
+  assert.deepEqual(
+    store.listFiles(scope).map(({ id, summary }) => [id, summary]),
+    [[a.fileId, 'newer']],
+  );
 });
 
 test('what waits for its turn looks again before it writes', async (t) => {

@@ -1,27 +1,70 @@
-// Reads files whole, within the size that their kind may have.
-import { readFileSync, statSync } from 'node:fs';
+// Reads files, within the size that their kind may have: whole, or in pieces for whoever needs no more than the hash.
+import { createHash } from 'node:crypto';
+import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import type { StoreContext } from './context.ts';
-import { versionForStat } from './disk-identity.ts';
+import { assertVersion, versionForStat } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { maxBytesFor } from './file-kinds.ts';
+import type { Steps } from './slices.ts';
 
-export interface FileContent {
-  readonly bytes: Buffer<ArrayBuffer>;
+interface FileState {
   readonly version: string;
   readonly size: number;
   readonly mtimeNs: bigint;
 }
 
+export interface FileContent extends FileState {
+  readonly bytes: Buffer<ArrayBuffer>;
+}
+
+export interface HashedContent extends FileState {
+  readonly hash: string;
+  /** Empty where it isn't asked for. */
+  readonly text: string;
+}
+
+/** A slow file server needs a moment for each. */
+const PIECE_BYTES = 256 * 1024;
+
 export function readContent(target: string, maxBytes: number): FileContent {
-  // The version comes first: a file that changes while it is read has another one by then.
+  const state = stateOf(target, maxBytes);
+  return { ...state, bytes: readFileSync(target) };
+}
+
+/** To be asked before the file is read: one that changes meanwhile has another version by then. */
+function stateOf(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
-  return {
-    bytes: readFileSync(target),
-    version: versionForStat(stat),
-    size: Number(stat.size),
-    mtimeNs: stat.mtimeNs,
-  };
+  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs: stat.mtimeNs };
+}
+
+/** Fails with a conflict where the file has changed while this waited. */
+export function* hashContent(target: string, maxBytes: number, needsText: boolean): Steps<HashedContent> {
+  const state = stateOf(target, maxBytes);
+  const hash = createHash('sha256');
+  const texts: Buffer[] = [];
+  for (let position = 0; position < state.size; ) {
+    const hasWaited = position > 0 && (yield);
+    if (hasWaited) assertVersion(target, state.version);
+    const piece = readPiece(target, position, Math.min(PIECE_BYTES, state.size - position));
+    // Cut off since its size was asked for.
+    if (piece.length === 0) break;
+    hash.update(piece);
+    if (needsText) texts.push(piece);
+    position += piece.length;
+  }
+  return { ...state, hash: hash.digest('hex'), text: Buffer.concat(texts).toString() };
+}
+
+/** On Windows nobody can replace or delete a file that is open, so it is opened for each piece anew. */
+function readPiece(target: string, position: number, length: number): Buffer {
+  const descriptor = openSync(target, 'r');
+  try {
+    const piece = Buffer.allocUnsafe(length);
+    return piece.subarray(0, readSync(descriptor, piece, 0, length, position));
+  } finally {
+    closeSync(descriptor);
+  }
 }
 
 /** Asked before anything is written: a file above the limit of its kind could not be indexed afterwards. */

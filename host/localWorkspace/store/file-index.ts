@@ -1,15 +1,15 @@
 // What is recorded about the files of a workspace: their paths, versions and hashes, a short summary of texts, and
 // the keyed words by which they are found. Everything here can be made again from the files, except their ids,
 // which other records name.
-import { hash } from 'node:crypto';
 import path from 'node:path';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { FileArea } from '../../../src/services/dsh/workspaceRecords.ts';
+import { errorText } from '../../common/errorText.ts';
 import { createLocalId, hmacToken, normalizeSearchTokens } from '../local-agent-crypto.ts';
 import type { SealedDatabase } from '../sealed-database.ts';
 import type { StoreContext } from './context.ts';
 import { foldedName, isOtherSpelling } from './disk-identity.ts';
-import { type FileContent, readContent } from './file-content.ts';
+import { type HashedContent, hashContent } from './file-content.ts';
 import { capabilityForName, extensionOf, maxBytesFor } from './file-kinds.ts';
 import { resolve, toRelative, type WorkspaceRoot } from './paths.ts';
 import {
@@ -19,6 +19,7 @@ import {
   type IndexedFile,
   removeIndexedFile,
 } from './records.ts';
+import { runAtOnce, type Steps } from './slices.ts';
 
 const MAX_SUMMARY_LENGTH = 800;
 /** What a hit in each field adds to a file's score. */
@@ -94,6 +95,8 @@ export interface IndexOptions {
   readonly preferredFileId?: string;
   /** The chat session to which the file is attached; null unties it, absent keeps the tie. */
   readonly sessionId?: string | null;
+  /** The file has replaced another one and stays, whether or not there is room for its record. */
+  readonly isReplaced?: boolean;
 }
 
 /** Records the file as it is on the disk now. Every write ends with it. */
@@ -104,28 +107,48 @@ export function indexFile(
   options: IndexOptions = {},
 ): IndexedFile {
   const relativePath = toRelative(workspace, target);
-  const content = readForIndex(context, workspace, relativePath);
+  const content = runAtOnce(readForIndex(context, workspace, relativePath));
   const atPath = filesAtPath(workspace, listNamesakes(context, workspace.id, relativePath), relativePath);
   const preferred = options.preferredFileId && findFileRow(context, workspace.id, options.preferredFileId);
   const existing = preferred ? withPath(context.database, preferred) : atPath[0];
-  return context.database.transaction(() =>
-    recordFile(context, { workspaceId: workspace.id, relativePath, content, atPath, existing }, options),
-  );
+  const record = { workspaceId: workspace.id, relativePath, content, atPath, existing };
+  const save = () => context.database.transaction(() => recordFile(context, record, options));
+  if (!options.isReplaced) return save();
+  return orWithNextScan(save) ?? { ...describeFile(record, options), unchanged: false };
 }
 
-export function readForIndex(
+/** The file itself is gone already. */
+export function forgetRemovedFile(context: StoreContext, fileId: string): void {
+  orWithNextScan(() => context.database.transaction(() => removeIndexedFile(context, fileId)));
+}
+
+/**
+ * For a change that is done and can't be undone. On a nearly full disk the index may not take it: then it holds all the
+ * same, and the next scan records it.
+ */
+function orWithNextScan<Result>(save: () => Result): Result | undefined {
+  try {
+    return save();
+  } catch (error) {
+    console.warn(`[local-workspace] index write left to the next scan: ${errorText(error)}`);
+    return undefined;
+  }
+}
+
+export function* readForIndex(
   { limits }: StoreContext,
   workspace: WorkspaceRoot,
   relativePath: string,
-): FileContent {
+): Steps<HashedContent> {
   const { target } = resolve(workspace, relativePath, { mustExist: true });
-  return readContent(target, maxBytesFor(extensionOf(relativePath), limits));
+  const maxBytes = maxBytesFor(extensionOf(relativePath), limits);
+  return yield* hashContent(target, maxBytes, capabilityForName(relativePath).can_read_text);
 }
 
 export interface FileRecord {
   readonly workspaceId: string;
   readonly relativePath: string;
-  readonly content: FileContent;
+  readonly content: HashedContent;
   /** The row that becomes this file's. */
   readonly existing: KnownFile | undefined;
   /** All rows that hold the path: the others go. */
@@ -135,22 +158,14 @@ export interface FileRecord {
 /** To be called within a transaction. */
 export function recordFile(
   context: StoreContext,
-  { workspaceId, relativePath, content, existing, atPath }: FileRecord,
-  { area, preferredFileId, sessionId }: IndexOptions = {},
+  record: FileRecord,
+  options: IndexOptions = {},
 ): IndexedFile {
+  const { content, existing, atPath } = record;
   for (const { id } of atPath) if (id !== existing?.id) removeIndexedFile(context, id);
-  const file = {
-    id: existing?.id ?? preferredFileId ?? createLocalId('lf'),
-    workspace_id: workspaceId,
-    relative_path: relativePath,
-    version: content.version,
-    content_hash: hash('sha256', content.bytes),
-    size: content.size,
-    area: area ?? (existing?.area || 'my_file'),
-    session_id: sessionId === undefined ? (existing?.session_id ?? null) : sessionId,
-  };
+  const file = describeFile(record, options);
   const unchanged =
-    existing?.path === relativePath &&
+    existing?.path === file.relative_path &&
     existing.content_hash === file.content_hash &&
     existing.area === file.area &&
     existing.session_id === file.session_id;
@@ -159,11 +174,29 @@ export function recordFile(
   return { ...file, unchanged };
 }
 
+type FileDescription = Omit<IndexedFile, 'unchanged'>;
+
+function describeFile(
+  { workspaceId, relativePath, content, existing }: FileRecord,
+  { area, preferredFileId, sessionId }: IndexOptions,
+): FileDescription {
+  return {
+    id: existing?.id ?? preferredFileId ?? createLocalId('lf'),
+    workspace_id: workspaceId,
+    relative_path: relativePath,
+    version: content.version,
+    content_hash: content.hash,
+    size: content.size,
+    area: area ?? (existing?.area || 'my_file'),
+    session_id: sessionId === undefined ? (existing?.session_id ?? null) : sessionId,
+  };
+}
+
 /** The same content in a new file, or touched: the time of the last change stays. */
 function refreshVersion(
   { database }: StoreContext,
-  { id, version, size }: Omit<IndexedFile, 'unchanged'>,
-  { mtimeNs }: FileContent,
+  { id, version, size }: FileDescription,
+  { mtimeNs }: HashedContent,
 ): void {
   database.run(
     'UPDATE linked_files SET version = ?, size = ?, mtime_ns = ? WHERE id = ?',
@@ -174,15 +207,11 @@ function refreshVersion(
   );
 }
 
-function saveFile(
-  context: StoreContext,
-  file: Omit<IndexedFile, 'unchanged'>,
-  { bytes, mtimeNs }: FileContent,
-): void {
+function saveFile(context: StoreContext, file: FileDescription, { text, mtimeNs }: HashedContent): void {
   const { database, keys } = context;
   const name = path.posix.basename(file.relative_path);
   const isText = capabilityForName(name).can_read_text;
-  const summary = isText ? summaryOf(bytes.toString()) : '';
+  const summary = summaryOf(text);
   removeIndexedFile(context, file.id);
   database.run(
     `INSERT INTO linked_files (id, workspace_id, relative_path_enc, name_enc, summary_enc, content_hash, version,

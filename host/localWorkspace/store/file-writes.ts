@@ -24,8 +24,13 @@ export function writeNewFile(
   };
   assertFree();
   writeFileAtomically(target, bytes, { lastCheck: assertFree });
+  return indexNewFile(context, workspace, target, options);
+}
+
+export function indexNewFile(...file: Parameters<typeof indexFile>): IndexedFile {
+  const [, , target] = file;
   return indexOrUndo(
-    () => indexFile(context, workspace, target, options),
+    () => indexFile(...file),
     () => unlinkSync(target),
   );
 }
@@ -69,5 +74,5 @@ export function replaceContent(
     backUp(location, { id, area: file?.area ?? 'my_file' });
     writeFileAtomically(target, bytes, { lastCheck });
   });
-  return indexFile(context, workspace, target, { area, preferredFileId: id });
+  return indexFile(context, workspace, target, { area, preferredFileId: id, isReplaced: true });
 }

@@ -24,18 +24,19 @@ export class IndexFollower {
     context.changedFiles.add(this.#changed);
   }
 
-  /** A place to wait. Fails when the workspace or its folder is gone by then. */
-  *pause(): Steps<void> {
+  /** A place to wait; tells whether it did. Fails when the workspace or its folder is gone by then. */
+  *pause(): Steps<boolean> {
     // Until here, all changes were the work's own.
     this.#changed.clear();
     const hasWaited = yield;
-    if (!hasWaited) return;
+    if (!hasWaited) return false;
     this.assertFolder();
     for (const id of this.#changed) {
       this.#ids.add(id);
       const row = findFileRow(this.#context, this.#request.workspaceId, id);
       if (row) this.#paths.add(foldedName(this.#context.database.unseal(row.relative_path_enc)));
     }
+    return true;
   }
 
   /** Fails unless the workspace still has the folder that it had in the beginning. */

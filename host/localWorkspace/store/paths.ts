@@ -45,11 +45,17 @@ export function safeRelativePath(
   return segments.join(path.sep);
 }
 
-/**
- * Whether an entry of the workspace's folder can be named at all: the paths of some are refused, and a backslash in a
- * name reads as a folder, so that another file would answer.
- */
-export function isNameable(relativePath: string): boolean {
+/** In these Windows and macOS keep what was deleted from a whole disk or a redirected folder, whosever it was. */
+const SYSTEM_FOLDERS = ['$recycle.bin', 'system volume information', '.trashes'];
+
+/** Whether an entry of the workspace's folder is one of the case. */
+export function isCaseEntry(relativePath: string): boolean {
+  const [top] = relativePath.split('/', 1);
+  return isNameable(relativePath) && !SYSTEM_FOLDERS.includes(top.toLowerCase());
+}
+
+/** The paths of some entries are refused, and a backslash in a name reads as a folder, so that another file would answer. */
+function isNameable(relativePath: string): boolean {
   try {
     const relative = safeRelativePath(relativePath);
     return !leadsOutside(relative) && withSlashes(relative) === relativePath;

@@ -1,7 +1,7 @@
 // Creates workspaces and makes their folders again. A workspace lives in a folder that the user chose
 // ("user-local") or in one that the application keeps itself ("managed-local") and names after the workspace's
 // id. A folder is known again by its identity on the disk and its time of birth, not by its path.
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import {
   type PublicWorkspace,
@@ -193,25 +193,32 @@ interface ReinitializeRequest extends WorkspaceRequest {
   readonly rootPath?: string | undefined;
 }
 
-/** Starts any workspace afresh, at the user's request: its index is forgotten, its backups stay. */
+/**
+ * Lets any workspace go on, at the user's request, in a folder that isn't the recorded one. The index stays where the files
+ * are there again: other records name them by their ids, and nobody else knows which were attached to a chat.
+ */
 export function reinitializeWorkspaceDirectory(
   context: StoreContext,
   { rootPath, ...request }: ReinitializeRequest,
 ): PublicWorkspace {
   return context.database.transaction(() => {
     const row = requireWorkspaceRow(context, request);
-    const mayBeAnywhere = row.type === 'user-local';
-    if (!WORKSPACE_TYPES.includes(row.type) || (rootPath && !mayBeAnywhere))
+    const isGiven = rootPath !== undefined;
+    if (!WORKSPACE_TYPES.includes(row.type) || (isGiven && row.type !== 'user-local'))
       throw storeError('WORKSPACE_TYPE_INVALID');
-    remakeFolder(context, row, rootPath && path.resolve(rootPath));
-    removeWorkspaceIndex(context, row.id);
+    // None is made there: its disk may have gone since the user chose it.
+    if (isGiven && !(path.isAbsolute(rootPath) && existsSync(rootPath)))
+      throw storeError('WORKSPACE_UNAVAILABLE');
+    const folder = remakeFolder(context, row, rootPath);
+    if (readdirSync(folder).length === 0) removeWorkspaceIndex(context, row.id);
     return readWorkspace(context, request);
   });
 }
 
-function remakeFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): void {
+/** Gives the folder's real path. */
+function remakeFolder(context: StoreContext, row: WorkspaceRow, newPath?: string): string {
   const { database } = context;
-  const rootPath = newPath || database.unseal(row.root_enc);
+  const rootPath = newPath ?? database.unseal(row.root_enc);
   makeFolder(rootPath);
   const { realPath, identity, birth } = inspectFolder(rootPath);
   updateWorkspaceRow(context, row, {
@@ -220,4 +227,5 @@ function remakeFolder(context: StoreContext, row: WorkspaceRow, newPath?: string
     root_birth: birth,
     status: 'available',
   });
+  return realPath;
 }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
 import fs, { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
@@ -10,6 +11,13 @@ test('a scan follows what other programs did, and keeps the ids of what stayed',
   const { store, scope, root, folder, addFile } = openTestWorkspace(t);
   const documents = ['a.txt', '案卷/b.docx', '.hidden/c.md'];
   for (const name of [...documents, 'd.exe', '案卷/~$b.docx', '.~b.docx', '._a.txt']) addFile(name);
+  // What was deleted from the disk, by any client's lawyer.
+  for (const name of [
+    '$Recycle.Bin/S-1-5-21/$R1.docx',
+    'System Volume Information/a.txt',
+    '.Trashes/501/a.txt',
+  ])
+    addFile(name);
   symlinkSync(folder, path.join(root, 'link'));
   const paths = () => new Map(store.listFiles(scope).map((file) => [file.relative_path, file.id]));
 
@@ -177,7 +185,8 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
     await opened.store.importSessionAttachment({ ...opened.scope, sessionId, ...attachment });
     opened.store.scanWorkspace(opened.scope);
     rmSync(path.join(opened.root, 'gone.txt'));
-    opened.addFile('e.txt');
+    // Too large to be read without a wait.
+    opened.addFile('e.txt', 'e'.repeat(600_000));
     const files = () => opened.store.listFiles(opened.scope).map((file) => [file.relative_path, file.id]);
     return { ...opened, files };
   };
@@ -242,6 +251,29 @@ test('what a scan has found is on disk before its id is told or a file changes',
   });
   await renamed;
   assert.deepEqual(moments, [true, true]);
+});
+
+test('a large file is read in pieces, which are always of one content', async (t) => {
+  const opened = openTestWorkspace(t);
+  const { store, scope, addFile } = opened;
+  const contentOf = (word: string) => `${word}${' '.repeat(1_000_000)}${word}`;
+  const recorded = () => store.listFiles(scope)[0]?.content_hash;
+  addFile('a.txt', '');
+  const waitsForEmpty = await scanWithWaits(t, opened, () => {});
+  const before = contentOf('1');
+  addFile('a.txt', before);
+  const waits = await scanWithWaits(t, opened, () => {});
+  assert.ok(waits >= waitsForEmpty + 3);
+
+  const [old, changed] = [contentOf('2'), contentOf('3')];
+  for (let moment = 1; moment <= waits; moment += 1) {
+    addFile('a.txt', old, 2000);
+    await scanWithWaits(t, opened, (wait) => wait === moment && addFile('a.txt', changed, 1000));
+    const possible = [before, old, changed].map((content) => hash('sha256', content));
+    assert.ok(possible.includes(recorded()), `after wait ${moment}`);
+    store.scanWorkspace(scope);
+    assert.equal(recorded(), hash('sha256', changed));
+  }
 });
 
 test('a scan ends when its folder or its workspace goes away, and the index stays right', async (t) => {

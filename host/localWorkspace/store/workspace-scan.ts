@@ -11,13 +11,14 @@ import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { foldedName, versionForStat } from './disk-identity.ts';
-import type { FileContent } from './file-content.ts';
+import { isStoreError } from './errors.ts';
+import type { HashedContent } from './file-content.ts';
 import { filesAtPath, type KnownFile, knownFiles, readForIndex, recordFile } from './file-index.ts';
 import { isDocumentName } from './file-kinds.ts';
 import { exactEntry, type FolderEntry } from './folder-entries.ts';
 import { IndexFollower } from './index-follower.ts';
 import { clampLimit } from './input.ts';
-import { isConfined, isNameable } from './paths.ts';
+import { isCaseEntry, isConfined } from './paths.ts';
 import {
   type DecodedWorkspace,
   removeIndexedFile,
@@ -103,8 +104,7 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
     yield* follower.pause();
     const atPath = rowsAt(relativePath);
     for (const file of atPath) kept.add(file);
-    if (follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file))) continue;
-    if (!indexFound(scan, relativePath, atPath, failures)) continue;
+    if (!(yield* indexFound(scan, relativePath, atPath, failures))) continue;
     parsed += 1;
     if (parsed % FILES_PER_COMMIT === 0) yield* save(context.database.gathered, follower);
   }
@@ -112,7 +112,7 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
     scan,
     // Attachments are only forgotten with their sessions.
     known.filter((file) => file.area !== SESSION_ATTACHMENT_AREA && !kept.has(file)),
-    (file) => sawAll() || !isNameable(file.path) || isGone(path.join(workspace.root, file.path)),
+    (file) => sawAll() || !isCaseEntry(file.path) || isGone(path.join(workspace.root, file.path)),
   );
   if (failures.length > 0) throw failures[0];
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
@@ -174,7 +174,7 @@ function* entriesBelow(
     yield null;
     const entry = exactEntry(target, listed);
     const relativePath = path.posix.join(folder, entry.name);
-    if (!isNameable(relativePath)) continue;
+    if (!isCaseEntry(relativePath)) continue;
     // On Linux old archives leave names in other encodings: as text they lead nowhere.
     if (entry.name.includes('\uFFFD') && isGone(path.join(target, entry.name))) continue;
     if (entry.isDirectory()) {
@@ -212,26 +212,55 @@ function removeLeftovers(context: StoreContext, root: string, folder: string): v
 }
 
 /** True for a file that is new or has changed. */
-function indexFound(
-  { context, workspace }: Scan,
+function* indexFound(
+  scan: Scan,
   relativePath: string,
   atPath: readonly KnownFile[],
   failures: unknown[],
-): boolean {
+): Steps<boolean> {
+  const { context, workspace, follower } = scan;
+  const isOthers = () =>
+    follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file));
+  if (isOthers()) return false;
   const readAt = context.now();
-  let content: FileContent;
-  try {
-    const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
-    if (isRecorded && isAsHashed(context, workspace, atPath[0])) return false;
-    content = readForIndex(context, workspace, relativePath);
-  } catch (error) {
-    failures.push(error);
-    return false;
-  }
+  const content = yield* readFound(scan, relativePath, atPath, failures);
+  if (content === null || isOthers()) return false;
   const record = { workspaceId: workspace.id, relativePath, content, existing: atPath[0], atPath };
   const { unchanged } = context.database.gathered.add(() => recordFile(context, record));
   if (unchanged && isSettled(content.mtimeNs, readAt)) context.settledVersions.add(content.version);
   return !unchanged;
+}
+
+/** Null for a file that is recorded as it is, or can't be read. */
+function* readFound(
+  { context, workspace, follower }: Scan,
+  relativePath: string,
+  atPath: readonly KnownFile[],
+  failures: unknown[],
+): Steps<HashedContent | null> {
+  const reading = readUnlessHashed(context, workspace, relativePath, atPath);
+  for (let hasWaited = false; ; hasWaited = yield* follower.pause()) {
+    // What the file throws costs only itself; what the pause throws ends the scan.
+    try {
+      const step = reading.next(hasWaited);
+      if (step.done) return step.value;
+    } catch (error) {
+      // Somebody is writing it: a later scan reads what it becomes.
+      if (!isStoreError(error, 'VERSION_CONFLICT')) failures.push(error);
+      return null;
+    }
+  }
+}
+
+function* readUnlessHashed(
+  context: StoreContext,
+  workspace: DecodedWorkspace,
+  relativePath: string,
+  atPath: readonly KnownFile[],
+): Steps<HashedContent | null> {
+  const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
+  if (isRecorded && isAsHashed(context, workspace, atPath[0])) return null;
+  return yield* readForIndex(context, workspace, relativePath);
 }
 
 /** True when the file need not be read again: it has the version that was hashed, long enough after its change. */

@@ -318,9 +318,20 @@ test('another folder under the same path is not the workspace until the user say
     [0, 0, 1],
   );
 
-  const elsewhere = makeFolder(opened, '另一个磁盘');
+  // The same files on another disk: what is known of them holds, such as to which chat they were attached.
+  addFile(opened, workspaceId, rootPath, 'a.txt');
+  const elsewhere = path.join(folder, '另一个磁盘');
+  for (const gone of ['.', '', '5', elsewhere])
+    assert.throws(() => store.reinitializeWorkspaceDirectory({ ...scope, rootPath: gone }), {
+      message: 'WORKSPACE_UNAVAILABLE',
+    });
+  assert.deepEqual([store.resolveWorkspaceRecordedRoot(scope), existsSync(elsewhere)], [rootPath, false]);
+  renameSync(rootPath, elsewhere);
   store.reinitializeWorkspaceDirectory({ ...scope, rootPath: elsewhere });
-  assert.equal(store.resolveWorkspaceRecordedRoot(scope), elsewhere);
+  assert.deepEqual(
+    [store.resolveWorkspaceRecordedRoot(scope), countRows(opened, 'linked_files')],
+    [elsewhere, 1],
+  );
   const managed = defaultRequest(opened);
   store.createLocalWorkspace(managed);
   assert.throws(() => store.reinitializeWorkspaceDirectory({ ...managed, rootPath: elsewhere }), {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { comparingForm, namePattern, spellingsOf } from './nameSpellings.ts';
+import { comparingForm, isNamedAfter, namePattern, spellingsOf } from './nameSpellings.ts';
 
 test('a name is the same however it is written', () => {
   for (const [one, other] of [
@@ -10,6 +10,7 @@ test('a name is the same however it is written', () => {
     ['Ánh', 'Ánh'.normalize('NFD')],
     ['张　三', '张三'],
     ['ＡＢＣ（上海）有限公司', 'ABC(上海)有限公司'],
+    ['A-B[1]{2}|^$.*+?\\/&%#@!~`"<>=,;:_', 'a-b[1]{2}|^$.*+?\\/&%#@!~`"<>=,;:_'],
   ] as const) {
     assert.equal(comparingForm(one), comparingForm(other));
     assert.deepEqual(`原告：${other}，男`.match(namePattern(one)), [other]);
@@ -26,6 +27,19 @@ test('a name is found across a line, but not within another word', () => {
     ['任何文字', ' '],
   ] as const)
     assert.doesNotMatch(text, namePattern(name));
+});
+
+test('a copy is known by its name, a longer name is another one', () => {
+  for (const [text, name, expected] of [
+    ['案件甲', '案件甲', true],
+    ['案件甲-backup', '案件甲', true],
+    ['买买提.吐尔逊 （2）', '买买提·吐尔逊', true],
+    ['张三丰', '张三', false],
+    ['案件甲2', '案件甲', false],
+    ['新案件甲', '案件甲', false],
+    ['案件甲', '案件甲-backup', false],
+  ] as const)
+    assert.equal(isNamedAfter(text, name), expected, text);
 });
 
 test('a program that looks for plain texts gets the typed name first, then each other spelling', () => {

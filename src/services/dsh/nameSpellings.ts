@@ -36,6 +36,12 @@ export function namePattern(name: string): RegExp {
   );
 }
 
+/** Also where something was added behind a sign or blank: "案件甲-backup" is named after "案件甲", but 张三丰 not after 张三. */
+export function isNamedAfter(text: string, name: string): boolean {
+  const found = namePattern(name).exec(text);
+  return found?.index === 0 && !/^[\p{L}\p{N}]/u.test(text.slice(found[0].length));
+}
+
 /** For programs that look for a text as it stands: the name as given, then its other spellings. */
 export function spellingsOf(name: string): string[] {
   const written = [
@@ -70,5 +76,5 @@ function letterPattern(letter: string): string {
   if (letter === "'") return `[${APOSTROPHES}]`;
   const parted = letter.normalize('NFD');
   const wide = /^[!-~]$/.test(letter) ? String.fromCharCode(letter.charCodeAt(0) + 0xfee0) : letter;
-  return `(?:${[...new Set([letter, parted, wide])].map((text) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')).join('|')})`;
+  return `(?:${[...new Set([letter, parted, wide])].map((text) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')})`;
 }

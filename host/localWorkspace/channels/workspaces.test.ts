@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import fs, { mkdirSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import path from 'node:path';
+import { test } from 'node:test';
+import type { PublicWorkspace, WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
+import { createTestClock } from '../../common/testClock.ts';
+import { startLocalWorkspace } from '../testLocalWorkspace.ts';
+
+test('a new case opens after a second, and its files are read once', async (t) => {
+  const clock = createTestClock();
+  const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
+  await signIn('1');
+  const rootPath = path.join(folder, '大案');
+  mkdirSync(rootPath);
+  for (let number = 0; number < 50; number += 1) writeFileSync(path.join(rootPath, `${number}.txt`), '');
+  // Every step is long enough to wait after it.
+  let now = 0;
+  t.mock.method(performance, 'now', () => {
+    now += 1000;
+    return now;
+  });
+  const creating = ask<WorkspaceCreation>('createWorkspaceAt', { name: '大案', rootPath });
+  await clock.advance(1000);
+  const workspaceId = (await creating).workspace.id;
+  const { store, ownerScope } = workspace.getDshLocalWorkspaceAccess()!;
+  const scope = { ownerScope: ownerScope(), workspaceId };
+  assert.ok(store.countWorkspaceFiles(scope) < 50);
+
+  assert.equal((await ask<{ scanned: number }>('scan', { workspaceId })).scanned, 50);
+  const scans = store.listAuditEvents(scope).filter(({ operation }) => operation === 'workspace_scan');
+  assert.deepEqual(scans.map(({ error_code }) => `${error_code}`).sort(), ['WORKSPACE_LEFT', 'null']);
+});
+
+test('while a file server is away, one look serves all who ask for a folder', async (t) => {
+  const { ask, signIn } = startLocalWorkspace(t);
+  await signIn('1');
+  const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
+  const missed = Promise.withResolvers<void>();
+  const looks = t.mock.method(fs.promises, 'access', () => missed.promise);
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const detailsOf = () => ask<{ directoryAvailable: boolean }>('getManagementDetails', { workspaceId });
+  const asked = [detailsOf(), detailsOf()];
+  await new Promise(setImmediate);
+  asked.push(detailsOf());
+  missed.reject(new Error('EHOSTDOWN'));
+  for (const { directoryAvailable } of await Promise.all(asked)) assert.equal(directoryAvailable, false);
+  assert.equal(looks.mock.callCount(), 1);
+  for (const method of ['scan', 'treeList'] as const)
+    await assert.rejects(ask(method, { workspaceId }), { message: 'WORKSPACE_UNAVAILABLE' });
+  assert.equal(looks.mock.callCount(), 3);
+});
