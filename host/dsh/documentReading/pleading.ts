@@ -1,13 +1,14 @@
 // The tool with which the model fills in a court's form: it looks for the form, keeps the values, and has the document
 // written. Reading the material, which comes in between, is the reading tools' work.
 import path from 'node:path';
+import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
 import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import { evaluateElementCompletion } from '../elementIndictment/completion.ts';
-import { leavingParties, partiesIn } from '../elementIndictment/parties.ts';
-import { holdsPlaceholder, redactSensitiveContent } from '../resourceContext/index.ts';
+import { withoutLeaving, withoutUnknown } from '../elementIndictment/parties.ts';
+import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
@@ -21,7 +22,7 @@ import {
 import { createElementDrafts, noteNewsForDrafts } from './pleadingDrafts.ts';
 import { findDraft, findNamedDraft, titleOf } from './pleadingParties.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
-import { askForWhole, fieldsWithNumbers, newValues, REPEATED } from './pleadingValues.ts';
+import { askForWhole, fieldsWithNumbers, newRepeatGroups, newValues, REPEATED } from './pleadingValues.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
@@ -83,10 +84,16 @@ export function createElementActions(deps: MaterialToolDeps) {
     if (allGone()) return refuse('CANCELLED');
     const { fields } = loaded.template;
 
-    const { draft: meant, ...given } = sent;
-    const kept = draftsOf(sessionId, templateId);
-    const owner = findDraft(fields, kept, given, meant);
-    if ('question' in owner) return refuse('BAD_REQUEST', { message: owner.question });
+    const { draft: whose, ...told } = sent;
+    const said = comparingForm(textOrEmpty(whose));
+    const given = withoutUnknown(fields, told);
+    const conversation = askingSessionOf(sessionId);
+    const kept = readElementDrafts(conversation, templateId);
+    const owner = findDraft(fields, kept, given, said);
+    if ('question' in owner) {
+      writeElementDrafts(conversation, templateId, { ...kept, answer: '' });
+      return refuse('BAD_REQUEST', { message: owner.question });
+    }
     const { draft } = owner;
     const stored = draft?.values ?? {};
     const { values, unclear } = newValues(given, stored, kept.drafts);
@@ -97,33 +104,34 @@ export function createElementActions(deps: MaterialToolDeps) {
         invalidChoices: invalidChoices.slice(0, MAX_INVALID_CHOICES),
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
       });
-    const merged = { ...stored, ...values };
-    for (const id of leavingParties(partiesIn(fields, stored), partiesIn(fields, given))) delete merged[id];
+    const merged = { ...withoutLeaving(fields, stored, given), ...values };
     const sentConfirmed = Array.isArray(input.confirmed) ? input.confirmed : [];
     const confirmed = [...new Set([...(draft?.confirmed ?? []), ...sentConfirmed])].filter(
       (id) => typeof id === 'string' && Object.hasOwn(merged, id),
     );
     const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
-    // A save may only say whose it is, or what the user has confirmed. Any other gives the repeated parts anew.
+    // A save may be there only to say whose it is. Any other gives the repeated parts anew.
     const isChanged = Object.entries(values).some(([id, text]) => text !== ownValue(stored, id));
-    const known = isChanged ? [] : (draft?.repeatGroups ?? []);
-    const repeatGroups = Array.isArray(input.repeatGroups) ? input.repeatGroups : known;
+    const isChoice = !isChanged && (kept.hasNews || said !== '' || draft !== kept.drafts[0]);
+    const storedGroups = draft?.repeatGroups ?? [];
+    const givenGroups = input.repeatGroups ?? (isChoice ? storedGroups : []);
+    const { repeatGroups, isPart } = newRepeatGroups(givenGroups, storedGroups);
     const saved = {
       templateId,
-      sessionId: askingSessionOf(sessionId),
+      sessionId: conversation,
       values: merged,
-      repeatGroups: repeatGroups.map(withoutPlaceholders),
+      repeatGroups,
       confirmed,
       ready,
       missingCount,
       updatedAt: new Date().toISOString(),
     };
-    const others = kept.drafts.filter((other) => other !== draft);
-    if (!writeElementDrafts(saved, others)) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
+    const drafts = [saved, ...kept.drafts.filter((other) => other !== draft)];
+    const isWritten = writeElementDrafts(conversation, templateId, { drafts, hasNews: false, answer: said });
+    if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
     // What was read may hold other numbers, which the model doesn't see.
     const unseen = kept.hasNews ? fieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id)) : [];
-    const masked = holdsPlaceholder(JSON.stringify(repeatGroups)) ? [REPEATED] : [];
-    const unchanged = [...new Set([...unclear, ...unseen, ...masked])];
+    const unchanged = [...new Set([...unclear, ...unseen, ...(isPart ? [REPEATED] : [])])];
     return answer({
       status: 'saved',
       ready,
@@ -148,12 +156,10 @@ export function createElementActions(deps: MaterialToolDeps) {
       arguments: { action: 'render' },
       capabilityVersion: 'morvelin-document-reading-tools/v1',
     };
-    const target = async () => {
-      const loaded = await loadTemplate(templateId);
-      if ('status' in loaded) return DEFAULT_TITLE;
-      const { title, fields } = loaded.template;
-      return `《${title || DEFAULT_TITLE}》（${titleOf(fields, draft.values)}）`;
-    };
+    const loaded = await loadTemplate(templateId);
+    const template = 'status' in loaded ? null : loaded.template;
+    const parties = template ? `（${titleOf(template.fields, draft.values)}）` : '';
+    const target = `《${template?.title || DEFAULT_TITLE}》${parties}`;
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render', target };
     const leave = await authorizeToolCall(deps, request, card);
     if (!leave.ok) return refuse(leave.refusal === 'denied' ? 'DENIED' : 'REJECTED');
@@ -178,6 +184,10 @@ export function createElementActions(deps: MaterialToolDeps) {
         fileName: redactSensitiveContent(saved?.fileName ?? name).text,
         ...(saved && { fileId: saved.fileId }),
         savedToLocalWorkspace: saved !== null,
+        // The model may have meant another client's.
+        ...(drafts.length > 1 && {
+          message: `生成的是${target}。要生成其他当事人的文书，先以其名称执行 save`,
+        }),
       });
     };
     return withWorker(work, '法院模板渲染失败', 'WORKER_FAILED');
@@ -228,12 +238,4 @@ export function createElementActions(deps: MaterialToolDeps) {
 
 function answer(body: object): ToolEndpointOutcome {
   return { status: 200, body: JSON.stringify(body) };
-}
-
-/** In repeated parts such a text becomes empty, however deep it stands. */
-function withoutPlaceholders(value: unknown): unknown {
-  if (typeof value === 'string') return holdsPlaceholder(value) ? '' : value;
-  if (Array.isArray(value)) return value.map(withoutPlaceholders);
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withoutPlaceholders(member)]));
 }

@@ -25,6 +25,8 @@ export interface ElementDrafts {
   readonly drafts: readonly ElementDraft[];
   /** Something was read since then, which may be about other parties. */
   readonly hasNews: boolean;
+  /** How the last save said whose it is. Empty where it didn't, or where that was asked again since. */
+  readonly answer: string;
 }
 
 /** An id that would lead out of the folder has no draft. */
@@ -50,10 +52,9 @@ export function createElementDrafts(folderOf: () => string) {
       const file = elementDraftPath(sessionId, templateId);
       return draftsIn(file === null ? null : readJsonDocument(file));
     },
-    /** `saved` is the new state of one of them, or a new one. */
-    writeElementDrafts(saved: ElementDraft, others: readonly ElementDraft[]): boolean {
-      const file = elementDraftPath(saved.sessionId, saved.templateId);
-      return file !== null && writeDrafts(file, { drafts: [saved, ...others], hasNews: false });
+    writeElementDrafts(sessionId: string, templateId: string, drafts: ElementDrafts): boolean {
+      const file = elementDraftPath(sessionId, templateId);
+      return file !== null && writeDrafts(file, drafts);
     },
   };
 }
@@ -62,9 +63,9 @@ export function createElementDrafts(folderOf: () => string) {
 export function noteNewsForDrafts(folder: string, sessionId: string): boolean {
   let isKept = true;
   for (const file of filesOf(folder, sessionId)) {
-    const { drafts, hasNews } = draftsIn(readJsonDocument(file));
-    const isNoted = hasNews || drafts.length === 0 || isTemporary(file);
-    isKept = (isNoted || writeDrafts(file, { drafts, hasNews: true })) && isKept;
+    const kept = draftsIn(readJsonDocument(file));
+    const isNoted = kept.hasNews || kept.drafts.length === 0 || isTemporary(file);
+    isKept = (isNoted || writeDrafts(file, { ...kept, hasNews: true })) && isKept;
   }
   return isKept;
 }
@@ -92,10 +93,10 @@ function filesOf(folder: string, sessionId: string): string[] {
 /** Left of a write that a kill cut short. */
 const isTemporary = (file: string) => file.endsWith('.tmp');
 
-function writeDrafts(file: string, { drafts, hasNews }: ElementDrafts): boolean {
+function writeDrafts(file: string, { drafts, ...state }: ElementDrafts): boolean {
   const [last, ...others] = drafts;
   try {
-    writeFileWhole(file, JSON.stringify({ ...last, hasNews, others }, null, 2));
+    writeFileWhole(file, JSON.stringify({ ...last, ...state, others }, null, 2));
     return true;
   } catch {
     return false;
@@ -103,14 +104,18 @@ function writeDrafts(file: string, { drafts, hasNews }: ElementDrafts): boolean 
 }
 
 function draftsIn(stored: unknown): ElementDrafts {
-  if (!isRecord(stored)) return { drafts: [], hasNews: false };
-  const { others, hasNews, material } = stored;
+  if (!isRecord(stored)) return { drafts: [], hasNews: false, answer: '' };
+  const { others, hasNews, answer, material } = stored;
   const drafts = [stored, ...(Array.isArray(others) ? others : [])].flatMap(
     (draft) => readDraft(draft) ?? [],
   );
   // Older versions listed what was read since the last save.
   const readings = isRecord(material) ? material.readings : null;
-  return { drafts, hasNews: hasNews === true || (Array.isArray(readings) && readings.length > 0) };
+  return {
+    drafts,
+    hasNews: hasNews === true || (Array.isArray(readings) && readings.length > 0),
+    answer: textOrEmpty(answer),
+  };
 }
 
 function readDraft(draft: unknown): ElementDraft | null {

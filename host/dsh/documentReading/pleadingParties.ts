@@ -1,7 +1,6 @@
 // To which draft a save belongs. Each set of parties has its own, and none is ever replaced by another's: where a save
 // leaves open whose it is, the model is asked.
 import { comparingForm, namePattern } from '../../../src/services/dsh/nameSpellings.ts';
-import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ElementFieldView, ElementValues } from '../elementIndictment/completion.ts';
 import { arePartiesChanged, areSameParties, partiesIn } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
@@ -11,24 +10,26 @@ import type { ElementDraft, ElementDrafts } from './pleadingDrafts.ts';
 /** Said of a case that has no draft yet. */
 const ANOTHER_CASE = '另起';
 
-/** `said` is what the model answers to the question. The draft is null for parties that have none yet. */
+/** `answer` is what the model says to the question, as `comparingForm` gives it. The draft is null for new parties. */
 export function findDraft(
   fields: readonly ElementFieldView[],
-  { drafts, hasNews }: ElementDrafts,
+  { drafts, hasNews, answer: formerAnswer }: ElementDrafts,
   given: Readonly<Record<string, unknown>>,
-  said: unknown,
+  answer: string,
 ): { readonly draft: ElementDraft | null } | { readonly question: string } {
   const [last] = drafts;
   if (!last) return { draft: null };
-  const answer = comparingForm(textOrEmpty(said));
   const parties = partiesIn(fields, given);
-  const meant =
-    drafts.find(({ values }) => comparingForm(titleOf(fields, values)) === answer) ??
-    drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
-  if (meant) return { draft: meant };
-  if (answer === ANOTHER_CASE) return { draft: null };
-  const isOpen = hasNews || answer !== '' || arePartiesChanged(partiesIn(fields, last.values), parties);
-  if (!isOpen) return { draft: last };
+  const named = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
+  if (named) return { draft: named };
+  // Some models repeat their answer in each later save, also in the next client's.
+  if (answer === '' || answer === formerAnswer) {
+    const isOpen = hasNews || arePartiesChanged(partiesIn(fields, last.values), parties);
+    if (!isOpen) return { draft: last };
+  } else {
+    const meant = drafts.find(({ values }) => comparingForm(titleOf(fields, values)) === answer);
+    if (meant || answer === ANOTHER_CASE) return { draft: meant ?? null };
+  }
   return { question: askWhose(new Set(drafts.map(({ values }) => titleOf(fields, values))), hasNews) };
 }
 
@@ -55,5 +56,5 @@ export function titleOf(fields: readonly ElementFieldView[], values: ElementValu
 function askWhose(titles: ReadonlySet<string>, hasNews: boolean): string {
   const reason = hasNews ? '读取了新的材料' : '当事人与草稿不同';
   const quoted = Array.from(titles, (title) => `“${title}”`).join('、');
-  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft`;
+  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft`;
 }

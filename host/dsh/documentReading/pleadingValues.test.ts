@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { newValues } from './pleadingValues.ts';
+import { newRepeatGroups, newValues } from './pleadingValues.ts';
 
 const FACTS =
   '原告张三自2021年3月起向被告供应钢材，双方约定货到后三十日内付清货款。张三按约分六批交付钢材共计一百二十吨，被告均在送货单上签字确认，并出具结算单，确认尚欠货款五十万元。其后张三多次催要，被告以资金周转困难为由一再拖延，仅支付五万元，余款至今未付。张三为此支出律师费两万元，联系电话13800138000。';
@@ -27,4 +27,12 @@ test('what the model knows only in part never replaces the whole', () => {
     assert.deepEqual(values, becomes === 'new' ? { facts } : {}, what);
     assert.deepEqual(unclear, becomes === 'asked for' ? ['facts'] : [], what);
   }
+});
+
+test('repeated parts keep a number that the model gives masked', () => {
+  const given = [{ name: '王五', id: '[已脱敏:身份证]' }];
+  const known = [{ name: '王五', id: '110101199003070011' }];
+  assert.deepEqual(newRepeatGroups(given, known), { repeatGroups: known, isPart: true });
+  const unknown = [{ name: '王五', id: '' }];
+  assert.deepEqual(newRepeatGroups(given, unknown), { repeatGroups: unknown, isPart: true });
 });

@@ -1,6 +1,6 @@
 // What a save changes in a draft. The model knows neither the parties' numbers nor the whole of a long text, so what it
 // gives back may be a part of what is stored. Then that stays, and the model hears of it.
-import { ownValue } from '../../../src/services/dsh/text.ts';
+import { isRecord, ownValue } from '../../../src/services/dsh/text.ts';
 import { type ElementFieldView, type ElementValues, hasValue } from '../elementIndictment/completion.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
@@ -36,6 +36,25 @@ export function newValues(
   };
 }
 
+/** The repeated parts are given as a whole, and stay as a whole where a number of theirs would be lost. */
+export function newRepeatGroups(
+  given: unknown,
+  stored: readonly unknown[],
+): { readonly repeatGroups: readonly unknown[]; readonly isPart: boolean } {
+  const groups = Array.isArray(given) ? given : [];
+  const isPart = holdsPlaceholder(JSON.stringify(groups));
+  const isLoss = isPart && redactSensitiveContent(JSON.stringify(stored)).applied;
+  return { repeatGroups: isLoss ? stored : groups.map(withoutPlaceholders), isPart };
+}
+
+/** However deep it stands. */
+function withoutPlaceholders(value: unknown): unknown {
+  if (typeof value === 'string') return holdsPlaceholder(value) ? '' : value;
+  if (Array.isArray(value)) return value.map(withoutPlaceholders);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withoutPlaceholders(member)]));
+}
+
 /** What was read since may hold others, which the model doesn't see. */
 export const fieldsWithNumbers = (values: ElementValues): string[] =>
   Object.keys(values).filter((id) => redactSensitiveContent(values[id]).applied);
@@ -49,7 +68,7 @@ export function askForWhole(fields: readonly ElementFieldView[], ids: readonly s
     ...fields.map(({ field_id: id, label }) => [id, label] as const),
   ]);
   const names = ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
-  return `以下各项没有更新：${names}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；长文字确实只留开头的，请换一种写法`;
+  return `以下各项没有更新：${names}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；长文字确实要删短的，先将该项存为“（略）”，再保存新的文字`;
 }
 
 /** Of a number that isn't known yet, the model has seen nothing but the mask. */

@@ -402,7 +402,11 @@ const TWO_CLIENTS = {
 
 /** A court form on which several clients sue one company. */
 function openForm(t: TestContext) {
-  const fields = [...FIELDS, { field_id: 'other', label: '被告名称', section: '当事人' }];
+  const other = [
+    { field_id: 'other', label: '被告名称', section: '当事人' },
+    { field_id: 'place', label: '被告住所地', section: '当事人' },
+  ];
+  const fields = [...FIELDS, ...other];
   const tools = openTools(t, TWO_CLIENTS, (method) =>
     method === 'element_template'
       ? { title: '民事起诉状', fields }
@@ -438,10 +442,11 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   assert.match(await save({ sex: '女', draft: '张三、远山公司' }), /没有更新：证件号码（id）。.*向用户询问/);
   assert.deepEqual(await written(), { ...ZHANG, sex: '女' });
 
-  // Corrected in one save, with the facts as the model was shown them.
+  // Corrected in one save, with the facts as the model was shown them. Its former answer says nothing of this one.
   const corrected = { name: '张三峰', id: '110101199003070038', facts: FACTS.slice(0, 120) };
-  assert.match(await save(corrected), /^400 BAD_REQUEST 当事人与草稿不同/);
-  assert.equal(await save({ ...corrected, draft: '张三、远山公司' }), '');
+  const answered = { ...corrected, draft: '张三、远山公司' };
+  assert.match(await save(answered), /^400 BAD_REQUEST 当事人与草稿不同/);
+  assert.equal(await save(answered), '');
   const zhang = { ...ZHANG, ...corrected, sex: '女', facts: FACTS };
   assert.deepEqual(await written(), zhang);
 
@@ -453,20 +458,24 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   const next = { name: '李四', other: '远山公司' };
   await save({ ...next, id: '[已脱敏:身份证]', facts: corrected.facts, draft: '另起' });
   assert.deepEqual(await written(), next);
-  await save({ sex: '女' });
+  await save({ sex: '女', draft: '另起' });
 
   // Back and forth, the names written in another way.
   await save({ name: '张 三峰', other: '远山公司' });
   assert.deepEqual(await written(), { ...zhang, name: '张 三峰' });
-  await save(next);
+  await save({ ...next, draft: '张三峰、远山公司' });
   assert.deepEqual(await written(), { ...next, sex: '女' });
+  assert.match(String((await act('render')).message), /（李四、远山公司）/);
   assert.match(String((await act('prepare', { resource: 'r2' })).text), /已有本地草稿[\s\S]*- name = 李四\n/);
 });
 
 test('a party joins and leaves a pleading, but not all of them', async (t) => {
   const { save, written } = openForm(t);
   await save({ name: '张三' });
-  await save({ other: '远山公司' });
+  const other = { other: '远山公司', place: '上海' };
+  await save(other);
+  await save({ name: '张三', other: '', facts: '' });
+  assert.deepEqual(await written(), { name: '张三', ...other });
   assert.match(await save({ other: '' }), /“张三、远山公司”/);
   await save({ other: '', draft: '张三、远山公司' });
   assert.deepEqual(await written(), { name: '张三' });
