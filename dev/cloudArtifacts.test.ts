@@ -73,7 +73,7 @@ test('every artifact of a task becomes one file, in whatever order and however o
     t,
     [
       { artifactId: 'a0', title: '审查意见', artifactType: 'markdown' },
-      { artifactId: 'a1', title: '修订: 稿', artifactType: 'docx' },
+      { artifactId: 'a1', title: '修订: 稿.docx', artifactType: 'docx' },
     ],
     '# 意见\n',
   );

@@ -130,6 +130,31 @@ describe('work that is handed on', () => {
     assert.equal(delegated(), before + 1);
   });
 
+  test('a review whose file is there is bought again only on the user’s word', async () => {
+    const { calls } = lawyer.backend;
+    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const before = delegated();
+    const failed = lawyer.turn('合同二').first();
+    const again = failed.getByRole('button', { name: '重新生成' });
+    const insist = lawyer.button('仍要重新生成');
+    await again.click();
+    await insist.waitFor();
+    for (const title of ['合同审核意见', '合同审核']) {
+      const file = failed
+        .getByRole('listitem')
+        .filter({ has: lawyer.page.getByText(title, { exact: true }) });
+      const save = file.getByRole('button', { name: '保存到工作空间' });
+      await save.click();
+      await save.waitFor({ state: 'detached' });
+    }
+    await again.click();
+    await insist.waitFor();
+    assert.equal(delegated(), before);
+    await insist.click();
+    await lawyer.turn('合同二').last().getByText('保留履行记录').waitFor();
+    assert.deepEqual([delegated(), await again.count()], [before + 1, 0]);
+  });
+
   test('parts of a question are looked into side by side, and their sources keep their places', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');

@@ -72,6 +72,18 @@ describe('a morning', () => {
   test('a question for an agent that is still starting is there again after a restart', async () => {
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
     await lawyer.restart();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await holds('接着问');
+    await lawyer.ask('刚刚问的');
+    // Less than a pause in writing, after which a draft is kept.
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await holds('刚刚问的');
+    await questionBox().fill('接着问');
+    await lawyer.button('新对话').click();
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
@@ -254,6 +266,25 @@ describe('a morning', () => {
     await holds('哪天付的款\n\n付给了谁');
     assert.equal(await entry.count(), 0);
     await lawyer.button('不附上 回单.pdf').click();
+  });
+
+  test('a question that the agent takes just as its user signs out stays in its conversation', async () => {
+    const answerLate = (channel: string) =>
+      lawyer.application.run(({ lateAnswers }, late) => void lateAnswers.set(late, 1000), channel);
+    lawyer.backend.models.hold();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await lawyer.ask('违约金多少');
+    await lawyer.turn('违约金多少').getByText('一、先确认事实').waitFor();
+    await answerLate('dsh.prompt');
+    await lawyer.ask('定金退不退');
+    await lawyer.turn('定金退不退').waitFor();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await answerLate('conversation-cache:write');
+    await lawyer.button('退出登录').click();
+    await lawyer.signIn('林律师');
+    lawyer.backend.models.letGo();
+    await lawyer.button('付款期限写清楚了吗？').click();
+    await lawyer.turn('定金退不退').waitFor();
   });
 
   test('without a network the files are there, and only the agent waits', async () => {

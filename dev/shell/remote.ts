@@ -3,8 +3,9 @@
 import { app } from './app.ts';
 import { desk } from './desk.ts';
 import * as electron from './electron.ts';
+import { lateAnswers } from './pages/channels.ts';
 
-const everything = { ...electron, desk };
+const everything = { ...electron, desk, lateAnswers };
 export type Shell = typeof everything;
 
 export interface Call {

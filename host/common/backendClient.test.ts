@@ -58,6 +58,14 @@ test('a call ends within its limit wherever the backend stops answering', async 
   assert.deepEqual(await reply, { status: 0, text: null, failure: 'cancelled' });
 });
 
+test('a call that never went out is told from one whose answer was lost', async (t) => {
+  const { server, base } = await startServer(t, ({ socket }) => socket.destroy());
+  assert.equal((await callBackend({ url: base, json: {} })).failure, 'unreachable');
+  server.close();
+  for (const url of [base, 'http://backend.invalid'])
+    assert.equal((await callBackend({ url, json: {} })).failure, 'unconnected', url);
+});
+
 test('an answer beyond its limit is given up, and its connection with it', async (t) => {
   const { server, base } = await startServer(t, (_request, response) => {
     response.writeHead(200, { 'x-name': 'contract' }).write('12345');

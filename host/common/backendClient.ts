@@ -55,8 +55,8 @@ export interface BackendCall {
   readonly clock?: Clock;
 }
 
-/** Why an answer is missing, or not whole. */
-export type BackendFailure = 'unreachable' | 'timeout' | 'cancelled' | 'too-large';
+/** Why an answer is missing, or not whole. Where no connection came about, the backend got nothing. */
+export type BackendFailure = 'unconnected' | 'unreachable' | 'timeout' | 'cancelled' | 'too-large';
 
 export interface BackendReply {
   /** 0 when no answer came. */
@@ -150,10 +150,16 @@ async function exchange<T>(
       ? work()
       : withTimeLimit(work(), timeoutMs, timeoutError, clock));
     return { status: response?.status ?? 0, header, content, failure: null };
-  } catch {
-    failure ??= signal?.aborted ? 'cancelled' : 'unreachable';
+  } catch (error) {
+    if (signal?.aborted) failure ??= 'cancelled';
+    failure ??= isWithoutConnection(error) ? 'unconnected' : 'unreachable';
     return { status: response?.status ?? 0, header, content: null, failure };
   }
+}
+
+function isWithoutConnection(error: unknown): boolean {
+  const { code, syscall } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException;
+  return syscall === 'connect' || syscall === 'getaddrinfo' || code === 'UND_ERR_CONNECT_TIMEOUT';
 }
 
 async function readWhole(

@@ -6,6 +6,8 @@ export interface TestClock extends Clock {
   advance(ms: number): Promise<void>;
   /** What the clock does while the machine sleeps or when somebody sets it: timers wait as long as before. */
   jump(ms: number): void;
+  /** A sleep through which the timers run on, as on some machines: what fell due meanwhile comes at once with `advance`. */
+  oversleep(ms: number): void;
   /** Delays of the timers that wait now. */
   pending(): number[];
 }
@@ -31,6 +33,9 @@ export function createTestClock(startMs = 1_700_000_000_000): TestClock {
       now += ms;
       for (const timer of timers) timer.due += ms;
     },
+    oversleep(ms) {
+      now += ms;
+    },
     pending: () => [...timers].map(({ due }) => due - now).sort((one, other) => one - other),
     async advance(ms) {
       const end = now + ms;
@@ -38,7 +43,7 @@ export function createTestClock(startMs = 1_700_000_000_000): TestClock {
       for (;;) {
         const [next] = [...timers].filter(({ due }) => due <= end).sort((one, other) => one.due - other.due);
         if (!next) break;
-        now = next.due;
+        now = Math.max(now, next.due);
         timers.delete(next);
         next.callback();
         await settle();

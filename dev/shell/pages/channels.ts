@@ -2,6 +2,7 @@
 // line, so that the page gets them in the order in which the host sent them.
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import type { Frame } from 'playwright-core';
+import { pause } from '../../../host/common/clock.ts';
 import { markBuffers, restoreBuffers } from './buffers.ts';
 
 type Listener = Parameters<IpcMain['handle']>[1];
@@ -15,6 +16,8 @@ export type ToPage =
 const MAX_BATCH = 100;
 
 const listeners = new Map<string, Listener>();
+/** For tests: by channel, how many milliseconds an answer takes to the page. */
+export const lateAnswers = new Map<string, number>();
 
 export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
   handle(channel, listener) {
@@ -33,6 +36,8 @@ export async function answerRequest(
     const listener = listeners.get(channel);
     if (!listener) throw new Error(`No handler registered for '${channel}'`);
     const value = await listener(event, ...args.map(restoreBuffers));
+    const lateMs = lateAnswers.get(channel);
+    if (lateMs) await pause(lateMs);
     return { kind: 'answer', id, value: markBuffers(structuredClone(value)) };
   } catch (error) {
     return { kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` };

@@ -29,6 +29,8 @@ const FOLLOW_AGAIN_MS = 500;
 const TOLD_WITHIN_MS = 1000;
 /** Sources also come after their turn's end. */
 const WORTH_KEEPING = /^(turn\.|citations\.)/;
+/** Whoever signs out waits no longer for a host that is busy. */
+const WITHDRAWN_WITHIN_MS = 3000;
 const NOT_SENT = '智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里';
 
 export class Conversation {
@@ -54,8 +56,11 @@ export class Conversation {
   #questions: Question[] = [];
   /** Later ones, for an engine that is still starting, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
-  /** Those on their way to the engine, which the host may be starting for them, each with what was asked. */
-  readonly #atHost = new Map<Question, Draft>();
+  /**
+   * Those on their way to the engine, which the host may be starting for them, each with what was asked; null until it is kept
+   * with the conversation.
+   */
+  readonly #atHost = new Map<Question, Draft | null>();
   /** Since its first question was sent from here. */
   #isNewInList = false;
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
@@ -228,7 +233,7 @@ export class Conversation {
     this.#show();
   }
 
-  /** From then on the host sees to it, whatever becomes of the page. */
+  /** From then on it is kept here, and the host sees to it, whatever becomes of the page. */
   isAtHost = (asked: object): boolean => this.#atHost.values().some((other) => other === asked);
 
   async ask(asked: Draft): Promise<void> {
@@ -258,18 +263,23 @@ export class Conversation {
     } else await this.#keep();
   }
 
-  /** For a user who signs out: the host stops what it hasn't passed on, so that belongs to the question box again. */
+  /**
+   * For a user who signs out: what the engine doesn't have by then is in the question box again, and all else stays here. A
+   * running answer isn't cancelled, because its work in the cloud would go with it.
+   */
   async withdrawFromHost(): Promise<void> {
-    const withdrawn = [...this.#atHost.keys()].filter(({ turnId }) => turnId === null);
-    for (const question of withdrawn) this.#atHost.delete(question);
-    await this.#takeOut(withdrawn);
+    this.#takeBack();
+    const isStoppable = this.#atHost.size > 0 && this.#projection.streamingTurnId() === null;
+    const stopped = this.id && isStoppable ? askAgent('cancel', { sessionId: this.id }) : null;
+    const answered = Promise.allSettled([stopped, this.#earlierSent]);
+    await Promise.race([answered, pause(WITHDRAWN_WITHIN_MS)]);
   }
 
   async #send(question: Question, asked: Draft, prompt: ReturnType<typeof promptOf>): Promise<void> {
     const sessionId = await this.#readyFor(question);
     const session = this.#session;
-    this.#atHost.set(question, asked);
-    const answer = await this.#handOver(question, { sessionId, ...prompt }).finally(() =>
+    this.#atHost.set(question, null);
+    const answer = await this.#handOver(question, asked, { sessionId, ...prompt }).finally(() =>
       this.#atHost.delete(question),
     );
     // Either engine may have taken it, the one that has gone or the next.
@@ -280,12 +290,13 @@ export class Conversation {
   }
 
   /** Kept and listed first: the engine's record doesn't have it as it was asked, and the page may be loaded anew. */
-  async #handOver({ text }: Question, prompt: PromptRequest) {
+  async #handOver(question: Question, asked: Draft, prompt: PromptRequest) {
     await this.#keep();
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     if (!this.isDeleted) {
       this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
-      await this.conversations.note(prompt.sessionId, text).catch(notifyFailure);
+      await this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
+      this.#atHost.set(question, asked);
       void keepDrafts();
     }
     return askAgent('prompt', prompt);

@@ -6,6 +6,7 @@ import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { notifyFailure } from '../notices.ts';
+import { pause } from '../pause.ts';
 import { showConversation } from '../tabs.ts';
 import type { Conversation } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
@@ -86,6 +87,9 @@ function keepSoon(): void {
 export async function takeBackDrafts(): Promise<void> {
   const asked = new Set([...onWay.values()].map(({ conversation }) => conversation));
   await Promise.all([...asked].map((conversation) => conversation.withdrawFromHost()));
+  // What comes back is put into its box right afterwards.
+  await pause(0);
+  await puttingBack;
   await keepDrafts();
 }
 
@@ -215,7 +219,7 @@ export async function sendDraft(): Promise<void> {
 export async function sendQuestion(conversation: Conversation, asked: Draft): Promise<void> {
   const from = boxOf(conversation);
   onWay.set(asked, { conversation, written: asked, from });
-  keepSoon();
+  void keepDrafts();
   try {
     await conversation.ask(asked).finally(() => onWay.delete(asked));
   } catch (error) {

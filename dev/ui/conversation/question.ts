@@ -38,4 +38,6 @@ export interface SubAgentSession {
 /** A question with the turn that answers it. */
 export interface ShownTurn extends Readonly<Question> {
   readonly view: DshTurnView | null;
+  /** It has failed, and the same was asked later. */
+  readonly isAskedAgain?: boolean;
 }

@@ -28,7 +28,20 @@ export function putTogether(
     shown.push({ ...question, turnId, view });
   }
   showUnanswered(questions.length);
-  return shown.map((turn, index) => asBefore(turn, before[index]));
+  return shown.map((turn, index) => {
+    const isAskedAgain =
+      hasFailed(turn) && shown.some((later, place) => place > index && asksTheSame(later, turn));
+    return asBefore({ ...turn, isAskedAgain }, before[index]);
+  });
+}
+
+const hasFailed = ({ view, isWaiting }: ShownTurn): boolean =>
+  view ? view.status === 'failed' || view.status === 'cancelled' : !isWaiting;
+
+function asksTheSame(one: ShownTurn, other: ShownTurn): boolean {
+  const whatElse = ({ files, choices }: ShownTurn) =>
+    JSON.stringify([files.map(({ id }) => id), { ...choices }]);
+  return one.text !== '' && one.text === other.text && whatElse(one) === whatElse(other);
 }
 
 /** A turn that hasn't changed stays the same object, and isn't drawn again. */

@@ -7,6 +7,7 @@ import { wordsForTurnFailure } from '../failures.ts';
 import { Action } from '../frame/action.tsx';
 import { underAnswer } from '../places.ts';
 import { Answer } from './answer.tsx';
+import { askAgain } from './askAgain.ts';
 import type { Conversation } from './conversation.ts';
 import type { ShownTurn } from './question.ts';
 import { Steps } from './steps.tsx';
@@ -37,7 +38,7 @@ function Article({ turn, conversation }: TurnProps) {
       {ending && !conversation.isAtWorkFor(turn) && (
         <p class="ending">
           {ending}
-          <Action run={() => conversation.ask(turn)}>重新生成</Action>
+          {!turn.isAskedAgain && <Action run={() => askAgain({ turn, conversation })}>重新生成</Action>}
         </p>
       )}
     </article>

@@ -20,11 +20,18 @@ test('a text artifact becomes a Markdown file whose name every system can save',
       answerText: ' 意见 ',
       ...more,
     });
-  const named = [{ title: '意见: 2026/1' }, {}, { title: '' }, { title: '[]' }].map((more) => {
-    const made = plan(more);
+  const titles = ['意见: 2026/1', undefined, '', '[]', '意见.MD'];
+  const named = titles.map((title) => {
+    const made = plan({ title });
     return made.ok && made.fileName;
   });
-  assert.deepEqual(named, ['意见 2026 1.md', 'a1.md', 'hollarvine-result.md', 'hollarvine-result.md']);
+  assert.deepEqual(named, [
+    '意见 2026 1.md',
+    'a1.md',
+    'hollarvine-result.md',
+    'hollarvine-result.md',
+    '意见.MD',
+  ]);
   const refused = [
     { artifactType: 'pdf' },
     { answerText: ' \n' },

@@ -73,11 +73,16 @@ export function buildCloudArtifactStagePlan({
   const name = sanitizeDisplayName(textForm(title ?? artifactId).replaceAll(':', ' '));
   return {
     ok: true,
-    fileName: `${name || 'hollarvine-result'}.md`,
+    fileName: withEnding(name || 'hollarvine-result', '.md'),
     content,
     mediaType: MEDIA_TYPE_BY_EXTENSION['.md'],
     description: 'Hollarvine 云端委托产物',
   };
+}
+
+/** Some titles carry it already. */
+export function withEnding(title: string, ending: string): string {
+  return title.toLowerCase().endsWith(ending.toLowerCase()) ? title : title + ending;
 }
 
 /** Relative to the sandbox. */

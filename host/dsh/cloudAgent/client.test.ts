@@ -85,7 +85,8 @@ test('each failure is told by its kind', async () => {
     const { client } = createClient(answer);
     const input = { requestId: 'r', capabilityId: 'c', question: 'q' };
     const call = operation === 'delegate' ? client.delegate('t', input) : client[operation]('t', 'id');
-    await assert.rejects(call, { name: 'CloudAgentError', kind, message });
+    const mayBeDone = [0, 500].includes(answer[0]);
+    await assert.rejects(call, { name: 'CloudAgentError', kind, message, mayBeDone });
   }
   const { client, requests } = createClient([409, 'any']);
   assert.deepEqual(await client.cancelTask('t', 'a/b c'), { status: 'terminal', alreadyTerminal: true });

@@ -168,7 +168,7 @@ export class CloudAgentHttpClient {
     if (text !== null) return { status, body: text };
     const isAnswered = status !== 0 && failure !== 'timeout';
     const problem = isAnswered ? 'cloud agent response body unreadable' : 'cloud agent endpoint unreachable';
-    throw new CloudAgentError('unreachable', problem);
+    throw new CloudAgentError('unreachable', problem, { mayBeDone: failure !== 'unconnected' });
   }
 
   readonly #openStream: SseTransport = async (url, headers, signal) => {
@@ -215,11 +215,12 @@ function wireRef({ attachmentId, filename, contentType, sizeBytes }: CloudAgentR
 function refuseIdentityOrPath(status: number, missing = 'cloud agent task not found', body = ''): void {
   if (status === 401 || status === 403)
     throw new CloudAgentError('auth-required', 'vokt identity rejected by cloud agent');
-  if (status === 404) throw new CloudAgentError('not-found', missing, body);
+  if (status === 404) throw new CloudAgentError('not-found', missing, { body });
 }
 
 function unexpectedStatus(endpoint: string, status: number): CloudAgentError {
-  return new CloudAgentError('server-error', `cloud agent ${endpoint} failed with http ${status}`);
+  const message = `cloud agent ${endpoint} failed with http ${status}`;
+  return new CloudAgentError('server-error', message, { mayBeDone: status >= 500 });
 }
 
 function asCloudAgentError(error: unknown, message: string): CloudAgentError {

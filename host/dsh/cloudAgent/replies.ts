@@ -16,11 +16,18 @@ export class CloudAgentError extends Error {
   readonly kind: CloudAgentErrorKind;
   /** What was answered, where that tells more. */
   readonly body: string;
+  /** Whether the cloud may have done what it was asked: its answer got lost, or came from a gateway on the way. */
+  readonly mayBeDone: boolean;
 
-  constructor(kind: CloudAgentErrorKind, message: string, body = '') {
+  constructor(
+    kind: CloudAgentErrorKind,
+    message: string,
+    { body = '', mayBeDone = kind === 'unreachable' } = {},
+  ) {
     super(message);
     this.kind = kind;
     this.body = body;
+    this.mayBeDone = mayBeDone;
   }
 }
 

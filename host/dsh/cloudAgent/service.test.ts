@@ -195,7 +195,7 @@ test('the user pays once for a capability, however often the model calls', async
   assert.deepEqual(await call({ requestId: 'r1' }), await first, 'the stored answer');
   assert.equal(asked.length, 1);
 
-  cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', ''));
+  cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', '', { mayBeDone: false }));
   const document = { capabilityId: 'legal.document.write' };
   assert.deepEqual(await call(document), { status: 503, error: { code: 'CLOUD_DELEGATE_UNAVAILABLE' } });
   cloud.accept = () => Promise.reject(new CloudAgentError('version-conflict', ''));
@@ -239,14 +239,26 @@ test('the next turn’s task is its own, though the end of the last one isn’t 
 });
 
 test('a task whose acceptance was lost on the way is found again, and not paid for twice', async () => {
-  const { call, tell, cloud, asked } = startService();
+  const { call, tell, cloud, asked, clock } = startService();
   cloud.status = { isTerminal: true, status: 'completed' };
+  const failures = [
+    new CloudAgentError('server-error', 'of a gateway', { mayBeDone: true }),
+    new CloudAgentError('unreachable', 'in a tunnel', { mayBeDone: false }),
+    new CloudAgentError('unreachable', ''),
+  ];
   cloud.accept = async () => {
-    if (asked.length === 1) throw new CloudAgentError('unreachable', '');
+    const failure = failures.shift();
+    if (failure) throw failure;
   };
   const answered = call();
+  await clock.advance(9_000);
   await tell(0, ['completed', { answer_preview: '好' }]);
-  assert.equal((await answered).taskId, 'task1');
+  assert.deepEqual([(await answered).taskId, asked.length], ['task1', 4]);
+
+  cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', ''));
+  const inVain = call({ capabilityId: 'legal.document.write' });
+  await clock.advance(63_000);
+  assert.equal((await inVain).error.code, 'CLOUD_DELEGATE_UNAVAILABLE');
 });
 
 test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
@@ -331,6 +343,18 @@ test('past the deadline the task is cancelled', async () => {
   await clock.advance(390_000);
   assert.deepEqual(await answered, { status: 504, error: { code: 'CLOUD_DELEGATE_TIMEOUT' } });
   assert.deepEqual([cancelled, service.findTaskOutcome(SESSION, 'task1')], [['task1'], null]);
+});
+
+test('a task that the computer sleeps through is followed on', async () => {
+  for (const sleep of ['jump', 'oversleep'] as const) {
+    const { call, clock, cancelled, tell } = startService();
+    const answered = call();
+    await clock.advance(300_000);
+    clock[sleep](8 * 3_600_000);
+    await clock.advance(60_000);
+    await tell(0, ['completed', { answer_preview: '好' }]);
+    assert.deepEqual([(await answered).status, cancelled], ['completed', []]);
+  }
 });
 
 test('what the user chose is delegated after the turn if the model did not, and its text becomes a file', async () => {

@@ -28,6 +28,7 @@ import { createTaskNotices, type TaskListeners } from './taskNotices.ts';
 import { type CloudDelegateTaskOutcome, createTaskOutcomes } from './taskOutcomes.ts';
 import { readTaskOutcome } from './taskReading.ts';
 import { type CloudDelegateTaskRegistry, createCloudDelegateTaskRegistry } from './taskRegistry.ts';
+import { askUntilAnswered } from './taskRequest.ts';
 import { createResultRelay, delegationAnswer } from './taskResult.ts';
 import { REASON_FOR_LOCAL_WORK, reasonForRefusal } from './undoneReasons.ts';
 
@@ -161,13 +162,12 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
         return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
       }
     }
-    const token = deps.voktTokenProvider();
     const access = accessNow();
-    if (!token || !access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
     const delegation = newDelegation(call, capabilityId, access, { isFallback, askedAt: clock.now() });
     running.add(delegation);
     try {
-      const taskId = await handOver(delegation, token);
+      const taskId = await handOver(delegation);
       return typeof taskId === 'string' ? await relayResult(delegation, taskId) : taskId;
     } finally {
       end(delegation);
@@ -180,7 +180,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   /** Answers the task's id, or why there is none. */
-  async function handOver(delegation: Delegation, token: string): Promise<string | ToolEndpointOutcome> {
+  async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
     const { call, askingSessionId, capabilityId, isFallback } = delegation;
     const { sessionId, input: given } = call;
     const request = buildDelegation({
@@ -196,7 +196,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     });
     let accepted: AcceptedTask;
     try {
-      accepted = await askCloud(delegation, token, request);
+      accepted = await askCloud(delegation, request);
     } catch (error) {
       const kind = error instanceof CloudAgentError ? error.kind : null;
       logger?.warn(
@@ -211,28 +211,19 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     return accepted.taskId;
   }
 
-  async function askCloud(
-    delegation: Delegation,
-    token: string,
-    request: CloudAgentDelegateInput,
-  ): Promise<AcceptedTask> {
+  async function askCloud(delegation: Delegation, request: CloudAgentDelegateInput): Promise<AcceptedTask> {
     const { call, access, capabilityId } = delegation;
     const isRepeated = callNames.wasSent(call);
     callNames.noteSent(call);
-    const accepted = await client.delegate(token, request).catch((error) => {
-      const isUnanswered = error instanceof CloudAgentError && error.kind === 'unreachable';
-      if (!isUnanswered || !access.isSignedIn()) throw error;
-      return null;
-    });
-    // The cloud may work on it all the same. Under the same id it tells so, and the user doesn't pay again.
-    if (accepted === null) return client.delegate(token, request);
-    const { idempotentReplay, taskId } = accepted;
-    if (!idempotentReplay || isRepeated || !(await isAnother(access, taskId, capabilityId))) return accepted;
+    const patience = { clock, intervalMs: pollIntervalMs };
+    const accepted = await askUntilAnswered(access, request, patience);
+    const isOwn = !accepted.idempotentReplay || isRepeated || accepted.wasAskedAgain;
+    if (isOwn || !(await isAnother(access, accepted.taskId, capabilityId))) return accepted;
     // That is the task of an earlier turn, from before the host was started or long ago.
     delegation.call = withNewId(call);
     callNames.noteSent(delegation.call);
     const requestId = toDelegateRequestId(call.sessionId, delegation.call.callId);
-    return client.delegate(token, { ...request, requestId });
+    return askUntilAnswered(access, { ...request, requestId }, patience);
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {

@@ -3,6 +3,7 @@
 import { hash } from 'node:crypto';
 import { resolveVoktTokenUserId } from '../../common/backendToken.ts';
 import {
+  type CloudAgentDelegateInput,
   CloudAgentError,
   type CloudAgentHttpClient,
   type CloudAgentStreamHandle,
@@ -14,6 +15,7 @@ export interface TaskAccess {
   /** Names the user without telling who it is. */
   readonly user: string;
   isSignedIn(): boolean;
+  delegate(input: CloudAgentDelegateInput): ReturnType<CloudAgentHttpClient['delegate']>;
   getTask(taskId: string): Promise<CloudAgentTaskStatus>;
   streamTask(
     taskId: string,
@@ -25,7 +27,7 @@ export interface TaskAccess {
 
 /** For the user who is signed in now; null where nobody is. */
 export function createTaskAccess(
-  client: Pick<CloudAgentHttpClient, 'getTask' | 'streamTask' | 'cancelTask'>,
+  client: Pick<CloudAgentHttpClient, 'delegate' | 'getTask' | 'streamTask' | 'cancelTask'>,
   currentToken: () => string | null,
 ): TaskAccess | null {
   const userNow = () => {
@@ -42,6 +44,7 @@ export function createTaskAccess(
   return {
     user,
     isSignedIn,
+    delegate: async (input) => client.delegate(token(), input),
     getTask: async (taskId) => client.getTask(token(), taskId),
     streamTask: async (taskId, ...following) => client.streamTask(token(), taskId, ...following),
     cancelTask: async (taskId) => client.cancelTask(token(), taskId),

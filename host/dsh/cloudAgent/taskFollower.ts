@@ -2,6 +2,7 @@
 // then by asking every few seconds.
 import type { CloudDelegateTerminalStatus } from '../../../src/services/dsh/delegationQuality.ts';
 import { textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { createAwakeClock } from '../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import {
@@ -58,15 +59,16 @@ export interface TaskFollowing {
   /** The cloud may have forgotten it. One that was just accepted it may not know everywhere yet. */
   readonly isOld?: boolean;
   readonly news: TaskNews;
-  readonly clock: Pick<Clock, 'setTimeout' | 'clearTimeout'>;
+  readonly clock: Clock;
   readonly deadlineMs: number;
   readonly pollIntervalMs: number;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
 }
 
-/** Never fails: past the deadline the task is cancelled. */
+/** Never fails: past the deadline the task is cancelled. While the computer sleeps, the cloud works on. */
 export function followTask(following: TaskFollowing): Promise<TaskEnd> {
-  return new Promise((resolve) => new TaskFollower(following, resolve).start());
+  const clock = createAwakeClock(following.clock);
+  return new Promise((resolve) => new TaskFollower({ ...following, clock }, resolve).start());
 }
 
 class TaskFollower {

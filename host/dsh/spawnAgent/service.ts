@@ -4,6 +4,7 @@
 import { hash, randomBytes } from 'node:crypto';
 import type { SubAgentSummary } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { createAwakeClock } from '../../common/awakeClock.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import { dropOldest } from '../../common/dropOldest.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -181,7 +182,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       sessionId,
       requestId: `spawn-${taskId}`,
       prompt,
-      clock,
+      clock: createAwakeClock(clock),
       deadlineMs: deps.deadlineMs ?? DEADLINE_MS,
       abandonedPollMs: deps.abandonedPollMs ?? ABANDONED_POLL_MS,
       isAbandoned,

@@ -116,6 +116,29 @@ test('a silent turn fails and is cancelled, unless it waits for somebody or anot
   );
 });
 
+for (const [change, how, hours] of [
+  ['while the computer sleeps', 'jump', 8],
+  ['while it sleeps and its timers run on', 'oversleep', 8],
+  ['because the clock was put back', 'jump', -1],
+] as const)
+  test(`a turn is neither more nor less silent ${change}`, async () => {
+    const { session, prompt, subscribe, ends, clock } = createTestBridge({
+      deps: { turnHangWatchdogMs: 180_000 },
+    });
+    const view = await subscribe();
+    await subscribe();
+    await prompt('r1');
+    session.start();
+    await clock.advance(60_000);
+    clock[how](hours * 3_600_000);
+    // Whoever is heard first has all limits looked at.
+    session.streams[1].handlers.onAssistantStream({ type: 'other' });
+    await clock.advance(100_000);
+    assert.deepEqual(ends(view), []);
+    await clock.advance(40_000);
+    assert.deepEqual(ends(view), ['1 failed DSH_TURN_HANG_TIMEOUT']);
+  });
+
 test('a turn whose model cannot be reached is cancelled once, so that the next question has its turn', async () => {
   const { session, prompt, subscribe, ends, calls, clock } = createTestBridge();
   const views = [await subscribe(), await subscribe()];

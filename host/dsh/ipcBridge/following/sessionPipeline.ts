@@ -1,5 +1,6 @@
 // How a follow stream of a session is read, for a page and for the host itself.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import { createAwakeClock } from '../../../common/awakeClock.ts';
 import { type DshWireSnapshot, parseWireSnapshot } from '../../eventProjection/adapter.ts';
 import {
   createSubscriptionEventPipeline,
@@ -22,7 +23,8 @@ export function createSessionPipeline(
   bridge: Bridge,
   { lastTurnId, ...handlers }: PipelineHandlers & { lastTurnId(): string },
 ): SubscriptionEventPipeline {
-  const { logger, clock } = bridge;
+  const { logger } = bridge;
+  const clock = createAwakeClock(bridge.clock);
   const { sessionId } = handlers;
   return createSubscriptionEventPipeline({
     ...handlers,

@@ -388,6 +388,25 @@ test('files that are only to be masked are named to the model, and no tool reads
   assert.deepEqual(asked, [{ namesOnly: false }, { namesOnly: true }]);
 });
 
+test('a question that the engine refuses costs the answer before it nothing', async () => {
+  const agent = registerCloudAgent();
+  const { session, prompt, subscribe, ends } = createTestBridge({
+    client: {
+      async sessionPrompt({ requestId }) {
+        if (requestId === 'r2') throw new SidecarRpcError('session-busy', '');
+        return { accepted: true };
+      },
+    },
+  });
+  await subscribe();
+  await prompt('r1', { delegation: delegation('甲') });
+  session.start();
+  assert.partialDeepStrictEqual(await prompt('r2'), { ok: false });
+  assert.deepEqual([ends(), agent], [[], { intent: '甲', delegated: [] }]);
+  session.end();
+  assert.deepEqual([ends(), agent.delegated], [['1 completed'], ['1 甲']]);
+});
+
 test('a prompt that fails on its way leaves nothing behind', async () => {
   const fail = (error: Error) => async () => {
     throw error;

@@ -239,6 +239,8 @@ async function send(
     client.sessionPrompt({ requestId, sessionId, mode: 'queue', content }),
   );
   if (!answer.ok) {
+    // Where others are ahead, the turn that runs is one of theirs.
+    if (!isNext) return answer;
     const failure = synthesizedTurnFailureFor(answer.error.code);
     for (const subscription of subscriptionsOf(bridge, sessionId)) failRunningTurns(subscription, failure);
     return answer;

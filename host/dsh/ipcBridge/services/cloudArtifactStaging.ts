@@ -15,6 +15,7 @@ import {
   type PresentedArtifactFile,
   realCloudArtifactStagingIo,
   removeSandboxFile,
+  withEnding,
   writeCloudArtifactStagingAtomic,
 } from '../../artifactCommit/index.ts';
 import type { DelegatedTaskOutcome } from '../../tools/toolServices.ts';
@@ -182,6 +183,6 @@ async function stageDownload(
   return {
     path: relativePath,
     description: 'Hollarvine 云端委托产物（云端原件二进制）',
-    displayName: name && extension ? name + extension : fileName,
+    displayName: name && extension ? withEnding(name, extension) : fileName,
   };
 }

@@ -14,7 +14,7 @@ import { type Bridge, turnsOf } from '../bridge.ts';
 import { refuseWaitingFiles } from '../services/artifacts.ts';
 import { cloudAgentOf } from '../services/cloudAgent.ts';
 import { deleteDrafts } from '../services/documentReading.ts';
-import { synthesizedTurnFailureFor } from './turnFailures.ts';
+import { synthesizedTurnFailureFor, withheldContentFailure } from './turnFailures.ts';
 
 /**
  * `turnEnd`: a turn has ended, and the session's next prompt has not begun. `sessionEnd`: nobody follows the session
@@ -160,7 +160,8 @@ export function clearSessionState(
 export function endSentPrompts(bridge: Bridge, sessionId: string): void {
   const turns = turnsOf(bridge, sessionId);
   if (!turns.isAtWork) return;
-  turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'));
+  const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
+  turns.dropSent(synthesizedTurnFailureFor('runtime-unavailable'), withheld);
   bridge.queueListeners.get(sessionId)?.close();
   clearSessionState(bridge, 'turnEnd', sessionId);
 }

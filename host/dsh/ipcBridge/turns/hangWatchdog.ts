@@ -1,6 +1,7 @@
 // Ends turns whose engine has gone silent: a turn fails when its follow stream has told nothing for a set time. One
-// timer serves all subscriptions, set to the earliest of their deadlines.
+// timer serves all subscriptions, set to the earliest of their deadlines. The time in which the computer sleeps doesn't count.
 import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
+import { createAwakeClock } from '../../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../../common/clock.ts';
 import { resolveDshTurnHangWatchdogMs } from '../../runtimeConfig.ts';
 import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
@@ -15,16 +16,20 @@ const MIN_LIMIT_DURING_TOOL_CALL_MS = 450_000;
 export interface HangWatch {
   /** 0 switches it off. */
   readonly limitMs: number;
-  readonly setTimer: (delayMs: number, handler: () => void) => TimerHandle;
-  readonly clearTimer: (timer: TimerHandle) => void;
+  readonly clock: Clock;
   timer: TimerHandle | null;
 }
 
 export function createHangWatch(deps: DshIpcBridgeDeps, clock: Clock): HangWatch {
+  const setTimer =
+    deps.hangWatchdogSetTimer ?? ((delayMs, handler) => setQuietTimer(clock, delayMs, handler));
   return {
     limitMs: Math.max(0, deps.turnHangWatchdogMs ?? resolveDshTurnHangWatchdogMs(deps.env)),
-    setTimer: deps.hangWatchdogSetTimer ?? ((delayMs, handler) => setQuietTimer(clock, delayMs, handler)),
-    clearTimer: deps.hangWatchdogClearTimer ?? clock.clearTimeout,
+    clock: createAwakeClock({
+      now: clock.now,
+      setTimeout: (handler, delayMs) => setTimer(delayMs, handler),
+      clearTimeout: deps.hangWatchdogClearTimer ?? clock.clearTimeout,
+    }),
     timer: null,
   };
 }
@@ -37,13 +42,14 @@ function setQuietTimer(clock: Clock, delayMs: number, handler: () => void): Time
 }
 
 export function noteHangActivity(bridge: Bridge, subscription: Subscription): void {
-  subscription.lastActivityAt = bridge.clock.now();
+  subscription.lastActivityAt = bridge.hangWatch.clock.now();
   scheduleHangWatchdog(bridge);
 }
 
 export function scheduleHangWatchdog(bridge: Bridge): void {
-  const { hangWatch, clock } = bridge;
-  if (hangWatch.timer !== null) hangWatch.clearTimer(hangWatch.timer);
+  const { hangWatch } = bridge;
+  const { clock } = hangWatch;
+  if (hangWatch.timer !== null) clock.clearTimeout(hangWatch.timer);
   hangWatch.timer = null;
   if (hangWatch.limitMs === 0) return;
   let deadline = Number.POSITIVE_INFINITY;
@@ -52,7 +58,7 @@ export function scheduleHangWatchdog(bridge: Bridge): void {
       deadline = Math.min(deadline, subscription.lastActivityAt + limitFor(bridge, subscription));
   if (deadline === Number.POSITIVE_INFINITY) return;
   const fire = () => fireHangWatchdog(bridge);
-  hangWatch.timer = hangWatch.setTimer(Math.max(0, deadline - clock.now()), fire);
+  hangWatch.timer = clock.setTimeout(fire, Math.max(0, deadline - clock.now()));
 }
 
 function isWatched(subscription: Subscription): subscription is Subscription & { lastActivityAt: number } {
@@ -85,7 +91,7 @@ function fireHangWatchdog(bridge: Bridge): void {
 
 function hasHung(bridge: Bridge, subscription: Subscription): boolean {
   if (!isWatched(subscription)) return false;
-  const now = bridge.clock.now();
+  const now = bridge.hangWatch.clock.now();
   if (waitsForOthers(bridge, subscription.sessionId)) {
     subscription.lastActivityAt = now;
     return false;

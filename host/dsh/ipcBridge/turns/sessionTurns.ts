@@ -7,8 +7,8 @@ import type { TurnFailure } from './turnFailures.ts';
 export type ShownEnd =
   | TurnFailure
   | { readonly gateNotice: string }
-  /** How a failed turn failed: the records of an engine that was lost say only that it was cancelled. */
-  | { readonly failedWith: TurnFailure }
+  /** By what the records say of it. Those of an engine that was lost call a failed turn cancelled. */
+  | { readonly ifCancelled?: TurnFailure; readonly ifCompleted?: TurnFailure | null }
   | null;
 
 export interface OpenPrompt {
@@ -33,6 +33,8 @@ interface PromptOnItsWay {
 interface SentPrompt {
   readonly sentAt: number;
   turnId: string | null;
+  /** Of a turn that had ended before anybody heard of it. */
+  end?: ShownEnd;
 }
 
 /** An engine without a running turn starts the next prompt at once, so after this time it has none. */
@@ -109,9 +111,16 @@ export class SessionTurns {
     this.#beginNext();
   }
 
-  /** For an engine that is gone. Prompts that are being prepared have not reached it yet. */
-  dropSent(failedWith: TurnFailure): void {
-    for (const { sent } of this.#prompts) if (sent?.turnId) this.#ends.set(sent.turnId, { failedWith });
+  /**
+   * For an engine that is gone. Prompts that are being prepared have not reached it yet. The turn that ran last may have been
+   * completed while nobody listened, and `withheld` is what it lacked.
+   */
+  dropSent(ifCancelled: TurnFailure, withheld: TurnFailure | null): void {
+    for (const { sent, prompt } of this.#prompts) {
+      const ifCompleted = prompt.requestId === this.runningRequestId ? withheld : null;
+      if (sent?.turnId) this.#ends.set(sent.turnId, { ifCancelled, ifCompleted });
+      else if (sent && ifCompleted) sent.end = { ifCompleted };
+    }
     this.#drop(({ sent }) => sent !== null);
   }
 
@@ -132,6 +141,7 @@ export class SessionTurns {
     const own = this.#prompts.find(({ sent }) => mayBeItsOwn(sent));
     const sent = own?.sent ?? this.#sent.values().find(mayBeItsOwn);
     if (sent) sent.turnId = turnId;
+    if (isReplayed && sent?.end) this.#ends.set(turnId, sent.end);
     if (!own) return;
     this.#accept(own);
     this.#begin(own);

@@ -7,7 +7,7 @@ import {
 } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
-import { consumeInjectionTerminals, type InjectionTerminalSummary } from '../../resourceContext/index.ts';
+import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
@@ -16,7 +16,7 @@ import { clearSessionState } from './clearing.ts';
 import { noteHangActivity } from './hangWatchdog.ts';
 import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
 import { noteCitationsTold } from './shownCitations.ts';
-import type { TurnFailure } from './turnFailures.ts';
+import { withheldContentFailure } from './turnFailures.ts';
 
 /** Who hears of the turns, and what it has heard of the last one. */
 export type TurnWitness = Pick<
@@ -70,8 +70,8 @@ function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjected
   const end = endOf(turns, event);
   if (!isTurnEnd(event) || end === null || end instanceof Promise) return event;
   if ('gateNotice' in end) return { ...event, ...end };
-  if (!('failedWith' in end)) return { ...event, type: 'turn.failed', ...end };
-  return event.type === 'turn.cancelled' ? { ...event, type: 'turn.failed', ...end.failedWith } : event;
+  const failure = 'code' in end ? end : event.type === 'turn.cancelled' ? end.ifCancelled : end.ifCompleted;
+  return failure ? { ...event, type: 'turn.failed', ...failure } : event;
 }
 
 function noteEvent(
@@ -149,21 +149,5 @@ function settleTurn(
 }
 
 function failureOf(event: DshProjectedEventDto<TurnEndType>): ShownEnd {
-  return event.type === 'turn.failed' ? { failedWith: { code: event.code, message: event.message } } : null;
-}
-
-/** An answer that was given without content which the user thinks it rests on is not shown as complete. */
-function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
-  const { denied, redaction_failed: unredacted, stale, partial } = counts;
-  const withheld = denied + unredacted + stale + partial;
-  if (withheld === 0) return null;
-  if (unredacted > 0 && denied === 0)
-    return {
-      code: 'redaction-failed',
-      message: `本轮有 ${unredacted} 处正文脱敏失败未注入（内容安全拦截），回答未包含该内容`,
-    };
-  return {
-    code: 'needs-authorization',
-    message: `本轮有 ${withheld} 处正文未获授权注入，回答未包含该内容；请在权限中开启后重试`,
-  };
+  return event.type === 'turn.failed' ? { ifCancelled: { code: event.code, message: event.message } } : null;
 }

@@ -2,6 +2,7 @@
 import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { ownValue } from '../../../../src/services/dsh/text.ts';
+import type { InjectionTerminalSummary } from '../../resourceContext/index.ts';
 
 export interface TurnFailure {
   readonly code: string;
@@ -24,4 +25,20 @@ const OTHER_TURN_FAILURE: TurnFailure = {
 
 export function synthesizedTurnFailureFor(code: string): TurnFailure {
   return ownValue<TurnFailure>(SYNTHESIZED_TURN_FAILURES, code) ?? OTHER_TURN_FAILURE;
+}
+
+/** An answer that was given without content which the user thinks it rests on is not shown as complete. */
+export function withheldContentFailure(counts: InjectionTerminalSummary): TurnFailure | null {
+  const { denied, redaction_failed: unredacted, stale, partial } = counts;
+  const withheld = denied + unredacted + stale + partial;
+  if (withheld === 0) return null;
+  if (unredacted > 0 && denied === 0)
+    return {
+      code: 'redaction-failed',
+      message: `本轮有 ${unredacted} 处正文脱敏失败未注入（内容安全拦截），回答未包含该内容`,
+    };
+  return {
+    code: 'needs-authorization',
+    message: `本轮有 ${withheld} 处正文未获授权注入，回答未包含该内容；请在权限中开启后重试`,
+  };
 }

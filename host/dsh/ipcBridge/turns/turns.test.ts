@@ -49,6 +49,25 @@ test('what was withheld from the turn of a lost engine is not held against the n
   assert.deepEqual(ends(await subscribe()), ['1 cancelled', '2 completed']);
 });
 
+test('an answer that nobody heard end still lacks what was withheld, though its engine has stopped', async () => {
+  for (const wasSeenToBegin of [false, true]) {
+    const { session, prompt, subscribe, unsubscribe, engine, ends, clock } = createTestBridge();
+    const view = wasSeenToBegin ? await subscribe() : null;
+    await prompt('r1');
+    session.start();
+    noteInjectionTerminal(SESSION, 'denied');
+    if (view) await unsubscribe(view);
+    session.end();
+    engine('starting');
+    engine('ready');
+    await clock.advance(1);
+    await prompt('r2');
+    session.start();
+    session.end();
+    assert.deepEqual(ends(await subscribe()), ['1 failed needs-authorization', '2 completed']);
+  }
+});
+
 const tokens = getSharedWorkspaceReadTokenStore();
 
 /** As a tool does that has read something for the model. */

@@ -1,6 +1,6 @@
 // What reading scanned PDF files costs and yields within one prompt: the files share the time for local recognition,
 // and the cloud's text takes the place of a weak local one.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { ExtractedText, PageRecognizer, PromptOcrContext } from './documentExtraction.ts';
 import { type CloudOcrTriggerReason, needsCloudOcrFallback } from './pdfTextQuality.ts';
 import { SCANNED_OCR_MARKER, SCANNED_OCR_MARKER_ANCHOR } from './scannedPages.ts';
@@ -28,9 +28,11 @@ export interface OcrOfCall {
   elapsedMs: number;
 }
 
-/** Made from the bytes: the hash that the store knows is that of the last scan, and the file may have changed since. */
-export const ocrCacheKey = ({ fileId }: WorkspaceFileEntry, bytes: Uint8Array) =>
-  `${fileId}:${createHash('sha256').update(bytes).digest('hex')}`;
+/**
+ * Made from the bytes, wherever the file lies: the hash that the store knows is that of the last scan, and the file may have
+ * changed since.
+ */
+export const ocrCacheKey = (bytes: Uint8Array): string => hash('sha256', bytes);
 
 /** What is left of the file is nobody's business any more, least of all of whoever has signed in since. */
 const hasReaderLeft = ({ context, ownerScope, isStopped }: OcrOfCall): boolean =>
@@ -79,32 +81,35 @@ export async function tryCloudOcrReplacement(
   const minLength = CLOUD_OCR_MIN_LOCAL_RATIO[reason] * local.text.length;
   const subject = `fileId=${entry.fileId} reason=${reason}`;
 
-  const cached = cache?.get(key) ?? null;
-  if (cached && isAdoptable(cached.text, minLength)) return adopt(cached, 'cache');
-  const answer = hasReaderLeft(ocr) ? null : await cloudOcrFallback({ bytes, filename: entry.name });
-  const text = answer?.trim() ?? '';
-  if (!isAdoptable(text, minLength)) {
+  let outcome = cache?.get(key) ?? null;
+  const source = outcome ? 'cache' : 'live';
+  if (!outcome && !hasReaderLeft(ocr)) {
+    const answer = await cloudOcrFallback({ bytes, filename: entry.name });
+    outcome = answer === null ? null : asOutcome(answer.trim(), local);
+    // Also where it is of no use: the cloud would say the same again.
+    if (outcome) cache?.put(key, outcome);
+  }
+  if (!outcome || !isAdoptable(outcome.text, minLength)) {
     console.warn(`[pdf-ocr] cloud fallback degraded to local: ${subject}`);
     return null;
   }
-  const { pageCount } = local;
-  const isScanned = local.text.includes(SCANNED_OCR_MARKER_ANCHOR);
-  const outcome = {
-    text: isScanned ? `${SCANNED_OCR_MARKER}\n${text}` : text,
+  const lengths = `localChars=${local.text.length} cloudChars=${outcome.text.length}`;
+  console.info(`[pdf-ocr] ocr cloud fallback used: ${subject} source=${source} ${lengths}`);
+  return outcome;
+}
+
+/** A file without text, such as one of photos, is known by its notice line alone. */
+function asOutcome(text: string, { text: localText, pageCount }: ExtractedText): ExtractedText {
+  const isScanned = text === '' || localText.includes(SCANNED_OCR_MARKER_ANCHOR);
+  return {
+    text: isScanned ? `${SCANNED_OCR_MARKER}\n${text}`.trimEnd() : text,
     stoppedEarly: false,
     pagesProcessed: pageCount,
     pageCount,
   };
-  cache?.put(key, outcome);
-  return adopt(outcome, 'live');
-
-  function adopt(outcome: ExtractedText, source: 'cache' | 'live'): ExtractedText {
-    const lengths = `localChars=${local.text.length} cloudChars=${outcome.text.length}`;
-    console.info(`[pdf-ocr] ocr cloud fallback used: ${subject} source=${source} ${lengths}`);
-    return outcome;
-  }
 }
 
 function isAdoptable(text: string, minLength: number): boolean {
-  return text.trim().length > minLength && !/[\0\ufffd]/.test(text);
+  const read = text.replace(SCANNED_OCR_MARKER, '').trim();
+  return read.length > minLength && !/[\0\ufffd]/.test(read);
 }

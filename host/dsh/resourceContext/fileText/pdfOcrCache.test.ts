@@ -34,6 +34,22 @@ test('the texts used last outlive a restart, a hundred of them', (t) => {
   assert.equal(JSON.parse(readFileSync(filePath, 'utf8')).entries.length, 100);
 });
 
+test('a text that was kept for one file is found for its content', (t) => {
+  const filePath = path.join(temporaryFolder(t), 'cache.json');
+  const content = 'c'.repeat(64);
+  const rows = ['', ':cloud'].map((kind) => ({
+    key: `lf_${'f'.repeat(32)}:${content}${kind}`,
+    ...outcome(`全文${kind}`),
+    usedAt: 1,
+  }));
+  writeFileSync(filePath, JSON.stringify({ version: 1, entries: rows }));
+  const cache = createPdfOcrCache({ ...documentFiles, filePath });
+  assert.deepEqual(
+    [content, `${content}:cloud`].map((key) => cache.get(key)?.text),
+    ['全文', '全文:cloud'],
+  );
+});
+
 test('rows and documents that are broken count as missing', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
   const row = { key: 'good', ...outcome('好'), usedAt: 1 };

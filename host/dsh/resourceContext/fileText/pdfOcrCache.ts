@@ -5,6 +5,8 @@ import type { DocumentFiles } from '../../../common/smallDocument.ts';
 import type { ExtractedText, PdfOcrCache } from './documentExtraction.ts';
 
 const MAX_ENTRIES = DSH_BRIDGE_LIMITS.maxWorkspaceResourceOcrCacheEntries;
+/** Earlier versions put the file's id before the hash of its content. */
+const FORMER_FILE_ID = /^lf_[0-9a-f]{32}:(?=[0-9a-f]{64}(?::|$))/;
 const ENTRY_TEXT_MAX_CHARS = 4 * DSH_BRIDGE_LIMITS.maxWorkspaceResourceFileBytes;
 
 interface PdfOcrCacheEntry extends ExtractedText {
@@ -32,7 +34,10 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfO
     try {
       const document = files.existsSync(filePath) ? parseJson(files.readFileSync(filePath, 'utf8')) : null;
       const rows = isRecord(document) && Array.isArray(document.entries) ? document.entries : [];
-      return rows.filter(isEntry).slice(0, MAX_ENTRIES);
+      return rows
+        .filter(isEntry)
+        .slice(0, MAX_ENTRIES)
+        .map((row) => ({ ...row, key: row.key.replace(FORMER_FILE_ID, '') }));
     } catch {
       return [];
     }
@@ -49,7 +54,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfO
 
   return {
     get(key) {
-      const entry = load().find((entry) => entry.key === key);
+      const entry = load().findLast((entry) => entry.key === key);
       if (!entry) return null;
       keepLast({ ...entry, usedAt: nowMs() });
       const { text, stoppedEarly, pagesProcessed, pageCount } = entry;

@@ -81,16 +81,17 @@ test('the cloud reads a file in the name of the user, and is left alone while it
   assert.deepEqual([file.name, file.type, await file.text()], ['合同.pdf', 'application/pdf', '%PDF']);
 
   // Two failures and a success: nothing happens. The third in a row starts the pause.
-  const failures = [extracted('字', 202), extracted(' ')];
+  const failures = [extracted('字', 202), extracted(null)];
   for (const failure of failures) assert.equal(await ask(failure), null);
-  assert.equal(await ask(extracted('字')), '字');
+  assert.equal(await ask(extracted(' ')), '', 'of photos there is no text');
   for (const failure of failures) assert.equal(await ask(failure), null);
   token = null;
   assert.equal(await ask(extracted('字')), null);
   token = 'token';
-  const stalled = ask(() => new Promise(() => {}));
+  // Whoever asks meanwhile waits for the same answer.
+  const stalled = [1, 2].map(() => ask(() => new Promise(() => {})));
   await clock.advance(30_000);
-  assert.equal(await stalled, null);
+  assert.deepEqual(await Promise.all(stalled), [null, null]);
   assert.equal(requests.length, 7);
   await clock.advance(299_999);
   assert.equal(await ask(extracted('字')), null);

@@ -87,7 +87,7 @@ async function extractPdf(
   // Without time, one page is enough to learn that the file would have needed some.
   const maxOcrPages = hasNoTimeLeft(ocr) ? 1 : ocr.context.maxOcrPages;
   const { recognizePage, isExhausted } = wrapPageRecognizerWithTurnBudget(ocr, entry);
-  const cacheKey = ocrCacheKey(entry, bytes);
+  const cacheKey = ocrCacheKey(bytes);
   const pdfOcrFallback = { recognizePage, maxOcrPages, timeoutMs, cache, cacheKey };
   const local = await extractDocumentText({ ...input, pdfOcrFallback });
   if (isExhausted()) return { ok: false, reason: 'ocr-budget-exhausted' };

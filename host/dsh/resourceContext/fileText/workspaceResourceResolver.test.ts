@@ -206,6 +206,9 @@ test('scanned documents share the time for reading them, and a weak text gives w
     '三.pdf': pdf([' ']),
     '末页空白.pdf': pdf([clause, '']),
     '地址.pdf': pdf([amounts]),
+    '地址副本.pdf': pdf([amounts]),
+    '照片.pdf': pdf(['照片', '']),
+    '照片副本.pdf': pdf(['照片', '']),
   });
   let now = 0;
   let signedIn = '甲';
@@ -226,7 +229,7 @@ test('scanned documents share the time for reading them, and a weak text gives w
     cache: { get: (key) => cache.get(key) ?? null, put: (key, outcome) => void cache.set(key, outcome) },
     cloudOcrFallback: async ({ filename }) => {
       cloudAnswers.push(filename);
-      return filename === '二.pdf' ? '更完整的云端文字' : clause;
+      return { '二.pdf': '更完整的云端文字', '照片.pdf': '' }[filename] ?? clause;
     },
   };
   const read = async (...names: string[]) => {
@@ -255,6 +258,12 @@ test('scanned documents share the time for reading them, and a weak text gives w
     log.map((line) => /degraded|source=\w+/.exec(line)?.[0]),
     ['source=live', 'source=cache', 'degraded'],
   );
+
+  // The cloud isn't asked again for a copy, be its text worse or none at all.
+  cloudAnswers.length = 0;
+  const photos = await read('地址副本.pdf', '照片.pdf');
+  assert.deepEqual(await read('地址副本.pdf', '照片副本.pdf'), photos);
+  assert.deepEqual([photos[0], cloudAnswers], [amounts, ['照片.pdf']]);
 
   // Changed since the last scan: the old text isn't that of the file. Read for one user, nothing goes up for the next.
   writeFileSync(path.join(root, '一.pdf'), pdf(['甲']));

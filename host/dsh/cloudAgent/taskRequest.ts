@@ -1,0 +1,37 @@
+// Asks the cloud for a task until it has answered. Where the answer gets lost, the cloud may work on it all the same: asked
+// under the same id it tells so, and the user doesn't pay again.
+import { createAwakeClock } from '../../common/awakeClock.ts';
+import { type Clock, pause } from '../../common/clock.ts';
+import { type CloudAgentDelegateInput, CloudAgentError, type CloudAgentHttpClient } from './client.ts';
+import type { TaskAccess } from './taskAccess.ts';
+
+const ASKED_FOR_MS = 60_000;
+
+type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
+
+/** Fails at once where the cloud can't have got the request, or has refused it. */
+export async function askUntilAnswered(
+  access: Pick<TaskAccess, 'delegate'>,
+  request: CloudAgentDelegateInput,
+  { clock: given, intervalMs }: { readonly clock: Clock; readonly intervalMs: number },
+): Promise<AcceptedTask & { readonly wasAskedAgain: boolean }> {
+  const clock = createAwakeClock(given);
+  let isTimeUp = false;
+  const timer = clock.setTimeout(() => {
+    isTimeUp = true;
+  }, ASKED_FOR_MS);
+  try {
+    for (let wasAskedAgain = false; ; wasAskedAgain = true) {
+      try {
+        return { ...(await access.delegate(request)), wasAskedAgain };
+      } catch (error) {
+        if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
+        const isWorthAsking = error.mayBeDone || (wasAskedAgain && error.kind === 'unreachable');
+        if (!isWorthAsking) throw error;
+      }
+      await pause(intervalMs, clock);
+    }
+  } finally {
+    clock.clearTimeout(timer);
+  }
+}
