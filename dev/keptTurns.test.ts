@@ -19,6 +19,7 @@ function conversationOf(count: number, answerLength: number, passageLength: numb
       answerText: '答'.repeat(answerLength),
       citations: Array.from({ length: 10 }, (_, number) => ({
         document_title: `来源${number}`,
+        category: '网页',
         chunk_text: '文'.repeat(passageLength),
       })),
     });
@@ -46,7 +47,9 @@ test('of a long conversation every question and source is kept, and the newest a
 });
 
 test('a conversation that is too long for one document is exported in several, with every word and source', () => {
-  const sources = Array.from({ length: 10 }, (_, index) => `\n\n[${index + 1}] 来源${index}`).join('');
+  const sources = Array.from({ length: 10 }, (_, index) => `\n\n[${index + 1}] 来源${index}（网页）`).join(
+    '',
+  );
   for (const [count, answerLength, documentCount] of [
     [2, 10, 1],
     [1500, 10, 2],

@@ -5,7 +5,9 @@ import { Hooks, type MarkedOptions, Tokenizer, type Tokens } from 'marked';
 const FACTOR_END = String.raw`[\p{L}\p{N}%‰)）\]】]`;
 const BEHIND_FACTOR = new RegExp(`${FACTOR_END}$`, 'u');
 const TIMES = new RegExp(String.raw`(?<=${FACTOR_END})\*(?=[\p{L}\p{N}])`, 'gu');
+/** But not the ” of **“*甲*”**, without which the single star would open anew. */
 const PUNCTUATION_BEFORE_END = /(?<!(?<!\*)\*)[^\s*_~\p{L}\p{N}](?=\*\*|~~)/gu;
+const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
 
 export class TextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, previous = '') {
@@ -26,6 +28,16 @@ export class TextTokenizer extends Tokenizer {
     if (token?.type !== 'link' || !isLikeSourceNumber(token.text)) return token;
     const asWritten: Tokens.Generic = { type: 'text', raw: token.raw, text: token.raw };
     return asWritten as Tokens.Link;
+  }
+
+  /** "[1]" is the number of a source, whatever the text says it leads to. */
+  override def(): undefined {}
+
+  /** Chinese has no space after an address. */
+  override url(source: string) {
+    const token = super.url(source);
+    const end = token ? token.raw.search(END_OF_ADDRESS) : -1;
+    return end === -1 ? token : super.url(source.slice(0, end));
   }
 }
 

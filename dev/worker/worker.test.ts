@@ -55,11 +55,11 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   assert.deepEqual((await work('付款.xlsx', sheet, 'read')).snapshot?.blocks.at(-1), { text: '一期 | 100' });
 
   const letter = Buffer.from(
-    '# 催款函\n\n请**尽快：**付清3~5万元，或10~20万元。\n\n1. 本金\n\n| 期次 | 金额 |\n|---|---|\n| 一期 | 100 |\n',
+    '# 催款函\n\n请**尽快：**付清3~5万元，或10~20万元。\n\n1. 本金\n\n[1]: 《民法典》\n\n| 期次 | 金额 |\n|---|---|\n| 一期 | 100 |\n',
   );
   const write = async (format: string) =>
     fileOf(await work('函.md', letter, 'generate', { output_format: format }));
-  const words = '催款函 请尽快：付清3~5万元，或10~20万元。 1. 本金 期次 金额 一期 100';
+  const words = '催款函 请尽快：付清3~5万元，或10~20万元。 1. 本金 [1]: 《民法典》 期次 金额 一期 100';
   const word = await write('docx');
   assert.equal(await textOf('docx', word), words);
   assert.equal(await textOf('xlsx', await write('xlsx')), '## Sheet: 内容 期次 | 金额 一期 | 100');

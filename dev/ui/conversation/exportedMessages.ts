@@ -3,6 +3,7 @@ import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts
 import type { ConversationToExport } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
+import { sourceName } from '../sources/sourceName.ts';
 
 interface AnsweredQuestion {
   readonly text: string;
@@ -36,7 +37,7 @@ export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Messag
 /** With the sources to which its numbers lead. */
 function answerOf(view: AnsweredQuestion['view']): string {
   if (!view || isBlank(view.answerText) || view.citations.length === 0) return view?.answerText ?? '';
-  const sources = view.citations.map(({ document_title: title }, index) => `[${index + 1}] ${title}`);
+  const sources = view.citations.map((source, index) => `[${index + 1}] ${sourceName(source)}`);
   return [view.answerText, '来源：', ...sources].join('\n\n');
 }
 

@@ -19,7 +19,6 @@ const DEEPEST = 20;
 /** For each mark the reader may look through the whole text. */
 const MOST_LOOKING = 1_000_000;
 const MARKS = /[*_~`)\]@]/g;
-const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
 
 export function readMarkdown(text: string, earlier: ReadText = NOTHING_READ): ReadText {
   const source = text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text;
@@ -88,16 +87,6 @@ class AnswerTokenizer extends TextTokenizer {
       () => super.blockquote(source),
       () => ({ type: 'blockquote', raw: source, text: source, tokens: [plain(source)] }),
     );
-  }
-
-  /** "[1]" is the number of a source, whatever the text says it leads to. */
-  override def(): undefined {}
-
-  /** Chinese has no space after an address. */
-  override url(source: string) {
-    const token = super.url(source);
-    const end = token ? token.raw.search(END_OF_ADDRESS) : -1;
-    return end === -1 ? token : super.url(source.slice(0, end));
   }
 }
 

@@ -3,6 +3,7 @@ import type { ComponentChildren } from 'preact';
 import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { showSource, sourcesOf } from './source.ts';
+import { sourceName } from './sourceName.ts';
 
 /** A text of an answer, in which each [n] leads to the source of that number. */
 export function WithSourceNumbers({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
@@ -13,7 +14,7 @@ export function WithSourceNumbers({ text, turn }: { readonly text: string; reado
     const source = sources[number - 1];
     if (!source) return piece;
     return (
-      <SourceLink key={index} turn={turn} number={number} title={source.document_title}>
+      <SourceLink key={index} turn={turn} number={number} title={sourceName(source)}>
         {piece}
       </SourceLink>
     );

@@ -20,6 +20,7 @@ export interface NumberedCitation {
 
 export interface SubAgentCitation extends NumberedCitation {
   readonly citation_id: string;
+  readonly category?: string;
   readonly source_url?: string;
 }
 

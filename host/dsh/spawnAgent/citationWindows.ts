@@ -72,11 +72,12 @@ function numberedCitation(item: unknown): NumberedCitation | null {
 function subAgentCitation(item: unknown): SubAgentCitation[] {
   const citation = numberedCitation(item);
   if (citation === null) return [];
-  const { citation_id, source_url } = item as Record<string, unknown>;
+  const { citation_id, category, source_url } = item as Record<string, unknown>;
   return [
     {
       citation_id: textOrEmpty(citation_id),
       ...citation,
+      ...(isFilled(category) && { category }),
       ...(isFilled(source_url) && { source_url }),
     },
   ];

@@ -92,13 +92,14 @@ test('a sub-agent works in a session of its own, and its conclusion answers the 
   assert.match(text, /\n任务： 查第585条 \n\n补充上下文（原样引用，可能是对话摘录）：\n摘录\n\n要求：/);
   assert.deepEqual([runtimeForSession(sessionId), service.parentOf(sessionId)], ['dsh_agent', 'parent']);
   assert.deepEqual(await call({ sessionId }), [403, 'SPAWN_AGENT_RECURSION_DENIED']);
-  service.recordSubCitations(sessionId, 'c', [{ document_title: '民法典第五百八十五条' }]);
+  service.recordSubCitations(sessionId, 'c', [{ document_title: '民法典第五百八十五条', category: '网页' }]);
   await tell(0, says(1, '草稿'), says(2, '可以减少[1]。\n【引用清单】\n[1] 《民法典》第585条'), ends(3));
   assert.deepEqual(await answered, [200, '可以减少[1]。']);
   assert.deepEqual(await joined, await answered);
   assert.deepEqual(await call(given), await answered);
   assert.deepEqual([engine.created, engine.cancelled, settled], [1, [], [sessionId]]);
   assert.deepEqual([found[0]!.callId, runtimeForSession(sessionId)], ['r1', null]);
+  assert.equal(found[0]!.citations[0].category, '网页');
   assert.deepEqual(service.runsOf('parent'), [{ callId: 'r1', subSessionId: sessionId, state: 'completed' }]);
 });
 

@@ -22,15 +22,18 @@ interface Law {
 /** Clauses of a paper of the case are no articles. Those of a law that never stood between marks are left out. */
 type Owner = Law | 'paper' | 'other law';
 
+/** A law's short name counts as a second one: 《……规定》（以下简称《民间借贷规定》）. */
 interface NamedSource {
   readonly position: number;
+  readonly key: string;
   readonly owner: Law | 'paper';
 }
 
 /** Only papers number like this: 第5.2条. */
 const NUMBERED = new RegExp(`${ARTICLE_NO_PATTERN.source}|第\\s*(\\d+)(?:\\.\\d+)+\\s*条`, 'g');
-/** The name may hold another between marks of its own. */
-const NAMED_SOURCE_PATTERN = /《((?:[^《》]|《[^《》]*》)+)》/g;
+/** The name may hold another between marks of its own, and a short name may follow in brackets. */
+const NAMED_SOURCE_PATTERN =
+  /《((?:[^《》]|《[^《》]*》)+)》(?:[（(](?:[^《》（）()]|[）)][（(]){0,40}?[简下]称[为：]?[《“"]*([^《》“”"）)]{2,40}))?/g;
 /** 《民法典第五百条》 */
 const ARTICLE_AT_END = new RegExp(`${ARTICLE_NO_PATTERN.source}$`);
 const MIN_LAW_NAME_LENGTH = 2;
@@ -39,20 +42,22 @@ const MAX_LAW_NAME_LENGTH = 40;
 /** A longer one is no law's name, and a text of nothing but accents would take seconds to compare. */
 const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 const BARE_NAME_LENGTH = 20;
+/** What may stand between a source and its article: 合同中的**第八条**, （下称《手册》）第八条. */
+const BEFORE_ARTICLE = /[ \u3000*”）)的中里]+$/;
 /** Only clauses of a draft are changed: 将第八条改为…… */
 const BARE_PAPER = new RegExp(`(?:${CASE_PAPER}|将|把|修改|删除)$`);
+/** 担保制度解释（一）, without its last bracket. */
+const BARE_LAW = /(?:法典?|条例|细则|办法|纪要|解释[（(]?[一二三四五]?)$/;
 const MAX_CLAUSE_STEP = 20;
 
 /** Counted from the reference itself. */
 const QUOTE_WINDOW_LENGTH = 120;
-const BETWEEN_COMMAS = '[^，,。！？!?；;《|\\n“”"]';
-/** No passage, but a term of the trade: “买卖不破租赁”原则. */
-const TERM = '[“"][^“”"]+[”"](?:原则|制度|规则)';
-/** No comma stands before the quotation, except one right before it or that of 规定，. A colon may end the line. */
-const QUOTE_PATTERN = new RegExp(
-  `^(?:(?!${CASE_PAPER}第)${BETWEEN_COMMAS}|${TERM}|(?<=[：:]\\s*)\\n)*?` +
-    `(?:[，,]|(?<!的)规定[，,](?:${BETWEEN_COMMAS}|[，,])*?)?(?!${TERM})[“"]([^“”"]{1,200})[”"]`,
-);
+/** “买卖不破租赁”原则 is no passage, but a term of the trade. */
+const QUOTATION = /[“"]([^“”"]+)[”"](原则|制度|规则)?/g;
+/** Also where a party's words end that name the article: 称“违反第五条”的“甲”…… */
+const OTHER_SENTENCE = new RegExp(`[。！？!?；;《|]|(?<![：:]\\s*)\\n|${CASE_PAPER}第|^[^“]*”`);
+/** No comma, except one right before the quotation or that of 规定，. */
+const UP_TO_OWN_QUOTE = /^[^，,]*(?:[，,]|(?<!的)规定[，,].*)?$/s;
 
 export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
   if (typeof answerText !== 'string') return [];
@@ -73,8 +78,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
  * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article.
  */
 function createOwnerSearch(sources: readonly NamedSource[]) {
-  // Else it would pass for a short form of 刑事诉讼法.
-  const laws = new Map<string, Owner>([['刑法', 'other law']]);
+  const laws = new Map<string, Law>();
   let passed = 0;
   /** Before any law is named, an answer speaks of a paper. */
   let lawNamedLast: Law | 'paper' = 'paper';
@@ -85,25 +89,27 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
   return (match: RegExpExecArray): Owner => {
     const before = match.input
       .slice(Math.max(0, match.index - BARE_NAME_LENGTH), match.index)
-      .replace(/[\s*的中里]+$/, '');
-    let owner: Owner | null = null;
+      .replace(BEFORE_ARTICLE, '');
+    let named: Law | 'paper' | null = null;
     for (; passed < sources.length && sources[passed].position < match.index; passed += 1) {
-      owner = sources[passed].owner;
+      const { key, owner } = sources[passed];
+      named = owner;
       if (owner === 'paper') lastClause = 0;
       else {
         lawNamedLast = owner;
         lastArticle = Number.POSITIVE_INFINITY;
-        laws.set(owner.key, owner);
+        laws.set(key, owner);
       }
     }
     // 未按《买卖合同》付款的，根据第五百七十七条……
-    if (owner === 'paper' && !before.endsWith('》')) owner = null;
+    if (named === 'paper' && !before.endsWith('》')) named = null;
     const clause = match[3];
     const number = clause ? Number(clause) : (articleOf(match).articleNo ?? Number.NaN);
-    owner = clause ? 'paper' : (bareSource(before, laws, lawNamedLast) ?? owner);
     const step = Math.abs(number - lastClause);
     const isNextClause = step <= MAX_CLAUSE_STEP && step < Math.abs(number - lastArticle);
-    owner ??= isNextClause ? 'paper' : lawNamedLast;
+    const owner = clause
+      ? 'paper'
+      : (bareSource(before, laws, lawNamedLast) ?? named ?? (isNextClause ? 'paper' : lawNamedLast));
     if (owner === 'paper') lastClause = number;
     else if (owner !== 'other law') {
       lawNamedLast = owner;
@@ -114,37 +120,50 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
 }
 
 /** What `text` names at its end without marks: 合同, 民法典, 该法. */
-function bareSource(text: string, laws: ReadonlyMap<string, Owner>, lawNamedLast: Owner): Owner | null {
+function bareSource(text: string, laws: ReadonlyMap<string, Law>, lawNamedLast: Law | 'paper'): Owner | null {
   if (BARE_PAPER.test(text)) return 'paper';
   const key = normalizeLawName(text);
   for (let start = 0; start < key.length; start += 1) {
     const law = laws.get(key.slice(start));
     if (law) return law;
   }
-  if (!/(?:法典?|条例)$/.test(text)) return null;
-  return typeof lawNamedLast !== 'string' && isShortFor(text, lawNamedLast.key) ? lawNamedLast : 'other law';
+  const [kind] = BARE_LAW.exec(text) ?? [];
+  if (!kind) return null;
+  return lawNamedLast !== 'paper' && isShortFor(text, kind, lawNamedLast.key) ? lawNamedLast : 'other law';
 }
 
-/** 该法, 条例, and 消法 or 民诉法, which leave out the second letter: 劳动法 is another law than 劳动合同法. */
-function isShortFor(text: string, lawKey: string): boolean {
-  if (/(?:[该本此述办]|(?<!合)同)(?:法|条例)$/.test(text)) return true;
-  if (text.endsWith('条例')) return lawKey.endsWith('条例');
-  const [first, , ...others] = lawKey;
-  return others.includes(text.slice(text.lastIndexOf(first))[1]);
+/**
+ * 该法, 办法, and 消法 or 民诉法, which leave out the second letter: 劳动法 is another law than 劳动合同法, and so is 刑法
+ * than 刑事诉讼法.
+ */
+function isShortFor(text: string, kind: string, lawKey: string): boolean {
+  if (kind !== '法') return lawKey.includes(normalizeLawName(kind));
+  if (/(?:[该本此述]|(?<!合)同)法$/.test(text)) return true;
+  const shortName = text.slice(text.lastIndexOf(lawKey[0]));
+  return shortName.length > 1 && shortName !== '刑法' && lawKey.slice(2).includes(shortName[1]);
 }
 
 /** What stands between book-title marks and may own the articles named after it, in order. */
 function namedSources(answerText: string): NamedSource[] {
   const sources: NamedSource[] = [];
-  for (const { 1: writtenName, index: position } of answerText.matchAll(NAMED_SOURCE_PATTERN)) {
+  const shortNames = new Map<string, Law>();
+  for (const { 1: writtenName, 2: shortName, index: position } of answerText.matchAll(NAMED_SOURCE_PATTERN)) {
     const name = withInnerMarks(writtenName).replace(ARTICLE_AT_END, '');
-    if (isCasePaper(name)) sources.push({ position, owner: 'paper' });
+    if (isCasePaper(name) || isCasePaper(shortName ?? ''))
+      sources.push({ position, key: '', owner: 'paper' });
     else if (
       name.length >= MIN_LAW_NAME_LENGTH &&
       name.replace(INNER_NAME, '').length <= MAX_LAW_NAME_LENGTH &&
       !hasWhiteSpace(name)
-    )
-      sources.push({ position, owner: { name, key: normalizeLawName(name) } });
+    ) {
+      const key = normalizeLawName(name);
+      const owner = shortNames.get(key) ?? { name, key };
+      sources.push({ position, key, owner });
+      if (!shortName) continue;
+      const shortKey = normalizeLawName(shortName);
+      shortNames.set(shortKey, owner);
+      sources.push({ position, key: shortKey, owner });
+    }
   }
   return sources;
 }
@@ -159,6 +178,14 @@ function citedArticle(lawName: string, match: RegExpExecArray): CitedArticleRef 
     article_no: articleNo,
     ...(articleBranch !== undefined && { article_branch: articleBranch }),
     article_no_raw: `第${numeral}条${branchNumeral === undefined ? '' : `之${branchNumeral}`}`,
-    quote: QUOTE_PATTERN.exec(window)?.[1] ?? null,
+    quote: ownQuote(window),
   };
+}
+
+/** The passage that stands in the article's own sentence, which may go on below its colon. */
+function ownQuote(text: string): string | null {
+  const quotation = text.matchAll(QUOTATION).find(([, , term]) => !term);
+  if (!quotation) return null;
+  const between = text.slice(0, quotation.index);
+  return !OTHER_SENTENCE.test(between) && UP_TO_OWN_QUOTE.test(between) ? quotation[1] : null;
 }
