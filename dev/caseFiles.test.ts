@@ -87,7 +87,7 @@ describe('files of the case', () => {
       await clicked.page.getByText(reason).waitFor();
       await button('允许').first().click();
     }
-    await answers(question, '本轮有 1 处正文未获授权');
+    await answers(question, '勾选“可读文件”就允许它读取');
     assert.doesNotMatch(heard(question), /争议焦点/);
   });
 });

@@ -126,7 +126,8 @@ describe('files and workspaces', () => {
     await shows(lawyer.turn('怎么交付的'), LAST_WORDS);
     await lawyer.restart();
     await button('怎么交付的').click();
-    await shows(lawyer.turn('怎么交付的'), '未发送：《来函.txt》 《现场.zip》');
+    for (const reason of ['《来函.txt》：不是 UTF-8 编码', '《现场.zip》：该文件类型暂不支持发送'])
+      await shows(lawyer.turn('怎么交付的'), `未发送${reason}`);
     assert.equal(await lawyer.turn('怎么交付的').getByText('本轮未打开文件核对').count(), 0);
 
     await button('附件').click();
@@ -178,7 +179,7 @@ describe('files and workspaces', () => {
 
     await lost('旧案').getByRole('button').click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '继续' }).click();
-    await shows(files(), '把卷宗拖到这里');
+    await shows(files(), '把文件拖到这里');
     assert.deepEqual(readdirSync(closedCase), []);
     await lost('旧案').waitFor({ state: 'detached' });
     await choice.selectOption({ label: '远山案' });
@@ -226,7 +227,7 @@ describe('files and workspaces', () => {
     await takeOff();
     await choice.getByRole('option', { name: '远山买卖案' }).waitFor({ state: 'detached' });
     assert.deepEqual(lawyer.sessionFolders(), []);
-    await shows(files(), '把卷宗拖到这里');
+    await shows(files(), '把文件拖到这里');
     assert.ok(existsSync(path.join(folder, '起诉状.txt')));
   });
 });

@@ -70,24 +70,26 @@ test('a conversation that is too long for one document is exported in several, w
   }
 });
 
-test('what the disk refused is sent again, and what is too long is not', async (t) => {
+test('what the host could not keep is sent again, but not what is too long', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const refusals = [
-    'database or disk is full',
-    'CONVERSATION_CACHE_TOO_LARGE',
-    'CONVERSATION_CACHE_TOO_LARGE',
-  ];
+  let refusal = 'database or disk is full';
   const write = t.mock.fn(async () => {
-    throw new Error(`Error invoking remote method 'conversation-cache:write': Error: ${refusals.shift()}`);
+    throw new Error(refusal);
   });
   Object.assign(globalThis, { window: { hollarvineDesktop: { conversationCache: { write } } } });
-  // The page's own types hold for its modules.
-  const module: string = './ui/conversation/conversations.ts';
-  const { conversationsOf } = await import(module);
-  await assert.rejects(conversationsOf('lws_1').keepTurns('dshs_1', []));
-  for (let tries = 0; tries < 5; tries += 1) {
-    t.mock.timers.tick(2000);
-    await new Promise(setImmediate);
-  }
-  assert.equal(write.mock.callCount(), 2);
+  // Its types are those of a page.
+  const page: string = './ui/conversation/conversations.ts';
+  const { conversationsOf } = await import(page);
+  const conversations = conversationsOf('lws_1');
+  const callsAfterwards = async () => {
+    for (let tries = 0; tries < 3; tries += 1) {
+      t.mock.timers.tick(2000);
+      await new Promise(setImmediate);
+    }
+    return write.mock.callCount();
+  };
+  await assert.rejects(conversations.keepTurns('dshs_1', []));
+  assert.equal(await callsAfterwards(), 4);
+  refusal = 'CONVERSATION_CACHE_TOO_LARGE';
+  assert.equal(await callsAfterwards(), 5);
 });

@@ -217,7 +217,7 @@ describe('the workbench', () => {
   test('another user sees nothing of it', async () => {
     await button('退出登录').click();
     await clicked.signIn('周助理');
-    await shows(page.locator('main'), '把卷宗拖到这里');
+    await shows(page.locator('main'), '把文件拖到这里');
     assert.equal(await page.getByRole('navigation', { name: '对话列表' }).getByRole('button').count(), 0);
     assert.equal(await page.getByLabel('工作空间').getByRole('option').count(), 1);
   });

@@ -3,10 +3,11 @@ import { effect, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
 import { Conversation } from './conversation/conversation.ts';
 import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
-import { openDraft, turnToQuestion } from './conversation/draft.ts';
+import { openDraft, questionBox, turnToQuestion } from './conversation/draft.ts';
 import { purgeSession } from './conversation/purge.ts';
 import type { ShownTurn } from './conversation/question.ts';
 import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
+import { focusWhenDrawn } from './frame/focus.ts';
 import { notifyFailure } from './notices.ts';
 import { occasions } from './occasions.ts';
 import { readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
@@ -72,6 +73,7 @@ export async function signedIn(who: User): Promise<void> {
   provideModelAccess().catch(notifyFailure);
   await openWorkspace();
   user.value = who;
+  focusWhenDrawn(questionBox);
 }
 
 /** Opens the workspace that is now the active one. */

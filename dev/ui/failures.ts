@@ -1,6 +1,7 @@
 // What the user reads when the host refuses something. The host's own Chinese texts stay as they are; codes get a
 // sentence here.
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
+import type { DshTurnView } from '../../src/services/dsh/messageProjection.ts';
 import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeError, DshBridgeErrorCode } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import {
@@ -110,14 +111,30 @@ export function wordsForAgentFailure({ code, message }: DshBridgeError, status: 
   return dshRuntimeFailureCopy(classifyDshRuntimeGate(gate)).userCopy;
 }
 
-/** A model that fails does so in words of its own, which are for its operator. */
-export function wordsForTurnFailure(message: string | null): string {
-  return message && isForUser(message) ? message : DSH_RUNTIME_FAILURE_COPY.unknown.userCopy;
+/** By a code, or the part of it that also stands in the model's own answer: an engine may hand on only that. */
+const TURN_FAILURES = {
+  POINT_BALANCE_INSUFFICIENT: '积分余额不足，请补充积分后重试',
+  'needs-authorization': '助手不能自己读取文件，回答里缺少它要读的正文。勾选“可读文件”就允许它读取',
+};
+
+/** A model that fails does so in words of its own, which are for its operator, or in those of another program. */
+export function wordsForTurnFailure({
+  failureCode,
+  failureMessage,
+}: Pick<DshTurnView, 'failureCode' | 'failureMessage'>): string {
+  const told = `${failureCode} ${failureMessage}`;
+  const known = Object.entries(TURN_FAILURES).find(([code]) => told.includes(code));
+  if (known) return known[1];
+  const isProse = failureMessage && isForUser(failureMessage) && !failureMessage.includes('{"');
+  return isProse ? failureMessage : DSH_RUNTIME_FAILURE_COPY.unknown.userCopy;
 }
 
 export function isForUser(message: string): boolean {
   return /\p{Script=Han}/u.test(message);
 }
+
+/** What the host didn't keep for its length. */
+export const isTooLarge = ({ cause }: Error): boolean => /TOO_LARGE$/.test(String(cause));
 
 /** The shell puts words of its own before the code. */
 export function wordsForWorkspaceFailure(error: unknown): string {

@@ -16,7 +16,7 @@ const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] =
   ['电子邮箱', /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g],
 ];
 const NOT_LOOKED_FOR =
-  '没有查找座机号码、护照号码、姓名、地址、公司名称，以及中间有空格的证件号和银行卡号，请核对副本；要遮盖的可写进“另外遮盖的词”';
+  '没有查找座机号码、护照号码、姓名、地址、公司名称，以及中间有空格的证件号和银行卡号，请核对副本；要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”';
 /** Whoever asks for more has to say first what matters. */
 const MOST_WORDS = 50;
 /** In which the copy can be written; anything else becomes a Word file. */

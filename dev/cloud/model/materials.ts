@@ -1,6 +1,6 @@
 // Rows for work through the user's material: a contract is reviewed, evidence put in order, files are masked, and a
 // pleading is filled in with what the question and the material say.
-import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { ModelStep, Row, ToolResult, Turn } from './row.ts';
 
 const attached = ({ files }: Turn) => files.map((_, index) => `r${index + 1}`);
@@ -111,7 +111,8 @@ export const fillPleading: Row = {
     const [, prepared, saved, rendered] = withoutQuestion(turn);
     const { files } = turn;
     const written = parseJson(rendered?.text ?? '');
-    if (isRecord(written)) return [`起诉状已写好，存为《${written.fileName}》。`];
+    if (isRecord(written) && isFilled(written.fileName))
+      return [`起诉状已写好，存为《${written.fileName}》。`];
     const answer = parseJson(saved?.text ?? '');
     if (isRecord(answer) && Array.isArray(answer.missingLabels))
       return [`还缺这些内容，请告诉我：${answer.missingLabels.join('、')}。`];

@@ -3,6 +3,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import { questionBox } from '../conversation/draft.ts';
 import { Action } from '../frame/action.tsx';
 import { focusWhenDrawn } from '../frame/focus.ts';
+import { CardAlert } from './cardAlert.tsx';
 import { type Approval, approvals, decide } from './openCards.ts';
 
 export function ApprovalCards({ conversation }: { readonly conversation: Conversation }) {
@@ -19,11 +20,14 @@ function ApprovalCard({ card }: { readonly card: Approval }) {
   };
   return (
     <section class="card" aria-label="需要您同意" data-risk={risk}>
-      <p role="alert">
-        <b>{operation}</b>
-        <span>{target}</span>
-      </p>
-      <p>{summary}</p>
+      <CardAlert>
+        <p class="unseen">需要您同意</p>
+        <p>
+          <b>{operation}</b>
+          <span>{target}</span>
+        </p>
+        <p>{summary}</p>
+      </CardAlert>
       <footer>
         <Action class="primary" run={() => settle(decide(card, 'allow-once'))}>
           允许

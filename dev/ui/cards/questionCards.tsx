@@ -6,6 +6,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import { questionBox } from '../conversation/draft.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { attempt } from '../notices.ts';
+import { CardAlert } from './cardAlert.tsx';
 import { type AgentQuestion, answerOf, changeAnswer, questions, sendAnswers } from './openCards.ts';
 
 export function QuestionCards({ conversation }: { readonly conversation: Conversation }) {
@@ -28,9 +29,9 @@ function QuestionCard({ card }: { readonly card: AgentQuestion }) {
   };
   return (
     <form class="card" aria-label="助手想问您" onSubmit={submit}>
-      <p class="hint" role="alert">
-        助手想问您
-      </p>
+      <CardAlert>
+        <p class="hint">助手想问您</p>
+      </CardAlert>
       {card.questions.map((item) => (
         <QuestionItem key={item.id} card={card} item={item} />
       ))}

@@ -21,7 +21,7 @@ const REFUSED = '登录已失效，请重新登录';
 export function CloudStates() {
   return (
     <>
-      <StateRow label="问答送往云端" read={outboxState} />
+      <StateRow label="网页端的问答副本" read={outboxState} />
       <StateRow label="网页端的消息" read={inboxState}>
         <p class="row">
           <Action run={pull}>立即同步</Action>

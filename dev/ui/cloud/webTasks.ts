@@ -8,9 +8,9 @@ import { waitsForUser } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
 import { attachedFile, unlist } from '../conversation/draft.ts';
+import { endingOf } from '../conversation/ending.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, openAside } from '../desk.ts';
-import { wordsForTurnFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
@@ -123,7 +123,7 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
   if (!taskId || !view || !id) return;
   const isCopied = findShared(conversations.workspaceId) !== undefined;
   if (view.status !== 'completed') {
-    const words = view.status === 'cancelled' ? view.phaseSummary : wordsForTurnFailure(view.failureMessage);
+    const words = endingOf(turn);
     const isTold = await report(taskId, { status: 'local-failed', error_message: words });
     if (isTold || takenOn.has(taskId) || !isCopied) return;
     // After a restart the web can't be told otherwise, and would wait for ever.

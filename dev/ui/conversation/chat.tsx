@@ -1,7 +1,7 @@
 // The open conversation: its turns, and below them the agent's cards and the place for the next question.
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { desk } from '../desk.ts';
-import { tryEach } from '../files/droppedFiles.ts';
+import { type DroppedItem, tryEach } from '../files/droppedFiles.ts';
 import { Action } from '../frame/action.tsx';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
@@ -17,12 +17,12 @@ const NEAR_END_PX = 80;
 
 export function Chat() {
   const { conversation, files } = desk.value;
-  const stopOnEscape = ({ key }: KeyboardEvent) => {
-    // With a menu open, the key closes that.
-    if (key !== 'Escape' || document.querySelector(':popover-open')) return;
+  const stopOnEscape = ({ key, isComposing }: KeyboardEvent) => {
+    // While a word is being put together, the key belongs to the input method; with a menu or a list open, to that.
+    if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };
-  const attachTo = async (dropped: readonly File[]) => {
+  const attachTo = async (dropped: readonly DroppedItem[]) => {
     const sessionId = await conversation.session();
     await tryEach(dropped, async (file) =>
       attachDropped(conversation, sessionId, await files!.attachTo(sessionId, file)),

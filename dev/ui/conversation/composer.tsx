@@ -1,5 +1,7 @@
 // Where questions are written, with the files that go with them and what the agent may do.
+import { nameAmong } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
+import { focusWhenDrawn } from '../frame/focus.ts';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { questionChips, questionMenu } from '../places.ts';
@@ -17,20 +19,30 @@ export function Composer({ conversation }: { readonly conversation: Conversation
     // While a word is being put together, Enter belongs to the input method.
     if (event.key === 'Enter' && !event.shiftKey && !event.isComposing) submit(event);
   };
+  const stop = async () => {
+    // The button goes.
+    focusWhenDrawn(questionBox);
+    await conversation.stop();
+  };
   return (
     <form class="composer" onSubmit={submit}>
-      <div class="chips">
-        {files.map(({ id, name }) => (
-          <button
-            type="button"
-            key={id}
-            title={`不附上 ${name}`}
-            aria-label={`不附上 ${name}`}
-            onClick={() => detachFile(id)}
-          >
-            {name}
-          </button>
-        ))}
+      {/* biome-ignore lint/a11y: Each of its buttons goes when it is pressed. */}
+      <div class="chips" onClick={() => focusWhenDrawn(questionBox)}>
+        {files.map((file) => {
+          const name = nameAmong(file, files);
+          const label = `不附上 ${name}`;
+          return (
+            <button
+              type="button"
+              key={file.id}
+              title={label}
+              aria-label={label}
+              onClick={() => detachFile(file.id)}
+            >
+              {name}
+            </button>
+          );
+        })}
         {questionChips.map((Chips) => (
           <Chips key={Chips} />
         ))}
@@ -55,7 +67,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
         <Menu items={questionMenu} subject={conversation} />
         <span class="end">
           {conversation.isAnswering.value && (
-            <Action title="Esc" run={() => conversation.stop()}>
+            <Action title="Esc" run={stop}>
               停止
             </Action>
           )}

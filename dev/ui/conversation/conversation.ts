@@ -7,7 +7,7 @@ import {
   type DshMessageProjection,
   DSH_RESTORED_TURN_ID_PREFIX as KEPT,
 } from '../../../src/services/dsh/messageProjection.ts';
-import type { DroppedFile, PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import type { PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { eventsOf, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
@@ -18,8 +18,10 @@ import { notify, notifyFailure } from '../notices.ts';
 import { occasions } from '../occasions.ts';
 import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
+import { tellOfAnswer } from './answerNews.tsx';
 import type { Conversations } from './conversations.ts';
 import { type Draft, keepDrafts, unlist } from './draft.ts';
+import { endingOf } from './ending.ts';
 import { promptOf } from './prompt.ts';
 import type { Question, ShownTurn, SubAgentSession } from './question.ts';
 import { putTogether } from './shownTurns.ts';
@@ -177,13 +179,16 @@ export class Conversation {
       this.#questions.find((known) => known.turnId === turnId) ??
       open.find(({ isWaiting }) => isWaiting) ??
       open[0];
+    if (question?.turnId === null) tellOfAnswer(this, '助手开始回答');
     if (question) Object.assign(question, { turnId, isWaiting: false });
   }
 
   #tellEnd(turnId: unknown): void {
     const turn = this.#ended.has(turnId) ? undefined : this.turns.find((known) => known.turnId === turnId);
     this.#ended.add(turnId);
-    if (turn) occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
+    if (!turn) return;
+    tellOfAnswer(this, endingOf(turn) || '回答已写好');
+    occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
   }
 
   /** The engine has gone, and with it what waited there. The host starts it again. */
@@ -229,7 +234,11 @@ export class Conversation {
   }
 
   #giveUp(questions: readonly Question[]): void {
-    for (const question of questions) question.isWaiting = false;
+    for (const question of questions) {
+      const wasWaiting = question.isWaiting;
+      question.isWaiting = false;
+      if (wasWaiting) tellOfAnswer(this, endingOf({ ...question, view: null }));
+    }
     this.#show();
   }
 
@@ -285,8 +294,14 @@ export class Conversation {
     // Either engine may have taken it, the one that has gone or the next.
     if (this.#session !== session) this.#keptSettled = this.#settle([question]);
     if (!answer) return;
-    this.#note(question, { unsentFiles: answer.droppedFiles.map(({ displayName }) => displayName) });
-    notify(wordsForDropped(answer.droppedFiles));
+    const unsent = answer.droppedFiles.map(
+      ({ displayName, message }) => [displayName, wordsForUnsentFile(message)] as const,
+    );
+    this.#note(question, {
+      unsentFiles: unsent.map(([name]) => name),
+      unsentReasons: Object.fromEntries(unsent),
+    });
+    notify(`没有附上${unsent.map(([name, reason]) => `《${name}》：${reason}`).join('；')}`);
   }
 
   /** Kept and listed first: the engine's record doesn't have it as it was asked, and the page may be loaded anew. */
@@ -327,7 +342,8 @@ export class Conversation {
     this.#takeBack();
     if (isOnlyHere) return;
     if (turnId) this.#projection.noteCancelRequested(turnId);
-    this.#show();
+    const stopped = turnId ? this.#questionOf(turnId) : this.#questions.find(({ isWaiting }) => isWaiting);
+    if (stopped) this.#note(stopped, { isStopped: true });
     if (this.id !== null) await askAgent('cancel', { sessionId: this.id });
   }
 
@@ -336,9 +352,8 @@ export class Conversation {
     this.#takeBack(NOT_SENT);
   }
 
-  /** The last one first: each goes back to the question box, before what stands there. */
   #takeBack(reason = '已取消发送'): void {
-    for (const takeBack of [...this.#unsent.values()].reverse()) takeBack(new Error(reason));
+    for (const takeBack of this.#unsent.values()) takeBack(new Error(reason));
   }
 
   /** The host tells of every file whenever the session is followed, and of no file's turn: the first time counts. */
@@ -433,9 +448,4 @@ export class Conversation {
     };
     return this.#keptRead.then(keep).catch(notifyFailure);
   }
-}
-
-function wordsForDropped(files: readonly DroppedFile[]): string {
-  const words = files.map(({ displayName, message }) => `《${displayName}》：${wordsForUnsentFile(message)}`);
-  return `没有附上${words.join('；')}`;
 }

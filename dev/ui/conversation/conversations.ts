@@ -2,6 +2,7 @@
 // answered last, in the host's sealed cache.
 import { signal } from '@preact/signals';
 import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
+import { isTooLarge } from '../failures.ts';
 import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
@@ -132,8 +133,8 @@ const WRITTEN_AGAIN_MS = 2000;
 
 /**
  * While a document is being written, the next one for its place waits; of several only the last is written. Everybody
- * learns when his own, or a later one, is there. What fails is tried again: the user may make room on a full disk. What is
- * too long to be kept stays so.
+ * learns when his own, or a later one, is there. What fails is tried again: the user may make room on a full disk. What
+ * is too long stays so.
  */
 function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   const waiting = new Map<string, { payload: Payload; written: Promise<void> }>();
@@ -155,9 +156,7 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
     waiting.set(place, job);
     last.set(place, job.written);
     const tryAgain = () => last.get(place) === job.written && keep(kind, key, job.payload).catch(() => {});
-    job.written.catch(({ cause }: Error) => {
-      if (!/TOO_LARGE$/.test(String(cause))) setTimeout(tryAgain, WRITTEN_AGAIN_MS);
-    });
+    job.written.catch((error) => isTooLarge(error) || setTimeout(tryAgain, WRITTEN_AGAIN_MS));
     return job.written;
   };
 }

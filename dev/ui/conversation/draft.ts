@@ -217,6 +217,7 @@ export async function sendDraft(): Promise<void> {
 
 /** What is refused stands in the question box then, with the reason, to be sent once more. */
 export async function sendQuestion(conversation: Conversation, asked: Draft): Promise<void> {
+  const place = ++questionsSent;
   const from = boxOf(conversation);
   onWay.set(asked, { conversation, written: asked, from });
   void keepDrafts();
@@ -224,7 +225,7 @@ export async function sendQuestion(conversation: Conversation, asked: Draft): Pr
     await conversation.ask(asked).finally(() => onWay.delete(asked));
   } catch (error) {
     if (conversation.isDeleted) throw error;
-    await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message });
+    await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message }, place);
     if (!isOpen(boxOf(conversation))) throw error;
   } finally {
     void keepDrafts();
@@ -247,22 +248,37 @@ export async function unlist(conversation: Conversation): Promise<void> {
 }
 
 let puttingBack = Promise.resolve();
+let questionsSent = 0;
+/** Of the questions that came back: which they were of all that were sent, and their texts. */
+const cameBack = new Map<number, string>();
 
-/** Several may come back at once. */
-function putBackInTurn(conversation: Conversation, asked: Draft): Promise<void> {
-  puttingBack = puttingBack.then(() => putBack(conversation, asked)).catch(notifyFailure);
+/** Several may come back at once. What was no question yet stands first. */
+function putBackInTurn(conversation: Conversation, asked: Draft, place = 0): Promise<void> {
+  puttingBack = puttingBack.then(() => putBack(conversation, asked, place)).catch(notifyFailure);
   return puttingBack;
 }
 
 /** The user may be in another conversation by now. */
-async function putBack(conversation: Conversation, asked: Draft): Promise<void> {
+async function putBack(conversation: Conversation, asked: Draft, place: number): Promise<void> {
   const box = boxOf(conversation);
   if (isOpen(box)) {
-    draft.value = joined(asked, draft.value);
+    draft.value = inOrder(asked, place, draft.value);
     return;
   }
-  box.conversations.leftDrafts.set(box.id, joined(asked, await draftIn(box)));
+  box.conversations.leftDrafts.set(box.id, inOrder(asked, place, await draftIn(box)));
   await keep(box);
+}
+
+/** Behind those that were sent before it and stand there already, and before all else. */
+function inOrder(asked: Draft, place: number, inBox: Draft): Draft {
+  const { text } = inBox;
+  const earlier = [...cameBack].filter(([other, written]) => other < place && text.includes(written));
+  const [, last = ''] = earlier.toSorted(([one], [other]) => other - one)[0] ?? [];
+  const end = text.indexOf(last) + last.length;
+  cameBack.set(place, asked.text);
+  if (end === 0) return joined(asked, inBox);
+  const first = { ...EMPTY, text: text.slice(0, end) };
+  return joined(joined(first, asked), { ...inBox, text: text.slice(end).trimStart() });
 }
 
 /** Nothing that was written is lost where two drafts meet. */
@@ -280,6 +296,6 @@ function joined(first: Draft, second: Draft): Draft {
 
 /** What is kept of a file with its question. */
 export function attachedFile(file: AttachedFile): AttachedFile {
-  const { id, workspace_id, name, area, content_hash, truncationLimit } = file;
-  return { id, workspace_id, name, area, content_hash, truncationLimit };
+  const { id, workspace_id, name, area, relative_path, content_hash, truncationLimit } = file;
+  return { id, workspace_id, name, area, relative_path, content_hash, truncationLimit };
 }

@@ -5,7 +5,8 @@ import type { CaseFile } from '../files/caseFiles.ts';
 import type { Draft } from './draft.ts';
 
 export interface AttachedFile
-  extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'> {
+  extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'>,
+    Partial<Pick<CaseFile, 'relative_path'>> {
   /** So many bytes of the text go along, and no more. Otherwise the agent reads a long one by itself. */
   readonly truncationLimit?: number;
   /** It came from the web, and another file had its name here: the question calls it by that. */
@@ -16,8 +17,12 @@ export interface Question extends Draft {
   turnId: string | null;
   /** Names of those that the host couldn't send. */
   unsentFiles?: readonly string[];
+  /** Why, by their names. */
+  unsentReasons?: Readonly<Record<string, string>>;
   /** For its turn to start. False, too, once the engine that had the question is gone. */
   isWaiting: boolean;
+  /** By the user. */
+  isStopped?: boolean;
   /** It was given up, and a later one sent since. No turn will answer it any more. */
   isLost?: boolean;
   /** That the agent has made for the answer, and that are saved. */

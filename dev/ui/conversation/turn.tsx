@@ -2,13 +2,14 @@
 // ended.
 import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
-import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailureCopy.ts';
-import { wordsForTurnFailure } from '../failures.ts';
+import { ownValue } from '../../../src/services/dsh/text.ts';
+import { nameAmong } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
 import { underAnswer } from '../places.ts';
 import { Answer } from './answer.tsx';
 import { askAgain } from './askAgain.ts';
 import type { Conversation } from './conversation.ts';
+import { endingOf } from './ending.ts';
 import type { ShownTurn } from './question.ts';
 import { Steps } from './steps.tsx';
 
@@ -24,7 +25,7 @@ export function TurnArticle({ turn, conversation }: TurnProps) {
 
 function Article({ turn, conversation }: TurnProps) {
   const { text, files, view } = turn;
-  const ending = endOf(turn);
+  const ending = endingOf(turn);
   return (
     <article>
       {text && <h2>{text}</h2>}
@@ -45,13 +46,19 @@ function Article({ turn, conversation }: TurnProps) {
   );
 }
 
-function QuestionFiles({ turn: { files, unsentFiles = [] } }: Pick<TurnProps, 'turn'>) {
-  const named = (names: readonly string[]) => names.map((name) => `《${name}》`).join(' ');
-  const sent = files.map(({ name }) => name).filter((name) => !unsentFiles.includes(name));
+function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
+  const { files, unsentFiles = [], unsentReasons = {} } = turn;
+  const sent = files.filter(({ name }) => !unsentFiles.includes(name));
+  const unsent = unsentFiles.map((name) => {
+    const reason = ownValue(unsentReasons, name);
+    return `未发送《${name}》${reason ? `：${reason}` : ''}`;
+  });
   return (
     <>
-      {sent.length > 0 && <p class="remark">{named(sent)}</p>}
-      {unsentFiles.length > 0 && <p class="remark">未发送：{named(unsentFiles)}</p>}
+      {sent.length > 0 && (
+        <p class="remark">{sent.map((file) => `《${nameAmong(file, sent)}》`).join(' ')}</p>
+      )}
+      {unsent.length > 0 && <p class="remark">{unsent.join('\n')}</p>}
     </>
   );
 }
@@ -81,10 +88,4 @@ function summaryOf(view: DshTurnView | null): string {
   if (!view || (!view.thinkingText && view.traceTimeline.length === 0)) return '';
   const seconds = Math.round((view.thinkingElapsedMs ?? 0) / 1000);
   return seconds > 0 ? `用时 ${seconds} 秒` : '思考过程';
-}
-
-function endOf({ view, isWaiting }: ShownTurn): string {
-  if (!view) return isWaiting ? '' : DSH_RUNTIME_FAILURE_COPY['turn-interrupted'].userCopy;
-  if (view.status === 'failed') return wordsForTurnFailure(view.failureMessage);
-  return view.status === 'cancelled' ? view.phaseSummary : '';
 }

@@ -6,11 +6,13 @@ import {
   type PublicBackup as FileVersion,
   type WorkspaceTreeLevel as Folder,
   type WorkspaceTreeEntry as FolderEntry,
+  MAX_CASE_FILE_BYTES,
   USER_FILE_AREAS,
 } from '../../../src/services/dsh/workspaceRecords.ts';
+import { wordsForWorkspaceFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
-import { tryEach } from './droppedFiles.ts';
+import { type DroppedItem, tryEach } from './droppedFiles.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
@@ -124,7 +126,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       }
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
-    bringIn: (files: readonly File[]) => tryEach(files, bringIn).finally(refresh),
+    bringIn: (files: readonly DroppedItem[]) => tryEach(files, bringIn).finally(refresh),
     async create(name: string, content: string): Promise<CaseFile> {
       const relativePath = freeName(name, (await listFolder('')).entries);
       const created = await askWorkspace('createDocument', {
@@ -220,6 +222,8 @@ export function splitName(name: string): [string, string] {
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
 
+/** A file above the host's limit isn't read at all: the page has no room for many of them. */
 async function bytesOf(file: File) {
+  if (file.size > MAX_CASE_FILE_BYTES) throw new Error(wordsForWorkspaceFailure('FILE_TOO_LARGE'));
   return { name: file.name, bytes: new Uint8Array(await file.arrayBuffer()), mimeType: file.type };
 }

@@ -67,7 +67,7 @@ function Catalogue({ files }: { readonly files: CaseFiles }) {
           </button>
         ))}
       </nav>
-      {shown === 'recent' && <RecentFiles files={files} words={search.value.toLowerCase().split(/\s+/)} />}
+      {shown === 'recent' && <RecentFiles files={files} search={search.value} />}
       {shown === 'folders' && <FolderTree files={files} />}
       {shown === 'attachments' && <Attachments files={files} />}
       {shown === 'deleted' && <DeletedFiles files={files} />}

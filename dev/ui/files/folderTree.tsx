@@ -22,7 +22,7 @@ export function FolderTree({ files, path = '' }: FolderProps) {
   const { entries, truncated } = folder;
   return (
     <ul class="tree">
-      {entries.length === 0 && <li class="hint">空文件夹</li>}
+      {entries.length === 0 && <li class="hint">没有助手能读的文件</li>}
       {entries.map((entry) => (
         <li key={entry.path}>
           {entry.is_directory ? (

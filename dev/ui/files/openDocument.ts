@@ -5,6 +5,7 @@ import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceRes
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { type Desk, desk } from '../desk.ts';
+import { isTooLarge } from '../failures.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
@@ -284,9 +285,8 @@ async function readDocument(
   };
 }
 
-function notifyUnkept({ message, cause }: Error): void {
-  const isTooLong = /TOO_LARGE$/.test(String(cause));
-  notify(isTooLong ? '这份文件太长，请随时自己保存' : message);
+function notifyUnkept(error: Error): void {
+  notify(isTooLarge(error) ? '这份文件太长，请随时自己保存' : error.message);
 }
 
 async function readContent(

@@ -1,30 +1,43 @@
 // The files that came or changed last, or those of them that hold all the words.
+import { useMemo } from 'preact/hooks';
+import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
 import { whenOf } from '../dates.ts';
-import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { fileMarks } from '../places.ts';
 import { showWorkspaceFolder } from '../workspace/workspaces.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 import { useReturningReader } from './returningReader.ts';
+import { folderOf } from './sameNames.ts';
 
 interface RecentFilesProps {
   readonly files: CaseFiles;
-  readonly words: readonly string[];
+  readonly search: string;
 }
 
-export function RecentFiles({ files, words }: RecentFilesProps) {
+export function RecentFiles({ files, search }: RecentFilesProps) {
   const all = files.listed.value;
-  const found = all.filter(({ relative_path, summary }) => {
-    const text = `${relative_path}\n${summary}`.toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
+  const texts = useMemo(
+    () =>
+      all.map(({ relative_path, summary }) => `${comparingForm(relative_path)}\n${comparingForm(summary)}`),
+    [all],
+  );
+  const words = search.split(/\s+/).map(comparingForm);
+  const found = all.filter((_, index) => words.every((word) => texts[index]!.includes(word)));
   const names = Map.groupBy(all, ({ name }) => name);
-  const hint = all.length > 0 ? `在列出的 ${all.length} 份里没有找到` : '把卷宗拖到这里，或点“导入”';
+  const hint =
+    all.length > 0
+      ? `在列出的 ${all.length} 份里没有找到`
+      : '把文件拖到这里，或点“导入”；整个文件夹请点左上角的“＋”选择';
   return (
     <>
       <ul class="recent">
-        {found.length === 0 && <li class="hint">{hint}</li>}
+        {found.length === 0 && (
+          <li class="hint">
+            <p>{hint}</p>
+            <p>这里只列出助手能读的文件，不含 WPS、RAR、HEIC 等格式</p>
+          </li>
+        )}
         {found.map((file) => (
           <FileRow key={file.id} file={file} isNameShared={names.get(file.name)!.length > 1} />
         ))}
@@ -73,11 +86,5 @@ function FileRow({ file, isNameShared }: FileRowProps) {
           ))}
       </Action>
     </li>
-  );
-}
-
-function folderOf({ relative_path }: CaseFile): string {
-  return (
-    relative_path.slice(0, Math.max(relative_path.lastIndexOf('/'), 0)) || desk.value.workspaces.active!.name
   );
 }

@@ -1,7 +1,8 @@
+import type { DroppedItem } from '../files/droppedFiles.ts';
 import { attempt } from '../notices.ts';
 
 /** What an element needs to take dropped files. It is marked while they hang over it. */
-export function takesFiles(take: (files: readonly File[]) => Promise<unknown>) {
+export function takesFiles(take: (files: readonly DroppedItem[]) => Promise<unknown>) {
   const mark = ({ currentTarget }: DragEvent, isOver: boolean) =>
     (currentTarget as Element).toggleAttribute('data-drop', isOver);
   return {
@@ -13,8 +14,12 @@ export function takesFiles(take: (files: readonly File[]) => Promise<unknown>) {
     onDrop(event: DragEvent): void {
       event.preventDefault();
       mark(event, false);
-      const files = [...(event.dataTransfer?.files ?? [])];
-      void attempt(() => take(files));
+      // Only while the event lasts.
+      const dropped = Array.from(event.dataTransfer?.items ?? [], (item) => ({
+        file: item.getAsFile(),
+        isFolder: item.webkitGetAsEntry()?.isDirectory === true,
+      }));
+      void attempt(() => take(dropped.filter((one): one is DroppedItem => one.file !== null)));
     },
   };
 }

@@ -1,9 +1,10 @@
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useId, useRef } from 'preact/hooks';
 import { notice } from '../notices.ts';
 import { Action } from './action.tsx';
 
 export function NoticeBoard() {
   const board = useRef<HTMLDivElement>(null);
+  const words = useId();
   const { text, label, action, isQuestion } = notice.value ?? {};
   // Who works with the keys can answer at once, and a hasty one changes nothing.
   useEffect(() => {
@@ -25,11 +26,17 @@ export function NoticeBoard() {
       ref={board}
       onKeyDown={({ key }) => key === 'Escape' && void dismiss()}
     >
-      {text}
+      <p id={words}>{text}</p>
       {action && label && (
         <span>
-          <Action run={action}>{label}</Action>
-          {isQuestion && <Action run={dismiss}>取消</Action>}
+          <Action run={action} aria-describedby={words}>
+            {label}
+          </Action>
+          {isQuestion && (
+            <Action run={dismiss} aria-describedby={words}>
+              取消
+            </Action>
+          )}
         </span>
       )}
     </div>

@@ -2,11 +2,12 @@
 import { useEffect } from 'preact/hooks';
 import { user } from '../account/account.ts';
 import { Welcome } from '../account/welcome.tsx';
+import { AnswerNews } from '../conversation/answerNews.tsx';
 import { Chat } from '../conversation/chat.tsx';
 import { openConversation } from '../desk.ts';
 import { searchFiles } from '../files/lists.ts';
 import { listenForCommands } from '../keys.ts';
-import { Settings } from '../settings/settings.tsx';
+import { areSettingsOpen, Settings } from '../settings/settings.tsx';
 import { NoticeBoard } from './noticeBoard.tsx';
 import { Side } from './side.tsx';
 import { Sidebar } from './sidebar.tsx';
@@ -27,7 +28,7 @@ export function Page() {
         )}
       </main>
       <Settings />
-      <NoticeBoard />
+      {!areSettingsOpen.value && <NoticeBoard />}
     </>
   );
 }
@@ -39,6 +40,7 @@ function Work() {
     <>
       <Sidebar />
       <Chat />
+      <AnswerNews />
     </>
   );
 }

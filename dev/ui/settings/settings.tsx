@@ -1,16 +1,17 @@
 // What runs here, and what can be set about the application itself.
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
+import { NoticeBoard } from '../frame/noticeBoard.tsx';
 import { settingsSections } from '../places.ts';
 
-const isOpen = signal(false);
+export const areSettingsOpen = signal(false);
 
 export async function openSettings(): Promise<void> {
-  isOpen.value = true;
+  areSettingsOpen.value = true;
 }
 
 export function Settings() {
-  return isOpen.value ? <SettingsDialog /> : null;
+  return areSettingsOpen.value ? <SettingsDialog /> : null;
 }
 
 function SettingsDialog() {
@@ -21,7 +22,7 @@ function SettingsDialog() {
     if (target === dialog.current) dialog.current!.close();
   };
   const forget = () => {
-    isOpen.value = false;
+    areSettingsOpen.value = false;
   };
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: Esc closes every dialog.
@@ -42,6 +43,8 @@ function SettingsDialog() {
             </dl>
           </section>
         ))}
+      {/* What lies behind an open dialog can't be read, and its buttons can't be reached. */}
+      <NoticeBoard />
     </dialog>
   );
 }

@@ -18,7 +18,9 @@ export function SourcesTab() {
     [newest?.turnId],
   );
   useEffect(() => {
-    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'start' });
+    const source = list.current?.querySelector<HTMLElement>('[aria-current]');
+    source?.scrollIntoView({ block: 'start' });
+    source?.focus({ preventScroll: true });
   }, [wanted]);
   return (
     <aside class="sources" aria-label="来源">
@@ -30,6 +32,7 @@ export function SourcesTab() {
               <li
                 key={index}
                 id={`source-${index + 1}`}
+                tabIndex={-1}
                 aria-current={wanted?.number === index + 1 ? 'true' : undefined}
               >
                 <Source source={source} />

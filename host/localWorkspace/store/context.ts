@@ -2,6 +2,7 @@
 // clock. Every operation is a function that takes this context first.
 import { createSecretKey, type KeyObject } from 'node:crypto';
 import path from 'node:path';
+import { MAX_CASE_FILE_BYTES } from '../../../src/services/dsh/workspaceRecords.ts';
 import { makePrivateFolder } from '../../common/privateFolder.ts';
 import { deriveIndexKey, type KeyProtector } from '../local-agent-crypto.ts';
 import { openSealedDatabase, type SealedDatabase } from '../sealed-database.ts';
@@ -13,7 +14,7 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const DEFAULT_LIMITS = {
   /** Text files, and files of any other kind. */
   maxTextBytes: 5 * MIB,
-  maxFileBytes: 100 * MIB,
+  maxFileBytes: MAX_CASE_FILE_BYTES,
   maxArtifactFileBytes: 20 * MIB,
   /** Backups of all owners together. */
   maxBackupSingleBytes: 100 * MIB,

@@ -1,6 +1,9 @@
 // What the host tells of the user's workspaces, their files and earlier versions of these. The workspace store makes
 // these records, and the page shows them.
 
+/** No larger file gets into a workspace. */
+export const MAX_CASE_FILE_BYTES = 100 * 1024 * 1024;
+
 export const WORKSPACE_TYPES = ['user-local', 'managed-local'] as const;
 export const WORKSPACE_SOURCES = ['user', 'system', 'legacy'] as const;
 export type WorkspaceType = (typeof WORKSPACE_TYPES)[number];

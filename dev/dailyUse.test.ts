@@ -1,0 +1,119 @@
+// What a lawyer does on any day without thinking of computers, and what the page says to it. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+
+describe('daily use', () => {
+  let lawyer: ClickedPage;
+  let page: Page;
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    ({ page } = lawyer);
+    await lawyer.openFolder('甲案', { '买买提•吐尔逊.txt': '欠条', '合同.txt': '货到付款' });
+  });
+  after(() => lawyer.close());
+
+  const files = () => page.getByRole('complementary', { name: '文件' });
+
+  test('a case folder that is dragged in is told its way, and a huge file is refused unread', async () => {
+    const folder = path.join(lawyer.folder, '张三案');
+    const film = path.join(lawyer.folder, '录像.zip');
+    mkdirSync(folder);
+    writeFileSync(film, '');
+    truncateSync(film, 101 * 1024 * 1024);
+    await page.evaluate(`{
+      const read = File.prototype.arrayBuffer;
+      File.prototype.arrayBuffer = function () {
+        window.isRead = true;
+        return read.call(this);
+      };
+    }`);
+    const browser = await page.context().newCDPSession(page);
+    const { x, y } = (await files().boundingBox())!;
+    const data = { items: [], files: [folder, film], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await browser.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 200, data });
+    const words =
+      '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大，放不进工作空间';
+    await page.getByText(words).waitFor();
+    assert.equal(await page.evaluate('window.isRead'), undefined);
+  });
+
+  test('a file is found by any spelling of its name', async () => {
+    await page.getByLabel('查找文件').fill('买买提·吐尔逊');
+    await lawyer.button(/货到付款/).waitFor({ state: 'detached' });
+    await lawyer.button(/欠条/).waitFor();
+    await page.getByLabel('查找文件').fill('');
+    await lawyer.button(/货到付款/).waitFor();
+  });
+
+  test('two attached files of one name are told apart', async () => {
+    await lawyer.attach('合同.txt');
+    await lawyer.drop(page.getByLabel('对话', { exact: true }), { '合同.txt': '另一份' });
+    await lawyer.button('不附上 合同.txt（对话附件）').click();
+    await lawyer.button(/^不附上 合同.txt$/).click();
+  });
+
+  test('what the settings say is seen over them', async () => {
+    await lawyer.button('设置').click();
+    await lawyer.button('立即同步').click();
+    const notice = page.getByRole('dialog').getByText('正在读取网页端的消息');
+    await notice.click();
+    await lawyer.button('关闭').click();
+  });
+
+  test('questions that could not be sent come back in their order', async () => {
+    const issuing = 'POST /morvelin/api/models/gateway/credentials/issue';
+    lawyer.backend.faults.set(issuing, { status: 400 }, Infinity);
+    await lawyer.restart();
+    ({ page } = lawyer);
+    await page.waitForFunction('document.querySelector("[aria-label=问题]")?.readOnly === false');
+    // None comes back before all are sent.
+    const host = await lawyer.application.run(() => process.pid);
+    process.kill(host, 'SIGSTOP');
+    for (const question of ['谁来举证', '管辖在哪里', '时效多长']) await lawyer.ask(question);
+    process.kill(host, 'SIGCONT');
+    await page.waitForFunction(
+      `document.querySelector('[aria-label=问题]').value === '谁来举证\\n\\n管辖在哪里\\n\\n时效多长'`,
+    );
+    lawyer.backend.faults.clear();
+    await page.getByLabel('问题').fill('');
+  });
+
+  test('only the user cancels an answer: a power cut interrupts it', async () => {
+    lawyer.backend.models.hold();
+    await lawyer.ask('合同有效吗？');
+    await lawyer.turn('合同有效吗').getByText('一、先确认事实').waitFor();
+    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    lawyer.backend.models.letGo();
+    await lawyer.start();
+    ({ page } = lawyer);
+    await lawyer.button('合同有效吗').click();
+    await lawyer.turn('合同有效吗').getByText('本轮回答中断').waitFor();
+    await lawyer.ask('还在吗？');
+    await lawyer.turn('还在吗').getByText(LAST_WORDS).waitFor();
+    await lawyer.turn('合同有效吗').getByText('本轮回答中断').waitFor();
+  });
+
+  test('with forced colours, what is chosen and how something is can still be told', async () => {
+    await lawyer.ask('先问我再答');
+    await lawyer.button('先发函').click();
+    await page.emulateMedia({ forcedColors: 'active' });
+    const look = (selector: string, pseudo = '') =>
+      page.evaluate<string>(`{
+        const { backgroundColor, borderRadius } = getComputedStyle(document.querySelector('${selector}'), '${pseudo}');
+        backgroundColor + ' ' + borderRadius;
+      }`);
+    for (const [chosen, other] of [
+      ['.card [aria-pressed=true]', '.card [aria-pressed=false]'],
+      ['.entry [aria-current]', '.entry button:not([aria-current])'],
+      ['.openers [aria-expanded=true]', '.openers [aria-expanded=false]'],
+    ])
+      assert.notEqual(await look(chosen!), await look(other!), chosen);
+    assert.notEqual(await look('[data-mood=busy]', '::before'), await look('[data-mood=bad]', '::before'));
+  });
+});

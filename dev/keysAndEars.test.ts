@@ -1,0 +1,122 @@
+// The page for whoever works without a mouse, or can't see it. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+
+describe('by keyboard and ear', () => {
+  let lawyer: ClickedPage;
+  let page: Page;
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    ({ page } = lawyer);
+  });
+  after(() => lawyer.close());
+
+  const press = async (name: string) => {
+    await lawyer.button(name).focus();
+    await page.keyboard.press('Enter');
+  };
+  const isFocused = (selector: string) =>
+    page.waitForFunction(`document.activeElement.matches(${JSON.stringify(selector)})`);
+  const QUESTION = '[aria-label=问题]';
+
+  /** What a screen reader tells by itself, from now on. */
+  const listen = () =>
+    page.evaluate(`{
+      window.heard = [];
+      const note = (changes) => {
+        for (const { target, addedNodes } of changes)
+          for (const node of addedNodes) {
+            const region = target.closest('[role=status]') ?? (node.matches?.('[role=alert]') ? node : node.querySelector?.('[role=alert]'));
+            if (region && node.textContent) heard.push(node.textContent);
+          }
+      };
+      new MutationObserver(note).observe(document.body, { childList: true, subtree: true });
+    }`);
+  const heard = () => page.evaluate<string[]>('heard.splice(0)');
+
+  test('each thing that becomes of an answer is told once', async () => {
+    await isFocused(QUESTION);
+    await listen();
+    const { models } = lawyer.backend;
+    await lawyer.ask('怎样举证？');
+    await lawyer.turn('怎样举证').getByText(LAST_WORDS).waitFor();
+    assert.deepEqual(await heard(), ['助手开始回答', '回答已写好']);
+
+    models.options.refusals.push(400);
+    await lawyer.ask('能否上诉？');
+    await lawyer.turn('能否上诉').getByText('服务暂时不可用').waitFor();
+    assert.deepEqual(await heard(), ['助手开始回答', '服务暂时不可用，请稍后重试']);
+
+    models.hold();
+    await lawyer.ask('时效怎么算？');
+    await lawyer.turn('时效怎么算').getByText('一、先确认事实').waitFor();
+    await press('停止');
+    await isFocused(QUESTION);
+    await lawyer.turn('时效怎么算').getByText('已取消').waitFor();
+    models.letGo();
+    assert.deepEqual(await heard(), ['助手开始回答', '已取消']);
+  });
+
+  test('a consent card is heard whole, and anew by whoever comes back to the window', async () => {
+    await lawyer.ask('起草催款函');
+    await page.getByRole('region', { name: '需要您同意' }).waitFor();
+    await heard();
+    await page.evaluate("dispatchEvent(new Event('focus'))");
+    await page.waitForFunction('heard.length > 0');
+    assert.match((await heard()).join(), /^需要您同意.+涉及《草稿.md》/);
+    await press('拒绝');
+    await lawyer.turn('起草催款函').getByText('草稿没有写入').waitFor();
+  });
+
+  test('Esc within the input method leaves the answer alone', async () => {
+    const { models } = lawyer.backend;
+    models.hold();
+    await lawyer.ask('管辖在哪里？');
+    await lawyer.turn('管辖在哪里').getByText('一、先确认事实').waitFor();
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Input.imeSetComposition', { text: 'guan', selectionStart: 4, selectionEnd: 4 });
+    await page.keyboard.press('Escape');
+    await browser.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 });
+    models.letGo();
+    await lawyer.turn('管辖在哪里').getByText(LAST_WORDS).waitFor();
+  });
+
+  test('the focus goes where the work goes on', async () => {
+    await lawyer.ask('违约金过高，法律规定怎么调整？');
+    await lawyer.turn('违约金过高').getByRole('link', { name: '[1]' }).focus();
+    await page.keyboard.press('Enter');
+    await isFocused('#source-1');
+    await lawyer.drop(page.getByLabel('对话', { exact: true }), { '收条.txt': '三月九日' });
+    await press('不附上 收条.txt');
+    await isFocused(QUESTION);
+    await lawyer.chooseFor('怎样举证', '永久删除');
+    await isFocused('[role=status] button');
+    const question = await page.evaluate(
+      'document.getElementById(document.activeElement.getAttribute("aria-describedby")).textContent',
+    );
+    assert.match(String(question), /^永久删除“怎样举证？”？/);
+    await page.keyboard.press('Enter');
+  });
+
+  test('an arrow opens the list of workspaces, and Enter chooses one', async () => {
+    await page.getByRole('button', { name: '文件', exact: true }).click();
+    for (const name of ['甲案', '乙案', '丙案']) await lawyer.openFolder(name, { [`${name}.txt`]: '' });
+    const list = page.getByLabel('工作空间');
+    await list.focus();
+    await page.evaluate(`{
+      window.opened = 0;
+      document.activeElement.addEventListener('change', () => { opened += 1; });
+    }`);
+    const openAndPass = async () => {
+      for (let presses = 0; presses < 3; presses += 1) await page.keyboard.press('ArrowDown');
+    };
+    await openAndPass();
+    await page.keyboard.press('Escape');
+    await openAndPass();
+    await page.keyboard.press('Enter');
+    await lawyer.button(/甲案.txt/).waitFor();
+    assert.equal(await page.evaluate('opened'), 1);
+  });
+});

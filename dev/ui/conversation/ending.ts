@@ -1,0 +1,16 @@
+// How an answer has ended, in words for the user.
+import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailureCopy.ts';
+import { wordsForTurnFailure } from '../failures.ts';
+import type { ShownTurn } from './question.ts';
+
+/** Empty for a complete answer, and until it has ended. */
+export function endingOf({ view, isWaiting, isStopped, files, unsentFiles = [] }: ShownTurn): string {
+  const { userCopy: interrupted } = DSH_RUNTIME_FAILURE_COPY['turn-interrupted'];
+  if (!view) return isWaiting ? '' : interrupted;
+  // The engine says so, too, of what a power cut or a restart has ended.
+  if (view.status === 'cancelled') return isStopped ? view.phaseSummary : interrupted;
+  if (view.status !== 'failed') return '';
+  const words = wordsForTurnFailure(view);
+  const isFileRead = view.failureCode === 'needs-authorization' && files.length > unsentFiles.length;
+  return isFileRead ? `附上的文件已发给助手。${words}` : words;
+}
