@@ -3,13 +3,18 @@
 import type { UserErrorCode } from '../../host/localWorkspace/store/errors.ts';
 import type { DshTurnView } from '../../src/services/dsh/messageProjection.ts';
 import type { ArtifactDecisionOutcome } from '../../src/services/dsh/protocol/agentRequests.ts';
-import type { DshBridgeError, DshBridgeErrorCode } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  type DshBridgeError,
+  type DshBridgeErrorCode,
+  EXPORT_FAILURES,
+} from '../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   classifyDshRuntimeGate,
   DSH_RUNTIME_FAILURE_COPY,
   dshRuntimeFailureCopy,
 } from '../../src/services/dsh/runtimeFailureCopy.ts';
 import { ownValue } from '../../src/services/dsh/text.ts';
+import { WORKSPACE_NOT_UTF8_NOTICE } from '../../src/services/dsh/workspaceResourceRef.ts';
 
 const WORKSPACE_FAILURES = {
   FILE_EXISTS: '已有同名文件',
@@ -37,9 +42,6 @@ const DISK_FAILURES = {
   EBUSY: '没有权限，或者文件正被其他程序使用',
 };
 
-/** Messages that tell failures of one code apart. */
-type DocumentWorkerFailure = 'document worker unavailable' | 'conversation export failed';
-
 /** Their words come from the host, or from its table of what keeps the agent from serving. */
 type OtherAgentFailure =
   | 'not-implemented'
@@ -65,9 +67,12 @@ const AGENT_FAILURES = {
   'approval-not-found': '这项请求已经失效',
   'question-settled': '这个问题不用再答复了',
   'question-not-found': '这个问题已经失效',
-  'document worker unavailable': '文档组件还没有就绪，请稍后再试',
-  'conversation export failed': '没能生成文件，请稍后再试',
-} satisfies Record<Exclude<DshBridgeErrorCode, OtherAgentFailure> | DocumentWorkerFailure, string>;
+  [EXPORT_FAILURES.noWorker]: '文档组件还没有就绪，请稍后再试',
+  [EXPORT_FAILURES.notWritten]: '没能生成文件，请稍后再试',
+} satisfies Record<
+  Exclude<DshBridgeErrorCode, OtherAgentFailure> | (typeof EXPORT_FAILURES)[keyof typeof EXPORT_FAILURES],
+  string
+>;
 
 /** By what became of a file that the agent has made, where it is neither saved nor refused. */
 const UNSAVED_FILES = {
@@ -97,7 +102,7 @@ export const MAKE_IT_UTF8 = '请在记事本里另存为 UTF-8 编码';
 
 /** The host's own words for a file that isn't sent, and more where the user can do something about it. */
 export const wordsForUnsentFile = (message: string): string =>
-  message.replace('文件内容不是有效的 UTF-8 文本，无法发送', `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来`);
+  message.replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来`);
 
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
   if (isForUser(message)) return wordsForUnsentFile(message);
@@ -133,14 +138,19 @@ export function isForUser(message: string): boolean {
   return /\p{Script=Han}/u.test(message);
 }
 
-/** What the host didn't keep for its length. */
-export const isTooLarge = ({ cause }: Error): boolean => /TOO_LARGE$/.test(String(cause));
+/** The shell puts words of its own before the store's code. */
+function storeFailureOf(error: unknown): UserErrorCode | undefined {
+  const code = /[A-Z_]+$/.exec(String(error))?.[0];
+  return (Object.keys(WORKSPACE_FAILURES) as UserErrorCode[]).find((known) => known === code);
+}
 
-/** The shell puts words of its own before the code. */
+/** For its length the host doesn't keep it, however often it is sent. */
+export const isTooLongToKeep = ({ cause }: Error): boolean =>
+  storeFailureOf(cause) === 'CONVERSATION_CACHE_TOO_LARGE';
+
 export function wordsForWorkspaceFailure(error: unknown): string {
-  const code = /[A-Z][A-Z_]+$/.exec(String(error))?.[0];
-  const words = ownValue(WORKSPACE_FAILURES, code);
-  if (words) return words;
+  const code = storeFailureOf(error);
+  if (code) return WORKSPACE_FAILURES[code];
   const [, diskCode, place] = /\b(E[A-Z]+): [^']*(?:'(.+)')?/s.exec(String(error)) ?? [];
   // Such as the folder of a deleted file that is to come back.
   if (diskCode === 'ENOENT' && place) return `找不到 ${place}，它可能已改名或移走`;

@@ -2,7 +2,7 @@
 // answered last, in the host's sealed cache.
 import { signal } from '@preact/signals';
 import { cutCodePoints, toOneLine } from '../../../src/services/dsh/text.ts';
-import { isTooLarge } from '../failures.ts';
+import { isTooLongToKeep } from '../failures.ts';
 import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
@@ -156,7 +156,7 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
     waiting.set(place, job);
     last.set(place, job.written);
     const tryAgain = () => last.get(place) === job.written && keep(kind, key, job.payload).catch(() => {});
-    job.written.catch((error) => isTooLarge(error) || setTimeout(tryAgain, WRITTEN_AGAIN_MS));
+    job.written.catch((error) => isTooLongToKeep(error) || setTimeout(tryAgain, WRITTEN_AGAIN_MS));
     return job.written;
   };
 }

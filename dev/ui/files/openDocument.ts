@@ -5,7 +5,7 @@ import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceRes
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { type Desk, desk } from '../desk.ts';
-import { isTooLarge } from '../failures.ts';
+import { isTooLongToKeep } from '../failures.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
@@ -286,7 +286,7 @@ async function readDocument(
 }
 
 function notifyUnkept(error: Error): void {
-  notify(isTooLarge(error) ? '这份文件太长，请随时自己保存' : error.message);
+  notify(isTooLongToKeep(error) ? '这份文件太长，请随时自己保存' : error.message);
 }
 
 async function readContent(

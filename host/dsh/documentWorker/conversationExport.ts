@@ -1,8 +1,10 @@
 // Has the document worker write a conversation as a Word or PDF file, for the page to save.
+
 import type {
   ConversationToExport,
   ExportedConversation,
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import { EXPORT_FAILURES } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
@@ -35,7 +37,7 @@ export function createConversationExportInvoker(deps: {
 
   return async ({ title, format, messages }) => {
     const manager = deps.getWorker();
-    const unavailable = new ConversationExportError('unavailable', 'document worker unavailable');
+    const unavailable = new ConversationExportError('unavailable', EXPORT_FAILURES.noWorker);
     if (manager === null) throw unavailable;
     const call = await manager.ensure().catch((error) => {
       logger.warn(`conversation export worker unavailable: ${errorText(error)}`);
@@ -68,7 +70,7 @@ function failureOf(error: unknown): ConversationExportError {
   if (error instanceof DocumentWorkerError && error.code === 'invalid-params')
     return new ConversationExportError('invalid-request', 'conversation export params rejected by worker');
   const kind = workerGoneCode(error) ? 'unavailable' : 'render-failed';
-  return new ConversationExportError(kind, 'conversation export failed');
+  return new ConversationExportError(kind, EXPORT_FAILURES.notWritten);
 }
 
 /** One name, which leads into no other folder. */

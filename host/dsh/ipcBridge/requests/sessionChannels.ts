@@ -1,7 +1,10 @@
 // The channels that manage an engine session and what surrounds it. Each calls one service and tells its outcome.
 
 import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
-import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  type DshBridgeErrorCode,
+  EXPORT_FAILURES,
+} from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isFilled } from '../../../../src/services/dsh/text.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { ConversationExportError } from '../../documentWorker/conversationExport.ts';
@@ -148,10 +151,10 @@ export async function handleExportConversation(
     if (kind === 'invalid-request')
       return err('invalid-request', 'conversation export params rejected', false);
     logger.warn(`dsh.exportConversation failed: ${errorText(error)}`);
-    return err('internal-error', 'conversation export failed', false);
+    return err('internal-error', EXPORT_FAILURES.notWritten, false);
   }
 }
 
 function workerUnavailable(): BridgeFailure {
-  return err('runtime-unavailable', 'document worker unavailable', true);
+  return err('runtime-unavailable', EXPORT_FAILURES.noWorker, true);
 }

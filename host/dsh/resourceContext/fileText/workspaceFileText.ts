@@ -2,7 +2,10 @@
 // file can't be read.
 import type { DshBridgeErrorCode } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { utf8Size } from '../../../../src/services/dsh/text.ts';
-import { WORKSPACE_FILE_MAX_BYTES } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import {
+  WORKSPACE_FILE_MAX_BYTES,
+  WORKSPACE_NOT_UTF8_NOTICE,
+} from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import type {
   WorkspaceFileEntry,
   WorkspaceResourceStoreAdapter,
@@ -81,8 +84,7 @@ export async function readTextFile(
     hasMore = read.hasMore;
   }
   if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
-  if (text.includes('\ufffd'))
-    return refuse('resource-unsupported', '文件内容不是有效的 UTF-8 文本，无法发送');
+  if (text.includes('\ufffd')) return refuse('resource-unsupported', WORKSPACE_NOT_UTF8_NOTICE);
   // The last page that was read may have ended within a character.
   const whole = text.replace(/[\ud800-\udbff]$/, '');
   const isIncomplete = hasMore || utf8Size(whole) >= WORKSPACE_FILE_MAX_BYTES;

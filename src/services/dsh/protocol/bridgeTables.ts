@@ -56,6 +56,12 @@ export const DSH_BRIDGE_ERROR_CODES = Object.freeze({
 
 export type DshBridgeErrorCode = (typeof DSH_BRIDGE_ERROR_CODES)[keyof typeof DSH_BRIDGE_ERROR_CODES];
 
+/** The messages that tell an export's failures apart where they have the code of others. */
+export const EXPORT_FAILURES = Object.freeze({
+  noWorker: 'document worker unavailable',
+  notWritten: 'conversation export failed',
+} as const);
+
 /** The largest allowed values: lengths in UTF-16 code units, sizes in UTF-8 bytes, times in ms. */
 export const DSH_BRIDGE_LIMITS = Object.freeze({
   maxTotalBytes: 131_072,
