@@ -120,7 +120,14 @@ describe('the workbench', () => {
     writeFileSync(path.join(chosen, '证据目录.md'), '付款凭证三份');
     await shows(files, '证据目录.md');
 
-    await drop(files, { '催款函.txt': '第一稿\r\n请于三日内付款', '旧稿.txt': '作废' });
+    await drop(files, {
+      '催款函.txt': '第一稿\r\n请于三日内付款',
+      '旧稿.txt': '作废',
+      '买买提·吐尔逊.txt': '',
+    });
+    await page.getByLabel('查找文件').fill('买买提‧吐');
+    await files.getByRole('button', { name: /起诉状/ }).waitFor({ state: 'detached' });
+    await button(/买买提/).waitFor();
     await page.getByLabel('查找文件').fill('三日内');
     await button(/催款函/).click();
     assert.equal(await files.getByRole('button', { name: /起诉状/ }).count(), 0);

@@ -16,7 +16,7 @@ import { type SourceFile, textOf } from './reading.ts';
 
 const STYLE = `
   body { font: 12pt/1.75 "Noto Serif CJK SC", "SimSun", serif; overflow-wrap: break-word; }
-  a { overflow-wrap: anywhere; }
+  a, span { overflow-wrap: anywhere; }
   pre { white-space: pre-wrap; }
   h1, h2, h3 { line-height: 1.4; break-after: avoid; }
   table { border-collapse: collapse; width: 100%; }
@@ -29,13 +29,19 @@ const MARGIN = '2.5cm';
 export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
   const { format, bytes } = file;
   if (format === 'pdf') return bytes;
-  if (format === 'docx') return print(await wordHtml(bytes), signal);
+  if (format === 'docx') return print(withLongWords(await wordHtml(bytes)), signal);
   if (format === 'md') return markdownPdf(decodeText(bytes), signal);
   if (format === 'html') return print(decodeText(bytes), signal);
   if (READ_IMAGE_FORMATS.includes(format))
     return print(`<img src="data:image/${format};base64,${bytes.toString('base64')}">`, signal);
-  return print(linesAsHtml(await textOf(file, signal)), signal);
+  return print(withLongWords(linesAsHtml(await textOf(file, signal))), signal);
 }
+
+const LONG_WORD = /(?:[!-%'-;=?-~]|&amp;){40,}/g;
+
+/** A web address would push the columns beside it off the page. Short words stay whole, and so do sums in narrow columns. */
+const withLongWords = (html: string): string =>
+  html.replace(/>[^<]+/g, (text) => text.replace(LONG_WORD, '<span>$&</span>'));
 
 /**
  * A web page would show what Word hides, and number every list 1, 2, 3. So the former is taken away, and the numbers are

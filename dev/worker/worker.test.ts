@@ -88,6 +88,19 @@ test('a PDF keeps the lines of its source, and long addresses whole', async (t) 
   const text = read.ok ? read.text : '';
   assert.match(text, /^甲方：张三\n乙方：李四\n/);
   assert.equal(text.replace(/\s/g, '').split(address).length, 3);
+
+  const rows = [
+    ['网址', '金额'],
+    [address, '30,000.00'],
+  ];
+  for (const [name, bytes] of [
+    ['清单.docx', docx([{ table: rows }])],
+    ['清单.xlsx', xlsx([{ name: '清单', rows }])],
+  ] as const) {
+    const list = await extract('pdf', fileOf(await work(name, bytes, 'convert')));
+    const shown = list.ok ? list.text : '';
+    assert.ok(shown.replace(/\s/g, '').includes(address) && shown.includes('30,000.00'), name);
+  }
 });
 
 test('a masked copy differs from its source in what is masked', async (t) => {

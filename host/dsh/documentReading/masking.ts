@@ -29,9 +29,9 @@ import { maskName, maskNote, maskText, withoutPath } from './hiddenWords.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
 import {
+  fileRefOf,
   keepDocument,
   type MaterialToolDeps,
-  materialOf,
   refusalMeanwhile,
   withoutColons,
 } from './materialTools.ts';
@@ -130,7 +130,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     for (const resource of resources) {
       const skip = (reason: string, file?: WorkspaceFileEntry) =>
         skipped.push({ name: file ? nameInList(file) : resource, reason });
-      const ref = materialOf(deps, sessionId, place.workspaceId, resource);
+      const ref = fileRefOf(deps, sessionId, place.workspaceId, resource);
       if (ref?.workspaceId !== place.workspaceId) {
         skip('文件不可访问');
         continue;

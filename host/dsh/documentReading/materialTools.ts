@@ -21,7 +21,7 @@ export interface MaterialToolDeps extends DocumentToolDeps {
 }
 
 /** An attached file by its number, any other by its id. */
-export function materialOf(
+export function fileRefOf(
   { contextStore }: Pick<MaterialToolDeps, 'contextStore'>,
   sessionId: string,
   workspaceId: string,

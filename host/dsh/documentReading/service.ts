@@ -22,7 +22,7 @@ import {
   formatDocumentReadingInjection,
   type MaterialInjection,
 } from './materialTexts.ts';
-import { type MaterialToolDeps, materialOf } from './materialTools.ts';
+import { fileRefOf, type MaterialToolDeps } from './materialTools.ts';
 import { createElementActions } from './pleading.ts';
 import { readingTool } from './readingTools.ts';
 import { type ReadingRequest, readMaterialCall, readReadingRequest, refuse } from './request.ts';
@@ -95,7 +95,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
     const { sessionId, toolId } = call;
     const refs: WorkspaceFileRef[] = [];
     for (const resource of resources) {
-      const ref = materialOf(deps, sessionId, workspaceId, resource);
+      const ref = fileRefOf(deps, sessionId, workspaceId, resource);
       if (ref === null) {
         const what = `tool=${toolId} session=${sessionId} resource=${resource}`;
         logger.warn(`document reading resource resolve failed: ${what}`);

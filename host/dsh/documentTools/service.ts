@@ -63,7 +63,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
     if ('status' in leave) return leave;
     if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
 
-    const file = ref ? await loadFile(ref, action) : materialOf(request.content, workspaceId);
+    const file = ref ? await loadFile(ref, action) : fileFromText(request.content, workspaceId);
     if ('status' in file) return file;
     const result = await work(request, place, file, allGone);
     if ('status' in result) return result;
@@ -229,7 +229,7 @@ async function loadFile(
 }
 
 /** The model's text as if it were a file of the workspace. */
-function materialOf(content: string, workspaceId: string): WorkerFile {
+function fileFromText(content: string, workspaceId: string): WorkerFile {
   const bytes = Buffer.from(content);
   const contentHash = hash('sha256', bytes);
   return {

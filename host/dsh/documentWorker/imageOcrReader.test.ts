@@ -10,13 +10,16 @@ function openReader() {
     answer: {} as object | Error,
     ownerScope: 'someone' as string | null,
     onWorkerStart: () => {},
+    isUsedUp: false,
     asked: [] as { method: string; params: Readonly<Record<string, unknown>> }[],
   };
   const manager = {
     ensure: async () => {
       state.onWorkerStart();
+      if (state.isUsedUp) throw new Error('worker restart budget exhausted');
       return answer;
     },
+    needsRestart: () => (state.isUsedUp ? '请重新启动应用' : undefined),
   };
   const answer = async (method: string, params: Readonly<Record<string, unknown>>) => {
     state.asked.push({ method, params });
@@ -80,6 +83,9 @@ test('each reason for which an image gives no text has its own kind', async () =
   state.asked.length = 0;
   assert.equal(await kindOf(image({ extension: 'heic' })), 'unsupported-format');
   assert.equal(await kindOf(image({ sizeBytes: 20 * 1024 * 1024 + 1 })), 'too-large');
+  state.isUsedUp = true;
+  assert.equal(await kindOf(), 'needs-restart');
+  state.isUsedUp = false;
   state.onWorkerStart = () => {
     state.ownerScope = 'somebody else';
   };

@@ -53,7 +53,8 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
     try {
       call = workerWhileSignedIn(await manager.ensure(), () => deps.ownerScope() !== ownerScope);
     } catch (error) {
-      return fail('unavailable', `unavailable: manager.ensure() threw: ${detailOf(error)}`);
+      const kind = manager.needsRestart() ? 'needs-restart' : 'unavailable';
+      return fail(kind, `unavailable: manager.ensure() threw: ${detailOf(error)}`);
     }
     try {
       return await read(call, image, ownerScope);

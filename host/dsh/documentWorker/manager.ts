@@ -29,7 +29,7 @@ export interface DocumentWorkerManagerDeps {
 
 export type DocumentWorkerManager = ReturnType<typeof createDocumentWorkerManager>;
 
-const NEEDS_RESTART = '本机的文档组件接连异常退出，请重新启动应用后再试';
+export const NEEDS_RESTART = '本机的文档组件接连异常退出，请重新启动应用后再试';
 
 /** Starts nothing yet. */
 export function createDocumentWorkerManager(

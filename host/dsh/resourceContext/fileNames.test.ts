@@ -59,7 +59,11 @@ test('where only the newest files of a case are compared, each other one is told
     ['张三案/证据/借条.docx', '张三案 证据 借条.docx'],
     ['借条.docx', '根目录 借条.docx'],
     ['起诉状.docx', '根目录 起诉状.docx'],
-    [`远山公司2023年度常年法律服务/张三案/${long}`, `远山公司2023…法律服务 张三案 ${long}`],
+    [`远山公司2023年度常年法律服务/张三案/${long}`, `远山公司202…常年法律服务 张三案 ${long}`],
+    [
+      `办公室共享/2023年度诉讼案件/张三诉远山公司民间借贷纠纷案/一审/证据材料/${long}`,
+      `办公…享 20…件 张三…案 一审 证据材料 ${long}`,
+    ],
     ['~hidden/借条.docx', '对话附件 借条.docx'],
   ] as const)
     assert.equal(namesOf(fileAt(path)).toldName, told);
@@ -67,7 +71,7 @@ test('where only the newest files of a case are compared, each other one is told
 
 test('a file is found by each name under which it was told, with any of its folders', () => {
   const file = fileAt('远山公司诉张三/证据/借条（2）13800138000·甲.docx');
-  const told = { toldName: `远…三 ${file.name}` };
+  const told = { toldName: `远…三 证据 ${file.name}` };
   for (const [query, isFound] of [
     ['借条(2)', true],
     ['借条 2', true],
@@ -76,7 +80,7 @@ test('a file is found by each name under which it was told, with any of its fold
     ['证据／借条', true],
     ['证据 借条 2 [已脱敏:手机号]•甲.DOCX', true],
     ['张三 借条', true],
-    ['远…三 借条', true],
+    ['远…三 证据 借条', true],
     ['张三', false],
     ['李四 借条', false],
     ['证据', false],

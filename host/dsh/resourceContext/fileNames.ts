@@ -32,6 +32,8 @@ const ATTACHMENTS = ['对话附件'];
 const TOP_FOLDER = '根目录';
 /** What a folder keeps where the file's own name leaves no room for it. */
 const SHORTEST_FOLDER = 2;
+/** The same where all folders are told. */
+const SHORTEST_OF_ALL = 4;
 
 /** As it stands in lists. The whole name is masked before it is cut, so no part of a number is left at its end. */
 export function listedName(name: string): string {
@@ -57,13 +59,22 @@ export function listNamedFiles(store: Pick<LinkedWorkspaceStore, 'listFiles'>, w
   return { files, isCut, namesOf };
 }
 
-/** What tells two long paths apart stands at either end. */
+/** Any of the folders may name the client, so where there is little room, the longest are cut. */
 function nameWithFolders(file: ListedFile): string {
-  const folders = inWords(foldersOf(file)) || TOP_FOLDER;
-  const room = roomBefore(file);
-  const half = Math.floor((room - 1) / 2);
-  const shown = folders.length > room ? `${cutText(folders, half)}…${cutTextEnd(folders, half)}` : folders;
-  return `${shown} ${file.name}`;
+  const folders = foldersOf(file).map(withoutFraming);
+  const room = roomBefore(file) - (folders.length - 1);
+  const sizeAt = (longest: number) =>
+    folders.reduce((size, { length }) => size + Math.min(length, longest), 0);
+  let longest = Math.max(...folders.map(({ length }) => length));
+  while (longest > SHORTEST_OF_ALL && sizeAt(longest) > room) longest -= 1;
+  return `${inWords(folders.map((folder) => cutMiddle(folder, longest))) || TOP_FOLDER} ${file.name}`;
+}
+
+/** Names such as 远山公司诉张三 differ at their ends, others at their beginnings. */
+function cutMiddle(folder: string, length: number): string {
+  if (folder.length <= length) return folder;
+  const half = (length - 1) / 2;
+  return `${cutText(folder, Math.ceil(half))}…${cutTextEnd(folder, Math.floor(half))}`;
 }
 
 interface Place {
@@ -153,9 +164,12 @@ export function createNameSearch(
   if (wanted === '') return () => false;
   return (file) => {
     const { toldName = file.name } = namesOf(file);
+    const name = formOf(file.name);
     // Long folders are told in short.
     const inShort = toldName.slice(0, -file.name.length);
-    return isToldAs(wanted, formOf(file.name), [inShort, TOP_FOLDER, ...foldersOf(file)].map(formOf));
+    return [[inShort], [TOP_FOLDER, ...foldersOf(file)]].some((folders) =>
+      isToldAs(wanted, name, folders.map(formOf)),
+    );
   };
 }
 

@@ -9,6 +9,7 @@ import {
 import { dropOldest } from '../../common/dropOldest.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isWorkerExtension } from '../documentWorker/fileFormats.ts';
+import { NEEDS_RESTART } from '../documentWorker/manager.ts';
 import { presentSegment } from '../resourceContext/fileText/longDocument.ts';
 import {
   asTold,
@@ -131,7 +132,7 @@ async function readFile(call: WorkspaceCall, fileId: string, deps: WorkspaceTool
     return refuseCall(
       404,
       'WORKSPACE_READ_UNSUPPORTED',
-      `${extension} 文件请改用 document_reading(resource="${fileId}") 读取`,
+      `${extension} 文件请改用 document_reading(resources=["${fileId}"]) 读取`,
     );
   return readText(entry, adapter, call, deps);
 }
@@ -249,6 +250,7 @@ const unsupportedImage = (message: keyof typeof WORKSPACE_IMAGE_OCR_MESSAGES) =>
 const IMAGE_REFUSALS: Readonly<Record<ImageOcrFailure, ToolEndpointOutcome>> = {
   'too-large': refuseCall(413, 'WORKSPACE_READ_TOO_LARGE', WORKSPACE_IMAGE_OCR_MESSAGES.TOO_LARGE),
   unavailable: refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', WORKSPACE_IMAGE_OCR_MESSAGES.UNAVAILABLE),
+  'needs-restart': refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', NEEDS_RESTART),
   'unsupported-format': unsupportedImage('FORMAT_UNSUPPORTED'),
   'not-found': refuseCall(404, 'WORKSPACE_READ_NOT_FOUND'),
   unsupported: unsupportedImage('NO_TEXT'),

@@ -229,7 +229,7 @@ test('a call that is wrong or comes at a wrong time is refused with its reason',
   const old = await call('workspace_read', { fileId: idOf('旧合同.doc') });
   assert.deepEqual(old.answer.error, {
     code: 'WORKSPACE_READ_UNSUPPORTED',
-    message: `doc 文件请改用 document_reading(resource="${idOf('旧合同.doc')}") 读取`,
+    message: `doc 文件请改用 document_reading(resources=["${idOf('旧合同.doc')}"]) 读取`,
   });
 
   const repeated = { requestId: 'again', fileId };

@@ -10,15 +10,14 @@ import {
 import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { isStoreError, storeError } from '../store/errors.ts';
-import { CODE_TEXT_EXTENSIONS, extensionOf, SUPPORTED_EXTENSIONS } from '../store/file-kinds.ts';
+import {
+  CODE_TEXT_EXTENSIONS,
+  extensionOf,
+  SUPPORTED_EXTENSIONS,
+  SUPPORTED_IMPORT_EXTENSIONS,
+} from '../store/file-kinds.ts';
 import type { BytesSource } from '../store/imports.ts';
 import { type Channels, textFields, textList, trimmedText } from './channel.ts';
-
-/** What the import dialog shows; the store decides what it takes. */
-const SUPPORTED_IMPORT_EXTENSIONS = [
-  'txt md markdown html htm json xml yaml yml rtf docx doc odt pdf xlsx xls xlsm csv ods pptx ppt odp',
-  'png jpg jpeg jfif webp bmp gif tif tiff',
-].flatMap((line) => line.split(' '));
 
 const KEEP_BOTH = 1;
 
@@ -75,7 +74,7 @@ export function createDocumentChannels(service: LocalWorkspaceService) {
     return desktop.chooseToOpen({
       title: '导入到当前本地工作空间',
       properties: ['openFile', 'multiSelections'],
-      filters: [{ name: '支持的文档', extensions: SUPPORTED_IMPORT_EXTENSIONS }],
+      filters: [{ name: '支持的文档', extensions: [...SUPPORTED_IMPORT_EXTENSIONS] }],
     });
   }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { capabilityForName } from './file-kinds.ts';
 
 test('the name alone tells what can be done with a file', () => {
@@ -32,4 +33,9 @@ test('the name alone tells what can be done with a file', () => {
   }
   assert.equal(capabilityForName('a.doc').reason, '');
   assert.equal(capabilityForName('a.exe').reason, 'FORMAT_UNSUPPORTED');
+});
+
+test('the workspace gives out the bytes of each kind of document whose text is extracted', () => {
+  for (const extension of WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS)
+    assert.equal(capabilityForName(`a.${extension}`).can_read_binary, true, extension);
 });

@@ -19,23 +19,28 @@ const UNKNOWN_TYPE = 'application/octet-stream';
 const CODE =
   '.py .js .ts .jsx .tsx .java .go .rs .c .cpp .h .hpp .cs .rb .php .swift .kt .scala .sh .bash .ps1 .sql';
 
-const KIND_ROWS: readonly [string, string, PreviewKind, FileKind['reads'], ...FileKind['offers']][] = [
+type KindRow = readonly [string, string, PreviewKind, FileKind['reads'], ...FileKind['offers']];
+const FOR_OTHER_PROGRAMS = [UNKNOWN_TYPE, 'unsupported', 'nothing', 'system'] as const;
+
+/** In the order in which the import dialog names them. */
+const USUAL_ROWS: readonly KindRow[] = [
   ['.txt', 'text/plain;charset=utf-8', 'plaintext', 'text', 'edit'],
   ['.md .markdown', 'text/markdown;charset=utf-8', 'markdown', 'text', 'edit'],
+  ['.html .htm', 'text/html;charset=utf-8', 'html', 'text'],
   ['.json', 'application/json;charset=utf-8', 'plaintext', 'text'],
   ['.xml', 'application/xml;charset=utf-8', 'plaintext', 'text'],
   ['.yaml .yml', 'text/yaml;charset=utf-8', 'plaintext', 'text'],
-  ['.html .htm', 'text/html;charset=utf-8', 'html', 'text'],
-  [CODE, 'text/plain;charset=utf-8', 'plaintext', 'text'],
-  ['.csv', 'text/csv;charset=utf-8', 'sheet', 'text', 'edit'],
-  ['.tsv', 'text/tab-separated-values;charset=utf-8', 'sheet', 'text'],
+  ['.rtf', ...FOR_OTHER_PROGRAMS],
   ['.docx', `${OFFICE}.wordprocessingml.document`, 'docx', 'bytes', 'edit'],
+  ['.doc .odt', ...FOR_OTHER_PROGRAMS],
   ['.pdf', 'application/pdf', 'pdf', 'bytes'],
   ['.xlsx', `${OFFICE}.spreadsheetml.sheet`, 'sheet', 'bytes', 'edit'],
-  ['.pptx', `${OFFICE}.presentationml.presentation`, 'pptx', 'bytes', 'system'],
   ['.xls', 'application/vnd.ms-excel', 'sheet', 'bytes', 'system'],
-  ['.rtf .doc .odt .xlsm .ods .ppt .odp', UNKNOWN_TYPE, 'unsupported', 'nothing', 'system'],
-  ['.zip', 'application/zip', 'unsupported', 'nothing', 'system'],
+  ['.xlsm', ...FOR_OTHER_PROGRAMS],
+  ['.csv', 'text/csv;charset=utf-8', 'sheet', 'text', 'edit'],
+  ['.ods', ...FOR_OTHER_PROGRAMS],
+  ['.pptx', `${OFFICE}.presentationml.presentation`, 'pptx', 'bytes', 'system'],
+  ['.ppt .odp', ...FOR_OTHER_PROGRAMS],
   ['.png', 'image/png', 'image', 'bytes'],
   ['.jpg .jpeg .jfif', 'image/jpeg', 'image', 'bytes'],
   ['.webp', 'image/webp', 'image', 'bytes'],
@@ -43,13 +48,26 @@ const KIND_ROWS: readonly [string, string, PreviewKind, FileKind['reads'], ...Fi
   ['.gif', 'image/gif', 'image', 'bytes'],
   ['.tif .tiff', 'image/tiff', 'image', 'bytes'],
 ];
+const FURTHER_ROWS: readonly KindRow[] = [
+  [CODE, 'text/plain;charset=utf-8', 'plaintext', 'text'],
+  ['.tsv', 'text/tab-separated-values;charset=utf-8', 'sheet', 'text'],
+  ['.zip', 'application/zip', 'unsupported', 'nothing', 'system'],
+];
 
-const KINDS: ReadonlyMap<string, FileKind> = new Map(
-  KIND_ROWS.flatMap(([extensions, mimeType, preview, reads, ...offers]) =>
-    extensions.split(' ').map((extension) => [extension, { mimeType, preview, reads, offers }] as const),
-  ),
+const kindsIn = (rows: readonly KindRow[]): ReadonlyMap<string, FileKind> =>
+  new Map(
+    rows.flatMap(([extensions, mimeType, preview, reads, ...offers]) =>
+      extensions.split(' ').map((extension) => [extension, { mimeType, preview, reads, offers }] as const),
+    ),
+  );
+
+const KINDS = kindsIn([...USUAL_ROWS, ...FURTHER_ROWS]);
+
+/** What the import dialog shows, without dots; the store takes more. */
+export const SUPPORTED_IMPORT_EXTENSIONS: readonly string[] = Array.from(
+  kindsIn(USUAL_ROWS).keys(),
+  (extension) => extension.slice(1),
 );
-
 /** What the store imports, indexes, lists and exports. */
 export const SUPPORTED_EXTENSIONS: ReadonlySet<string> = new Set(KINDS.keys());
 /** Supported files that the system may run when it opens them. */

@@ -19,13 +19,10 @@ export const WORKSPACE_READABLE_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
     'cs sh bash zsh sql ini toml conf cfg log proto graphql env gitignore php swift scala ps1'
   ).split(' '),
 );
+const EXTRACTABLE_KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
+export type ExtractableKind = (typeof EXTRACTABLE_KINDS)[number];
 /** Documents whose text is extracted first. */
-export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new Set([
-  'docx',
-  'pdf',
-  'xlsx',
-  'pptx',
-]);
+export const WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS: ReadonlySet<string> = new Set(EXTRACTABLE_KINDS);
 /** Whether a prompt or `workspace_read` gives the text of such a file, a long one in segments. */
 export const isReadAsText = (extension: string): boolean =>
   WORKSPACE_READABLE_TEXT_EXTENSIONS.has(extension) || WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension);

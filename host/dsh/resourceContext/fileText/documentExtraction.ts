@@ -118,7 +118,14 @@ export interface ImageToRead {
 }
 
 export type ImageOcrFailure =
-  'unsupported-format' | 'too-large' | 'unavailable' | 'not-found' | 'unsupported' | 'internal';
+  | 'unsupported-format'
+  | 'too-large'
+  | 'unavailable'
+  /** Unavailable until the application is started anew. */
+  | 'needs-restart'
+  | 'not-found'
+  | 'unsupported'
+  | 'internal';
 
 export type ImageOcrReader = (image: ImageToRead) => Promise<
   | {

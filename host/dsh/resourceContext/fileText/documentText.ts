@@ -1,4 +1,6 @@
 // Turns the bytes of a Word, PDF, Excel or PowerPoint file into text, or says why there is none.
+import { ownValue } from '../../../../src/services/dsh/text.ts';
+import type { ExtractableKind } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type {
   DocumentExtraction,
@@ -26,13 +28,14 @@ export function createDocumentExtraction(deps: DocumentReadersDeps): DocumentExt
         byteBudget: wholeNumber(given.byteBudget, 0),
         maxPages: wholeNumber(given.maxPages, 1),
       };
-      const extract = readerOf(input);
-      if (typeof extract !== 'function') return extract;
-      return (await withReader(extract).catch(failed)) ?? CORRUPT;
+      const reading = ownValue(READERS, input.extension)?.(input) ?? UNSUPPORTED;
+      if (typeof reading !== 'function') return reading;
+      return (await withReader(reading).catch(failed)) ?? CORRUPT;
     },
   };
 }
 
+const UNSUPPORTED: DocumentTextExtraction = { ok: false, reason: 'unsupported-type' };
 const MISMATCH: DocumentTextExtraction = { ok: false, reason: 'magic-mismatch' };
 const ENCRYPTED: DocumentTextExtraction = { ok: false, reason: 'encrypted' };
 const CORRUPT: DocumentTextExtraction = { ok: false, reason: 'corrupt' };
@@ -44,25 +47,21 @@ const hasMagicPrefix = (bytes: Uint8Array, prefix: readonly number[]): boolean =
   prefix.every((byte, index) => bytes[index] === byte);
 
 /** What has the document read, or why that isn't even tried. */
-function readerOf(
-  input: DocumentTextExtractionInput,
-): ((ask: AskReader) => Promise<DocumentTextExtraction | null>) | DocumentTextExtraction {
-  const { bytes, extension, byteBudget, maxPages } = input;
-  switch (extension) {
-    case 'pdf':
-      return hasMagicPrefix(bytes, PDF_MAGIC) ? (ask) => extractPdfText(ask, input) : MISMATCH;
-    case 'xlsx':
-    case 'pptx':
-      if (hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return ENCRYPTED;
-      break;
-    case 'docx':
-      if (hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC) && Buffer.from(bytes).includes(SEALED_PART))
-        return ENCRYPTED;
-      break;
-    default:
-      return { ok: false, reason: 'unsupported-type' };
-  }
-  return hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER)
-    ? (ask) => ask(extension, { bytes, byteBudget, maxPages })
-    : MISMATCH;
+type Reading = ((ask: AskReader) => Promise<DocumentTextExtraction | null>) | DocumentTextExtraction;
+
+const READERS: Readonly<Record<ExtractableKind, (input: DocumentTextExtractionInput) => Reading>> = {
+  docx: (input) => readOffice('docx', input),
+  pdf: (input) => (hasMagicPrefix(input.bytes, PDF_MAGIC) ? (ask) => extractPdfText(ask, input) : MISMATCH),
+  xlsx: (input) => readOffice('xlsx', input),
+  pptx: (input) => readOffice('pptx', input),
+};
+
+function readOffice(
+  kind: 'docx' | 'xlsx' | 'pptx',
+  { bytes, byteBudget, maxPages }: DocumentTextExtractionInput,
+): Reading {
+  if (hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER))
+    return (ask) => ask(kind, { bytes, byteBudget, maxPages });
+  if (!hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return MISMATCH;
+  return kind === 'docx' && !Buffer.from(bytes).includes(SEALED_PART) ? MISMATCH : ENCRYPTED;
 }

@@ -10,8 +10,11 @@ export function elementValue(xml: string, name: string): string | undefined {
 /** An element without a value counts as switched on. */
 export function isSwitchedOn(xml: string, name: string): boolean {
   const [element] = xmlElements(xml, name);
-  return element !== undefined && !['0', 'false', 'off'].includes(xmlAttrValue(element.tag, 'w:val') ?? '');
+  return element !== undefined && isOn(element.tag);
 }
+
+export const isOn = (tag: string): boolean =>
+  !['0', 'false', 'off'].includes(xmlAttrValue(tag, 'w:val') ?? '');
 
 /** NaN for anything else, and for more than Word can count. */
 export function wholeNumber(value: string | undefined): number {

@@ -1,6 +1,6 @@
 // The texts of a Word file that Word doesn't show. A contract may hold another price there than the one that people read
 // and sign.
-import { contentEnd, elementValue, isSwitchedOn } from './docxElements.ts';
+import { elementValue, isOn, isSwitchedOn } from './docxElements.ts';
 import { xmlAttrValue, xmlElements } from './officePackage.ts';
 
 interface Style {
@@ -12,27 +12,57 @@ interface Style {
 /** Real styles are based on a handful of others, a broken one on itself. */
 const MAX_STYLE_DEPTH = 20;
 
+/** Paragraphs and runs, what tells how they look, and all that gives text. */
+const TAGS =
+  /<(\/?)w:(p|r|pStyle|rStyle|vanish|pPrChange|rPrChange|t|br|cr|tab|sym|noBreakHyphen|footnoteReference|endnoteReference)(?=[\s/>])[^<>]*>/g;
+
 /** The part's XML, in which such texts count as deleted. */
 export function withoutHiddenTexts(part: string, styles: string): string {
   if (!part.includes('<w:vanish') && !styles.includes('<w:vanish')) return part;
   const isHiddenStyle = readStyles(styles);
-  const shown = withoutTexts(part, 'w:p', (looks) => isHiddenStyle(elementValue(looks, 'w:pStyle')));
-  return withoutTexts(
-    shown,
-    'w:r',
-    (looks) => isHidden(looks) ?? isHiddenStyle(elementValue(looks, 'w:rStyle')),
-  );
+  /** A run can hold a text box with paragraphs of its own. */
+  const open: { readonly isRun: boolean; isHidden: boolean }[] = [];
+  // How it looked before a tracked change.
+  let isFormer = false;
+  return part.replace(TAGS, (tag, slash: string, name: string) => {
+    const place = open.at(-1);
+    const isStart = slash === '' && !tag.endsWith('/>');
+    switch (name) {
+      case 'p':
+      case 'r':
+        if (isStart) open.push({ isRun: name === 'r', isHidden: name === 'r' && (place?.isHidden ?? false) });
+        else if (slash) open.pop();
+        return tag;
+      case 'pPrChange':
+      case 'rPrChange':
+        isFormer = isStart;
+        return tag;
+      case 'pStyle':
+      case 'rStyle':
+        // The end of a paragraph has looks of its own.
+        if (place?.isRun !== (name === 'rStyle') || isFormer || slash) return tag;
+        if (!isHiddenStyle(xmlAttrValue(tag, 'w:val'))) return tag;
+        // A hidden style within another shows the text again.
+        place.isHidden = !place.isHidden;
+        // Whoever numbers the paragraphs looks for this at their ends.
+        return place.isRun ? tag : `${tag}<w:rPr><w:vanish/></w:rPr>`;
+      case 'vanish':
+        if (place?.isRun && !isFormer && !slash) place.isHidden = isOn(tag);
+        return tag;
+      default:
+        return open.some(({ isRun, isHidden }) => isRun && isHidden)
+          ? tag.replace(`w:${name}`, 'w:delText')
+          : tag;
+    }
+  });
 }
-
-const isHidden = (looks: string): boolean | undefined =>
-  looks.includes('<w:vanish') ? isSwitchedOn(looks, 'w:vanish') : undefined;
 
 function readStyles(xml: string): (id: string | undefined) => boolean {
   const styles = new Map<string | undefined, Style>();
   for (const { tag, content } of xmlElements(xml, 'w:style')) {
     const [{ content: looks } = { content: '' }] = xmlElements(content, 'w:rPr');
-    const style = { isHidden: isHidden(looks), parent: elementValue(content, 'w:basedOn') };
-    styles.set(xmlAttrValue(tag, 'w:styleId'), style);
+    const isHidden = looks.includes('<w:vanish') ? isSwitchedOn(looks, 'w:vanish') : undefined;
+    styles.set(xmlAttrValue(tag, 'w:styleId'), { isHidden, parent: elementValue(content, 'w:basedOn') });
   }
   return (id) => {
     let style = styles.get(id);
@@ -40,25 +70,4 @@ function readStyles(xml: string): (id: string | undefined) => boolean {
       style = styles.get(style.parent);
     return style?.isHidden ?? false;
   };
-}
-
-const TEXTS = /(<\/?w:)(?:t|br|cr|tab|sym|noBreakHyphen)(?=[\s/>])/g;
-const LONGEST_TAG = 500;
-
-/** Without the texts in all paragraphs or runs whose looks say so. */
-function withoutTexts(part: string, name: 'w:p' | 'w:r', isConcealed: (looks: string) => boolean): string {
-  const opening = new RegExp(`<${name}(?:\\s[^<>]*)?>\\s*$`);
-  const pieces: string[] = [];
-  let copied = 0;
-  for (const { content, start, end } of xmlElements(part, `${name}Pr`)) {
-    // What follows there is from before a tracked change.
-    const [looks] = content.split(`<${name}PrChange`, 1);
-    if (start < copied || !isConcealed(looks)) continue;
-    // The end of a paragraph has looks of its own.
-    if (!opening.test(part.slice(Math.max(0, start - LONGEST_TAG), start))) continue;
-    const textEnd = contentEnd(part, name, end);
-    pieces.push(part.slice(copied, end), part.slice(end, textEnd).replace(TEXTS, '$1delText'));
-    copied = textEnd;
-  }
-  return pieces.join('') + part.slice(copied);
 }
