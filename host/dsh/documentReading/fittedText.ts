@@ -1,6 +1,7 @@
 // Cuts a long text down to a budget: whole lines from its beginning and its end stay, as the parties and the claims stand
 // at the one, the reasons and signatures at the other.
 import { cutText, cutTextEnd, withoutTrailing } from '../../../src/services/dsh/text.ts';
+import { wholeEnd, wholeStart } from '../resourceContext/fileText/wholeCuts.ts';
 
 /** In code units. */
 const READING_TEXT_MAX_CHARS = 60_000;
@@ -29,8 +30,9 @@ export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MA
     left -= kept.length;
     if (!fits) break;
   }
-  const parts = [front.join('\n'), OMITTED_MIDDLE_MARKER, back.reverse().join('\n')];
-  return { text: parts.join('\n'), truncated: true };
+  const end = wholeEnd(text, 0, front.join('\n').length);
+  const start = wholeStart(text, text.length - back.join('\n').length);
+  return { text: [text.slice(0, end), OMITTED_MIDDLE_MARKER, text.slice(start)].join('\n'), truncated: true };
 }
 
 function normalized(raw: string): string {

@@ -205,8 +205,16 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
   return [...new Set(terms)].slice(0, MAX_EXTRA_TERMS);
 }
 
-/** The words as they were typed come first: a worker looks for each as it stands, and may stop at some number of them. */
-const withSpellings = (words: readonly string[]) => [...new Set([...words, ...words.flatMap(spellingsOf)])];
+/**
+ * A worker looks for each as it stands, and may stop at some number of them. So the words as they were typed come first,
+ * then the next spelling of each.
+ */
+function withSpellings(words: readonly string[]): string[] {
+  const spellings = words.map(spellingsOf);
+  const most = Math.max(...spellings.map(({ length }) => length));
+  const inTurn = Array.from({ length: most }, (_, turn) => spellings.flatMap((each) => each[turn] ?? []));
+  return [...new Set(inTurn.flat())];
+}
 
 function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
   const { maskChar, extraTerms, supplementary, settings } = wishes;

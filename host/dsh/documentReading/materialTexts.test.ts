@@ -19,6 +19,15 @@ test('a long text keeps whole lines from both ends, and the beginning of the one
   assert.equal(fitReadingTextSemantically('字'.repeat(90_000)).text, `${'字'.repeat(59_981)}\n${MARKER}\n`);
 });
 
+test('no half of a number is left before or behind the omitted middle', () => {
+  const [phone, long] = ['13800138000', '字'.repeat(25)];
+  for (const [text, fitted] of [
+    [`${long}${phone}${long}`, `${long}\n${MARKER}\n`],
+    [`甲\n${long}${phone}${long}`, `甲\n${MARKER}\n${long}`],
+  ] as const)
+    assert.equal(fitReadingTextSemantically(text, 50).text, fitted);
+});
+
 test('paragraphs are numbered, and the model learns which materials are cut or missing', () => {
   const material = (name: string, text: string, parser = PLAIN_TEXT_PARSER) => ({ name, text, parser });
   const { injection, parser, truncated } = formatCaseRetrospectiveInjection({

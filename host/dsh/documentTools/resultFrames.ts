@@ -2,6 +2,7 @@
 import { cutUtf8, utf8Size } from '../../../src/services/dsh/text.ts';
 import type { SnapshotText } from '../documentWorker/snapshotText.ts';
 import { readOnHint } from '../resourceContext/fileText/longDocument.ts';
+import { wholeEnd } from '../resourceContext/fileText/wholeCuts.ts';
 import { listedName } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
 
@@ -28,7 +29,8 @@ function fitText({ text, fileId }: FileRead): string {
   if (size <= READ_INJECTION_MAX_BYTES) return text;
   const readOn = fileId ? readOnHint(fileId) : '';
   const notice = `\n（以上不是全文：文字共 ${size} 字节，其后内容未列出。${readOn}）`;
-  return cutUtf8(text, READ_INJECTION_MAX_BYTES - utf8Size(notice)) + notice;
+  const { length } = cutUtf8(text, READ_INJECTION_MAX_BYTES - utf8Size(notice));
+  return text.slice(0, wholeEnd(text, 0, length)) + notice;
 }
 
 export interface FileMade {

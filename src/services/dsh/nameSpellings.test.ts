@@ -50,6 +50,7 @@ test('a program that looks for plain texts gets the typed name first, then each 
   assert.deepEqual(spellingsOf('张三'), ['张三', '张　三', '张 三', '张  三']);
   assert.deepEqual(spellingsOf('甲（上海）公司'), ['甲（上海）公司', '甲(上海)公司']);
   assert.ok(spellingsOf("O'Neill").includes('O’NEILL'));
+  assert.ok(spellingsOf("o'neill").includes('O’Neill'));
   assert.ok(spellingsOf('Ánh').includes('Ánh'.normalize('NFD')));
 });
 

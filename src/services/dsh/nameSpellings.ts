@@ -59,10 +59,15 @@ export function spellingsOf(name: string): string[] {
       ...written,
       ...written.map((text) => text.normalize('NFC')),
       ...written.map((text) => text.normalize('NFD')),
+      ...written.map(withCapitals),
       ...written.map((text) => text.toUpperCase()),
     ]),
   ];
 }
+
+/** "li na" and "LI NA" stand in most texts as "Li Na". */
+const withCapitals = (name: string) =>
+  name.toLowerCase().replace(/(?<![\p{L}\p{M}])\p{L}/gu, (letter) => letter.toUpperCase());
 
 const WORD_LETTER = /[\p{Script=Latin}\p{M}0-9]/u;
 

@@ -7,28 +7,41 @@
  */
 export const TOKEN_LIKE_RUN = /eyJ[A-Za-z0-9_-]{10}[A-Za-z0-9_-]*/g;
 
+/** One form in which people write a number. */
+export interface NumberShape {
+  readonly pattern: RegExp;
+  /** What the pattern can't tell of a match. */
+  readonly isNumber?: (match: string) => boolean;
+}
+
 /** Stands before each paragraph of case materials: "[段12] ". */
 const PARAGRAPH_NUMBER = /\[段\d+\] /g;
 /** What may part the digits of one number: a blank or a hyphen, the end of a line, the boxes of a form. */
 const GAP = `[\\s|-]{0,3}(?:${PARAGRAPH_NUMBER.source})?`;
 
 /** The pattern of a number whose digits may be parted wherever it has a blank. */
-export const parted = (pattern: string): string => pattern.replaceAll(' ', GAP);
+export const parted = (digits: string): string => digits.replaceAll(' ', GAP);
 
-/** Directly behind such a name a number is known however it is parted. */
-export const behindName = (names: string): string => `(?<=(?:${names})(?:号码?)?[：:（(|\\s]{0,3})`;
+/** Directly behind its name a number is known however it is parted. */
+export const behindName = (names: string, digits: string): NumberShape => ({
+  pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s]{0,3})${parted(digits)}(?!\\d)`, 'g'),
+});
 
-/** As people write it: 3, 4 and 4 digits. A figure before two years is no number, nor are three round sums. */
-const MOBILE_GROUPS = '([ -])(?!(?:19|20)\\d\\d\\1(?:19|20)|(?<=0.)\\d{3}0\\1\\d{3}0)\\d{4}\\1\\d{4}';
-export const MOBILE_NUMBER: NumberShape = {
-  pattern: new RegExp(
-    `(?:${behindName('电话|手机|联系方式')}${parted('1 [3-9](?: \\d){9}')}|(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|${MOBILE_GROUPS}))(?!\\d)`,
-    'g',
-  ),
-};
+/** Three or more figures in a row that all end in 0. */
+export const areSums = (figures: string): boolean => /^(?:\d*0(?:\D+|$)){3,}$/.test(figures);
+
+export const MOBILE_NUMBERS: readonly NumberShape[] = [
+  // Forms stretch short names: "电  话".
+  behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', '1 [3-9](?: \\d){9}'),
+  // Elsewhere in one run, or in 3, 4 and 4 digits. Two years after a figure are none.
+  {
+    pattern: /(?:\+86|(?<!\d))1[3-9]\d(?:\d{8}|([ -])(?!(?:19|20)\d\d\1(?:19|20))\d{4}\1\d{4})(?!\d)/g,
+    isNumber: (match) => !areSums(match),
+  },
+];
 
 export const maskMobileNumbers = (text: string, mask: () => string): string =>
-  maskNumbers(text, mask, [MOBILE_NUMBER]);
+  maskNumbers(text, mask, MOBILE_NUMBERS);
 
 /** Digits, and what may stand between them, as wide as a Chinese character; and the blank at which no line ends. */
 const WIDE_CHARACTERS = /[０-９Ｘｘ＋－\u3000\u00a0]+/g;
@@ -36,36 +49,43 @@ const WIDE_CHARACTERS = /[０-９Ｘｘ＋－\u3000\u00a0]+/g;
 /** Each character keeps its place. */
 const toNarrow = (text: string) => text.replace(WIDE_CHARACTERS, (wide) => wide.normalize('NFKC'));
 
-export interface NumberShape {
-  readonly pattern: RegExp;
-  /** What the pattern can't tell of a match and its first group. */
-  readonly isNumber?: (match: string, group?: string) => boolean;
-}
-
 /** Masks the numbers of each shape in what the ones before have left, however wide their digits are. */
 export function maskNumbers(text: string, mask: () => string, shapes: Iterable<NumberShape>): string {
   let left = text;
   let narrow: string | undefined;
   for (const { pattern, isNumber = () => true } of shapes) {
     narrow ??= toNarrow(left);
-    let masked = '';
-    let copied = 0;
+    const numbers: Masked[] = [];
     // A fault may have ended the last search before its end.
     pattern.lastIndex = 0;
     for (let found = pattern.exec(narrow); found; found = pattern.exec(narrow)) {
-      if (isNumber(found[0].replace(PARAGRAPH_NUMBER, ''), found[1])) {
-        masked += left.slice(copied, found.index) + mask();
-        copied = pattern.lastIndex;
-      } else {
-        // A row of figures may have the number further on.
-        pattern.lastIndex = found.index + 1;
-      }
+      if (isNumber(found[0].replace(PARAGRAPH_NUMBER, '')))
+        numbers.push({ start: found.index, end: pattern.lastIndex, mask: mask() });
+      // A row of figures may have the number further on.
+      else pattern.lastIndex = found.index + 1;
     }
-    if (copied === 0) continue;
-    left = masked + left.slice(copied);
-    narrow = undefined;
+    if (numbers.length === 0) continue;
+    const isSame = narrow === left;
+    left = withMasks(left, numbers);
+    narrow = isSame ? left : withMasks(narrow, numbers);
   }
   return left;
+}
+
+interface Masked {
+  readonly start: number;
+  readonly end: number;
+  readonly mask: string;
+}
+
+function withMasks(text: string, numbers: readonly Masked[]): string {
+  let masked = '';
+  let copied = 0;
+  for (const { start, end, mask } of numbers) {
+    masked += text.slice(copied, start) + mask;
+    copied = end;
+  }
+  return masked + text.slice(copied);
 }
 
 /** Where a path or a URI begins in a text without white space; -1 where none does. */

@@ -2,12 +2,10 @@
 // needs them.
 import { DSH_BRIDGE_LIMITS } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { measureUtf8, utf8Size } from '../../../../src/services/dsh/text.ts';
-import { redactSensitiveContent } from '../modelCalls/contentRedaction.ts';
+import { wholeEnd } from './wholeCuts.ts';
 import type { WorkspaceFileEntry } from './workspaceStoreAdapter.ts';
 
 const SEGMENT_BYTES = DSH_BRIDGE_LIMITS.maxWorkspaceReadSegmentBytes;
-/** In characters; a longer run is no number or address. */
-const LONGEST_NUMBER = 100;
 
 export interface LongDocument {
   readonly content: string;
@@ -69,7 +67,7 @@ export function presentSegment(
   };
 }
 
-/** Ranges of the text that each take at most `segmentBytes` in UTF-8 and end between characters. */
+/** Ranges of the text that each take at most `segmentBytes` in UTF-8 and end between words. */
 export function planUtf8Segments(text: string, segmentBytes: number): { start: number; end: number }[] {
   const segments = [];
   let start = 0;
@@ -81,29 +79,6 @@ export function planUtf8Segments(text: string, segmentBytes: number): { start: n
     start = end;
   }
   return segments;
-}
-
-/** An amount such as 1,200,000.00, a word, a number or an address, or any other character. */
-const PIECE = /\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|[\w.%+@-]+|./gsu;
-
-/**
- * Each segment is masked by itself, and half a number isn't known for one. Where the segment would end within a number or
- * word, it ends with the last line, or else at the last place at which nothing is parted.
- */
-function wholeEnd(text: string, start: number, end: number): number {
-  if (end === text.length) return end;
-  const from = Math.max(start, end - LONGEST_NUMBER);
-  const around = text.slice(from, end + LONGEST_NUMBER);
-  const masked = (part: string) => redactSensitiveContent(part).text;
-  const whole = masked(around);
-  const isWhole = (place: number) => masked(around.slice(0, place)) + masked(around.slice(place)) === whole;
-  const places = Array.from(around.matchAll(PIECE), ({ index }) => index)
-    .filter((place) => place > 0 && place <= end - from)
-    .reverse();
-  const isLineEnd = (place: number) => around[place - 1] === '\n';
-  const [last] = places;
-  if (last === undefined || (last === end - from && isWhole(last))) return end;
-  return from + (places.find((place) => isLineEnd(place) && isWhole(place)) ?? places.find(isWhole) ?? last);
 }
 
 /** Null where the text has no such segment. */

@@ -6,6 +6,7 @@ import {
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_NOT_UTF8_NOTICE,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { withoutOpenEnd } from './wholeCuts.ts';
 import type {
   WorkspaceFileEntry,
   WorkspaceResourceStoreAdapter,
@@ -85,8 +86,7 @@ export async function readTextFile(
   }
   if (text.includes('\0')) return refuse('resource-unsupported', '文件内容包含二进制字节，无法作为文本发送');
   if (text.includes('\ufffd')) return refuse('resource-unsupported', WORKSPACE_NOT_UTF8_NOTICE);
-  // The last page that was read may have ended within a character.
-  const whole = text.replace(/[\ud800-\udbff]$/, '');
+  const whole = hasMore ? withoutOpenEnd(text) : text;
   const isIncomplete = hasMore || utf8Size(whole) >= WORKSPACE_FILE_MAX_BYTES;
   return { ok: true, text: whole, isIncomplete, hasUnreadRest: hasMore };
 }

@@ -155,6 +155,7 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   const { adapter, refTo } = openFiles(t, {
     '短.txt': 'a'.repeat(MAX_BYTES - 1),
     '长.txt': `a${emoji}`,
+    '通讯录.txt': `${'长'.repeat(MAX_BYTES / 3 - 2)}13800138000`,
     '聊天记录.txt': `${'长'.repeat(800_000)}最后一行`,
     '更长.txt': `a${'😀'.repeat(1_100_000)}`,
   });
@@ -169,6 +170,10 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   const cut = await resolve(refTo('长.txt', { truncationLimit: MAX_BYTES }));
   assert.equal(cut.content, `a${emoji.slice(2)}`);
   assert.deepEqual([cut.byteLength, cut.truncated, cut.referenceOnly], [MAX_BYTES - 3, true, undefined]);
+
+  // Half a number wouldn't be masked.
+  const beforeNumber = await resolve(refTo('通讯录.txt', { truncationLimit: MAX_BYTES }));
+  assert.deepEqual([beforeNumber.byteLength, beforeNumber.content.at(-1)], [MAX_BYTES - 6, '长']);
 
   const ref = refTo('长.txt');
   const note = await resolve(ref);

@@ -16,6 +16,7 @@ import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
+import { wholeEnd } from './wholeCuts.ts';
 import { readDocumentFile } from './workspaceDocumentText.ts';
 import {
   FILE_TEXT_CEILING_BYTES,
@@ -185,6 +186,7 @@ async function readFile(
     const long = presentLongDocument(text, entry, { isExtracted, hasUnreadRest, segment });
     return { ok: true, file: { ...file, ...long, truncated: false } };
   }
-  const { text: content, byteLength } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);
-  return { ok: true, file: { ...file, content, byteLength, truncated: isIncomplete } };
+  const { text: fitting } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);
+  const content = text.slice(0, wholeEnd(text, 0, fitting.length));
+  return { ok: true, file: { ...file, content, byteLength: utf8Size(content), truncated: isIncomplete } };
 }

@@ -1,12 +1,12 @@
 // Masks what identifies people and their accounts in the texts that go to the model. It fails closed: a fault
 // in it raises an error and gives no text at all.
 import {
-  MOBILE_NUMBER,
+  MOBILE_NUMBERS,
   maskNumbers,
   type NumberShape,
 } from '../../../../src/services/dsh/sensitiveShapes.ts';
 import { textOrEmpty } from '../../../../src/services/dsh/text.ts';
-import { CARD_NUMBERS, ID_NUMBER } from './cardNumbers.ts';
+import { CARD_NUMBERS, ID_NUMBERS } from './cardNumbers.ts';
 
 export const DSH_REDACTION_PLACEHOLDERS = Object.freeze({
   email: '[已脱敏:邮箱]',
@@ -37,8 +37,8 @@ export class MorvelinRedactionError extends Error {
 
 /** In the order in which they are looked for, each in what the one before has left. */
 const NUMBERS: readonly (readonly [RedactionKind, readonly NumberShape[]])[] = [
-  ['id-card', [ID_NUMBER]],
-  ['mobile', [MOBILE_NUMBER]],
+  ['id-card', ID_NUMBERS],
+  ['mobile', MOBILE_NUMBERS],
   ['bank-card', CARD_NUMBERS],
 ];
 
