@@ -125,8 +125,8 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       if (second === null) throw error;
       credential = second;
     }
-    // A turn may have begun since, and the held credential serves it.
-    const isWanted = session.isCurrent(signIn) && !(isAtWork() && keepsCredential(input, signIn));
+    // Another request may have got one since, or a turn has begun that the held one serves.
+    const isWanted = session.isCurrent(signIn) && !keepsCredential(input, signIn);
     if (!isWanted) void keeper.revoke(voktToken, { token: credential.token });
     refuseIfLate(signIn);
     if (isWanted) adopt(credential, voktToken, signIn);

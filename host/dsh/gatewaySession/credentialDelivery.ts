@@ -15,7 +15,7 @@ export interface CredentialDelivery {
   noteEngineReady(): void;
   /** The restart itself, also for a credential that replaces another. */
   restartEngine(): Promise<void>;
-  /** Does nothing while the engine is being restarted anyway. */
+  /** Does nothing while the engine is being restarted anyway, nor again within minutes. */
   replaceRefusingEngine(): void;
   /** Waits for running turns, however long they take. */
   restartWhenIdle(isStillWanted: () => boolean): Promise<void>;
@@ -36,6 +36,7 @@ export function createCredentialDelivery(
   let firstSpawnPending = false;
   let delivery: Promise<DeliveryResult> | null = null;
   let restart: Promise<void> | null = null;
+  let replacedAt = Number.NEGATIVE_INFINITY;
 
   const currentToken = () => session.record.credential?.token ?? null;
 
@@ -162,7 +163,11 @@ export function createCredentialDelivery(
     },
     restartEngine,
     replaceRefusingEngine() {
-      if (!isRestarting()) void deliver('sidecar refuses its client');
+      const now = deps.clock.now();
+      // One that refuses just after it was replaced would do so for ever.
+      if (isRestarting() || now - replacedAt < timings.idleRecheckIntervalMs) return;
+      replacedAt = now;
+      void deliver('sidecar refuses its client');
     },
     restartWhenIdle,
     forgetFirstStart() {

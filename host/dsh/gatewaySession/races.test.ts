@@ -27,12 +27,12 @@ const RACES: readonly Race[] = [
         [true, true],
       );
     },
-    held: 'c2',
+    held: 'c1',
     events: [
       'issue morvelin-desktop for anna',
       'issue morvelin-desktop for anna',
-      'revoke c1 for anna',
-      'restart with c2',
+      'revoke c2 for anna',
+      'restart with c1',
     ],
   },
   {
@@ -207,6 +207,29 @@ const RACES: readonly Race[] = [
       'issue morvelin-desktop for anna with hollarvine-default+small',
       'restart with c3',
       'revoke c1 for anna',
+    ],
+  },
+  {
+    name: 'a sign-in while a credential that ran out is replaced needs no second engine',
+    async run({ signIn, hold, clock }) {
+      await signIn('anna');
+      clock.jump(9 * HOUR);
+      await clock.advance(clock.pending()[0] - 1);
+      const answer = hold('issue');
+      const second = signIn('anna');
+      await clock.advance(1);
+      answer();
+      assert.equal((await second).ok, true);
+    },
+    held: 'c2',
+    events: [
+      'issue morvelin-desktop for anna',
+      'start with c1',
+      'issue morvelin-desktop for anna',
+      'issue morvelin-desktop for anna',
+      'restart with c2',
+      'revoke c1 for anna',
+      'revoke c3 for anna',
     ],
   },
   {

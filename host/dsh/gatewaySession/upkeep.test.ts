@@ -176,6 +176,20 @@ test('a credential that is refused at its renewal, too, has run out: a new one c
   }
 });
 
+test('an engine that goes on refusing the host is not started anew without end', async () => {
+  const { session, clock, takeEvents } = await signedIn();
+  for (const [waitMs, restarts] of [
+    [0, 1],
+    [1_000, 0],
+    [5 * MINUTE, 1],
+  ]) {
+    await clock.advance(waitMs);
+    session.noteSidecarRefusal();
+    await clock.advance(0);
+    assert.equal(takeEvents().length, restarts, String(waitMs));
+  }
+});
+
 test('a credential lasts as long as the gateway says, however wrong the clock of this machine is', async () => {
   for (const clockLeadMs of [5 * HOUR, -5 * HOUR])
     for (const correctedMs of [0, -4 * HOUR]) {

@@ -50,32 +50,25 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
   async function endNoted(): Promise<void> {
     const note = read();
     if (note === null || !isThere(note.pid)) return;
-    const startedAt = await startTimeOf(note.pid);
-    const [earliest, latest] = note.startedBetween;
-    const fits =
-      startedAt !== null &&
-      startedAt >= earliest - START_TIME_TOLERANCE_MS &&
-      startedAt <= latest + START_TIME_TOLERANCE_MS;
-    if (!fits) {
+    if (!(await isRunning(note))) {
       logger.info('process of an earlier sidecar left alone: it may be another program by now');
       return;
     }
     logger.warn('sidecar of an earlier run is still there; ending it');
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      if (await hasEnded(note.pid, signal)) return;
+      if (await hasEnded(note, signal)) return;
     }
     logger.warn('sidecar of an earlier run does not end');
   }
 
-  async function hasEnded(pid: number, signal: NodeJS.Signals): Promise<boolean> {
+  async function hasEnded(note: EngineNote, signal: NodeJS.Signals): Promise<boolean> {
     const giveUpAt = clock.now() + stopTimeoutMs;
     try {
-      process.kill(pid, signal);
+      process.kill(note.pid, signal);
     } catch {
       // It has ended by itself.
     }
-    // A process that has ended may stay in the system's list for want of a parent.
-    while (isThere(pid) && (await startTimeOf(pid)) !== null) {
+    while (await isRunning(note)) {
       if (clock.now() >= giveUpAt) return false;
       await pause(LOOK_INTERVAL_MS, clock);
     }
@@ -117,6 +110,16 @@ function isEngineNote(note: unknown): note is EngineNote {
   if (!isRecord(note) || !Array.isArray(note.startedBetween)) return false;
   // Lower ids are the system itself and whole groups of processes.
   return isWholeNumber(note.pid, 2) && note.startedBetween.every(Number.isFinite);
+}
+
+/** False as well once the id has gone to another program, and where the system doesn't tell. */
+async function isRunning({ pid, startedBetween: [earliest, latest] }: EngineNote): Promise<boolean> {
+  const startedAt = isThere(pid) ? await startTimeOf(pid) : null;
+  return (
+    startedAt !== null &&
+    startedAt >= earliest - START_TIME_TOLERANCE_MS &&
+    startedAt <= latest + START_TIME_TOLERANCE_MS
+  );
 }
 
 function isThere(pid: number): boolean {
