@@ -26,7 +26,7 @@ import {
   type LocalWorkspaceDeps,
   type LocalWorkspaceService,
 } from './service/localWorkspaceService.ts';
-import type { OwnerRequest } from './store/records.ts';
+import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
 
 /**
  * The methods whose record goes to one operation of the workspace store, which checks it. They need the store, then an
@@ -39,6 +39,7 @@ const STORE_OPERATIONS = {
   deleteWorkspace: 'deleteWorkspace',
 
   listFiles: 'listFiles',
+  treeList: 'listWorkspaceTreeLevel',
   readDocumentByPath: 'readDocument',
   readBinaryDocumentByPath: 'readBinaryDocument',
   readDocumentById: 'readDocumentById',
@@ -66,6 +67,16 @@ const STORE_OPERATIONS = {
   'conversationCache.delete': 'deleteConversationCache',
 } as const satisfies { readonly [Method in WorkspaceMethod]?: OperationFor<Method> };
 
+/** They look for the folder first. Whatever is to be written waits for nothing: the application may be about to quit. */
+const READING: readonly string[] = [
+  'treeList',
+  'readDocumentByPath',
+  'readBinaryDocumentByPath',
+  'readDocumentById',
+  'readBinaryDocumentById',
+  'readFileBytesById',
+] satisfies (keyof typeof STORE_OPERATIONS)[];
+
 type OwnedInput<Method extends WorkspaceMethod> = OwnerRequest & WorkspaceInput<Method>;
 /** An operation without a result answers null. */
 type Answered<Result> = undefined extends Result ? null : Result;
@@ -86,12 +97,14 @@ type OperationFor<Method extends WorkspaceMethod> = {
     : never;
 }[keyof LinkedWorkspaceStore];
 
-function createStoreChannels({ requireOwnerScope, requireStore }: LocalWorkspaceService) {
+function createStoreChannels({ assertFolder, requireOwnerScope, requireStore }: LocalWorkspaceService) {
   const channels = Object.entries(STORE_OPERATIONS).map(([method, operation]) => [
     method,
-    (request: object) => {
+    async (request: object) => {
       const run = requireStore()[operation] as (request: object) => unknown;
-      return run({ ...request, ownerScope: requireOwnerScope() });
+      const requestNow = () => ({ ...request, ownerScope: requireOwnerScope() });
+      if (READING.includes(method)) await assertFolder(requestNow() as WorkspaceRequest);
+      return run(requestNow());
     },
   ]);
   return Object.fromEntries(channels) as Required<Pick<Channels, keyof typeof STORE_OPERATIONS>>;

@@ -10,12 +10,17 @@ const ownerScope = 'vokt-customer:7';
 
 function createBootstrap(t: TestContext) {
   const { store, folder } = openTestStore(t);
-  const deps = { store: store as LinkedWorkspaceStore | null, deviceId: 'desktop_1' };
+  const deps = {
+    store: store as LinkedWorkspaceStore | null,
+    deviceId: 'desktop_1',
+    isFolderThere: async (_folder: string) => true,
+  };
   const service = createWorkspaceBootstrapService({
     getStore: () => deps.store,
     getUserDataPath: () => folder,
     getDeviceId: () => deps.deviceId,
     getEnvironment: () => 'development',
+    isFolderThere: (rootPath) => deps.isFolderThere(rootPath),
   });
   const link = (name: string, owner = ownerScope) => {
     const rootPath = path.join(folder, name);
@@ -77,6 +82,33 @@ test('the last active workspace stays active on its device while its folder is t
   assert.equal(activeWorkspaceId, store.findDefaultWorkspace({ ownerScope })?.id);
   mkdirSync(rootPath);
   assert.equal((await run()).activeWorkspaceId, activeWorkspaceId, 'the default has taken its place');
+});
+
+test('while a file server is looked for, the store waits for none, and what the user chose last holds', async (t) => {
+  const { store, deps, service, link, run } = createBootstrap(t);
+  const [slow, other] = [link('案件甲'), link('案件乙')];
+  const choose = ({ id: workspaceId }: typeof slow) =>
+    service.setActiveWorkspace({ ownerScope, workspaceId });
+  const active = () => service.getBootstrapState({ ownerScope }).activeWorkspaceId;
+  await choose(slow);
+  let look = Promise.withResolvers<boolean>();
+  deps.isFolderThere = (folder) => (folder === slow.rootPath ? look.promise : Promise.resolve(true));
+  const looks = t.mock.method(store, 'isWorkspaceRootAvailable');
+  const running = run();
+  await choose(other);
+  look.resolve(false);
+  assert.equal((await running).activeWorkspaceId, other.id);
+  await assert.rejects(choose(slow), { message: 'WORKSPACE_NOT_ACTIVE_CANDIDATE' });
+  assert.ok(!looks.mock.calls.some(({ arguments: [asked] }) => asked.workspaceId === slow.id));
+
+  look = Promise.withResolvers();
+  const choosing = choose(slow);
+  await choose(other);
+  look.resolve(true);
+  await choosing;
+  assert.equal(active(), other.id);
+  await choose(slow);
+  assert.equal(active(), slow.id);
 });
 
 test('a missing default folder is made again while it is empty, else it waits for the user', async (t) => {

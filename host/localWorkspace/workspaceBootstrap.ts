@@ -8,7 +8,7 @@ import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { createLocalId } from './local-agent-crypto.ts';
 import { sanitizeErrorCode, storeError } from './store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from './store/input.ts';
-import type { OwnerRequest } from './store/records.ts';
+import type { OwnerRequest, WorkspaceRequest } from './store/records.ts';
 import type { RuntimeScope } from './store/workspace-registry.ts';
 
 export const DEFAULT_WORKSPACE_NAME = '默认工作空间';
@@ -19,6 +19,8 @@ export interface WorkspaceBootstrapDeps {
   getUserDataPath(): string;
   getDeviceId(): string;
   getEnvironment(): 'production' | 'development';
+  /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
+  isFolderThere(folder: string): Promise<boolean>;
 }
 
 export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope: string): BootstrapState {
@@ -34,6 +36,9 @@ export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope
 export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   const runs = new Map<string, Promise<BootstrapState>>();
   const recorded = new Map<string, BootstrapState>();
+  /** The user's choices of a workspace are numbered: one may take long, and a later one be in force by then. */
+  let lastChoice = 0;
+  let choiceInForce = 0;
 
   const getBootstrapState = ({ ownerScope }: OwnerRequest): BootstrapState =>
     recorded.get(ownerScope) ?? emptyBootstrapState('pending', ownerScope);
@@ -44,11 +49,13 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     environment: deps.getEnvironment(),
   });
 
-  function decide(ownerScope: string): BootstrapState {
+  async function decide(ownerScope: string): Promise<BootstrapState> {
     const store = deps.getStore();
     if (store === null) return emptyBootstrapState('unavailable', ownerScope);
     const scope = runtimeScope(ownerScope);
-    const { workspace, degradedIds } = chooseWorkspace(store, scope);
+    const workspaceId = store.getLastActiveWorkspaceId(scope);
+    const awayId = (await isAway(store, { ownerScope, workspaceId })) ? workspaceId : null;
+    const { workspace, degradedIds } = chooseWorkspace(store, scope, awayId);
     const isAvailable = workspace?.status === 'available';
     if (isAvailable && store.isWorkspaceRootAvailable({ ownerScope, workspaceId: workspace.id })) {
       remember(store, scope, workspace.id);
@@ -71,13 +78,24 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
     }
   }
 
+  async function isAway(store: LinkedWorkspaceStore, request: WorkspaceRequest): Promise<boolean> {
+    if (!isMatch(request.workspaceId, WORKSPACE_ID_PATTERN) || !store.findWorkspaceById(request))
+      return false;
+    return !(await deps.isFolderThere(store.resolveWorkspaceRecordedRoot(request)));
+  }
+
+  /** The user may have chosen another one while the last one was looked for. */
   function chooseWorkspace(
     store: LinkedWorkspaceStore,
     scope: RuntimeScope,
+    awayId: string | null,
   ): { readonly workspace: PublicWorkspace | null; readonly degradedIds: string[] } {
     const { ownerScope } = scope;
     const lastActiveWorkspaceId = store.getLastActiveWorkspaceId(scope);
-    const lastActive = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId });
+    const lastActive =
+      lastActiveWorkspaceId === awayId
+        ? null
+        : resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId });
     if (lastActive) return { workspace: lastActive, degradedIds: [] };
     const defaultWorkspace = store.findDefaultWorkspace({ ownerScope }) ?? createDefault(store, ownerScope);
     const { workspace, degraded } = resolveDefaultWorkspaceHealth(store, { ownerScope, defaultWorkspace });
@@ -100,7 +118,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   /** A failed run leaves the record of the run before. */
   async function run(ownerScope: string): Promise<BootstrapState> {
     try {
-      const state = decide(ownerScope);
+      const state = await decide(ownerScope);
       recorded.set(ownerScope, state);
       return state;
     } catch (error) {
@@ -132,9 +150,15 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (isBlank(ownerScope)) throw new Error('desktop customer identity unavailable');
       const store = deps.getStore();
       if (store === null) throw new Error('local workspace store unavailable');
+      lastChoice += 1;
+      const choice = lastChoice;
+      if (await isAway(store, { ownerScope, workspaceId }))
+        throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
+      if (choice < choiceInForce) return true;
       const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });
       if (workspace === null) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       store.setLastActiveWorkspaceId({ ...runtimeScope(ownerScope), workspaceId });
+      choiceInForce = choice;
       recorded.set(ownerScope, {
         ...getBootstrapState({ ownerScope }),
         state: 'ready',

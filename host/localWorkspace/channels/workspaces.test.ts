@@ -32,10 +32,11 @@ test('a new case opens after a second, and its files are read once', async (t) =
   assert.deepEqual(scans.map(({ error_code }) => `${error_code}`).sort(), ['WORKSPACE_LEFT', 'null']);
 });
 
-test('while a file server is away, one look serves all who ask for a folder', async (t) => {
-  const { ask, signIn } = startLocalWorkspace(t);
+test('while a file server is away, one look serves all who ask for a folder, and no two are under way', async (t) => {
+  const { ask, folder, signIn } = startLocalWorkspace(t);
   await signIn('1');
   const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
+  const other = await ask<WorkspaceCreation>('createWorkspaceAt', { name: '', rootPath: folder });
   const missed = Promise.withResolvers<void>();
   const looks = t.mock.method(fs.promises, 'access', () => missed.promise);
   syncBuiltinESMExports();
@@ -43,14 +44,17 @@ test('while a file server is away, one look serves all who ask for a folder', as
     t.mock.restoreAll();
     syncBuiltinESMExports();
   });
-  const detailsOf = () => ask<{ directoryAvailable: boolean }>('getManagementDetails', { workspaceId });
-  const asked = [detailsOf(), detailsOf()];
+  const detailsOf = (id: string) =>
+    ask<{ directoryAvailable: boolean }>('getManagementDetails', { workspaceId: id });
+  const asked = [detailsOf(workspaceId), detailsOf(other.workspace.id)];
   await new Promise(setImmediate);
-  asked.push(detailsOf());
+  asked.push(detailsOf(workspaceId));
+  await new Promise(setImmediate);
+  assert.equal(looks.mock.callCount(), 1);
   missed.reject(new Error('EHOSTDOWN'));
   for (const { directoryAvailable } of await Promise.all(asked)) assert.equal(directoryAvailable, false);
-  assert.equal(looks.mock.callCount(), 1);
+  assert.equal(looks.mock.callCount(), 2);
   for (const method of ['scan', 'treeList'] as const)
     await assert.rejects(ask(method, { workspaceId }), { message: 'WORKSPACE_UNAVAILABLE' });
-  assert.equal(looks.mock.callCount(), 3);
+  assert.equal(looks.mock.callCount(), 4);
 });

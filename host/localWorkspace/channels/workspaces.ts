@@ -2,22 +2,13 @@
 // about each.
 import type { OpenDialogOptions } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import type {
-  WorkspaceCreation,
-  WorkspaceScanSummary,
-  WorkspaceTreeLevel,
-} from '../../../src/services/dsh/workspaceRecords.ts';
-import type { PageRequest } from '../../../src/services/dsh/workspaceRequests.ts';
+import type { WorkspaceCreation, WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
 import { withTimeLimit } from '../../common/clock.ts';
-import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
-import type { WorkspaceRequest } from '../store/records.ts';
 import type { ScanRequest } from '../store/workspace-scan.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
 import { assertWorkspaceId, type Channels, trimmedText } from './channel.ts';
-
-type TreeLevelRequest = Parameters<LinkedWorkspaceStore['listWorkspaceTreeLevel']>[0];
 
 /** A new workspace is opened after this time, whether or not its first files are known. */
 const FIRST_SCAN_MS = 1000;
@@ -25,6 +16,13 @@ const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDir
 
 export function createWorkspaceChannels(service: LocalWorkspaceService) {
   const { bootstrap, clock, desktop, requireOwnerScope, requireStore, sync } = service;
+
+  /** The page reads next which workspace is active, so it hears only when that is known. */
+  async function setIdentityToken(token: unknown): Promise<true> {
+    const answer = service.setCurrentIdentity(token);
+    await bootstrap?.ensureBootstrapped({ ownerScope: service.currentOwnerScope() });
+    return answer;
+  }
 
   async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
     const ownerScope = requireOwnerScope();
@@ -52,14 +50,6 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     return { path: path || null };
   }
 
-  const isFolderThere = (request: WorkspaceRequest) =>
-    service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(request));
-
-  /** The page looks anew at every return to it. The store itself would hold up the host until it misses the folder. */
-  async function assertFolder(request: WorkspaceRequest): Promise<void> {
-    if (!(await isFolderThere(request))) throw storeError('WORKSPACE_UNAVAILABLE');
-  }
-
   /** Ends with the stay of the user, and with that in the workspace where it is the active one. */
   async function scan(request: ScanRequest, isOver = () => false): Promise<WorkspaceScanSummary> {
     const { ownerScope, workspaceId } = request;
@@ -69,16 +59,9 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       const isLeft = requireOwnerScope() !== ownerScope || (wasActive && !isActive());
       if (isLeft || isOver()) throw new Error('WORKSPACE_LEFT');
     };
-    await assertFolder(request);
+    await service.assertFolder(request);
     assertWanted();
     return requireStore().scanWorkspaceInSlices(request, assertWanted);
-  }
-
-  async function listLevel(request: PageRequest<'treeList'>): Promise<WorkspaceTreeLevel> {
-    const store = requireStore();
-    const requestNow = () => ({ ...request, ownerScope: requireOwnerScope() }) as TreeLevelRequest;
-    await assertFolder(requestNow());
-    return store.listWorkspaceTreeLevel(requestNow());
   }
 
   /** By their ids. There the page's own scan takes the place of the first one, lest both read all files. */
@@ -117,7 +100,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       ownerScope: requireOwnerScope(),
       workspaceId: assertWorkspaceId(workspaceId),
     });
-    const isThere = await isFolderThere(requestNow());
+    const isThere = await service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(requestNow()));
     const request = requestNow();
     const store = requireStore();
     const workspace = store.findWorkspaceById(request);
@@ -151,7 +134,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
 
   return {
     isAvailable: () => service.isStoreReady,
-    setIdentityToken: ({ token }) => service.setCurrentIdentity(token),
+    setIdentityToken: ({ token }) => setIdentityToken(token),
     chooseAndCreateWorkspace: ({ name }) => chooseAndCreate(name),
     pickWorkspaceFolder: pickFolder,
     scan(request) {
@@ -160,7 +143,6 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       scannedByPage.add(textForm(request.workspaceId));
       return scan({ ...request, ownerScope } as ScanRequest);
     },
-    treeList: listLevel,
     createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
     getBootstrapState: bootstrapState,
     getManagementDetails: ({ workspaceId }) => managementDetails(workspaceId),

@@ -141,6 +141,15 @@ test('a device id of the wrong form is replaced, and one that the cloud gives is
   assert.match(readFileSync(path.join(baseDir, 'device.json'), 'utf8'), /desktop_from_cloud/);
 });
 
+test('a shared workspace on a file server that is away is reported missing, and the store is not asked', async (t) => {
+  const { agent, anna, clock, store, sent } = startAgent(t, { isFolderThere: async () => false });
+  const looks = t.mock.method(store, 'listEntries');
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  assert.equal(sent('/local/register')[0]!.body.status, 'missing_root');
+  assert.equal(looks.mock.callCount(), 0);
+});
+
 test('a workspace that was deleted in the cloud goes on as a local one', async (t) => {
   const { agent, anna, clock, store, scope, answers } = startAgent(t);
   answers['/local/register'] = () => 410;

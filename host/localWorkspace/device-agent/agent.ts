@@ -35,6 +35,8 @@ export interface LocalDeviceAgentOptions extends ReportHooks {
   /** Without it the agent never starts. */
   readonly store?: TaskStore;
   readonly fileRelease: FileRelease;
+  /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
+  readonly isFolderThere?: (folder: string) => Promise<boolean>;
   /** Without it the device's id lasts for a run. */
   readonly stateDir?: string;
   readonly log?: (message: string) => void;
@@ -300,22 +302,29 @@ export class LocalDeviceAgent {
     const workspaces = sharedWorkspaces(this.#store, errand.ownerScope);
     this.#session.workspaces = signatureOf(workspaces);
     for (const { id } of workspaces) {
+      const isThere = await this.#isFolderThere(errand, id).catch(() => false);
       // While the cloud answered for the one before, the user may have ended the sharing of this one.
       const workspace = sharedWorkspaces(this.#store, errand.ownerScope).find((shared) => shared.id === id);
-      if (workspace) await this.#registerWorkspace(errand, workspace);
+      if (workspace) await this.#registerWorkspace(errand, workspace, isThere);
     }
   }
 
-  async #registerWorkspace(errand: Errand, workspace: PublicWorkspace): Promise<void> {
+  async #isFolderThere({ ownerScope }: Errand, workspaceId: string): Promise<boolean> {
+    const { isFolderThere = async () => true } = this.#options;
+    return isFolderThere(this.#store.resolveWorkspaceRecordedRoot({ ownerScope, workspaceId }));
+  }
+
+  async #registerWorkspace(errand: Errand, workspace: PublicWorkspace, isThere: boolean): Promise<void> {
     const { ownerScope } = errand;
     const scope = { ownerScope, workspaceId: workspace.id };
+    const isAvailable = isThere && isRootAvailable(this.#store, ownerScope, workspace.id);
     let data: unknown;
     try {
       data = await errand.post('/bank/agents/conversation-workspaces/local/register', {
         device_id: this.ensureDeviceId(),
         local_workspace_id: workspace.id,
         display_name: workspace.name,
-        status: isRootAvailable(this.#store, ownerScope, workspace.id) ? 'available' : 'missing_root',
+        status: isAvailable ? 'available' : 'missing_root',
       });
     } catch (error) {
       if (!(error instanceof DeviceRequestError && error.statusCode === 410)) throw error;

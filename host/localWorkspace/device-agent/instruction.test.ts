@@ -57,6 +57,11 @@ test('of files with one name the folder that is named decides, and where none is
     ['对比合同.txt/借条.txt', ['合同.txt', top], ['合同.txt', top]],
     ['张三丰的借条.txt', ['张三/借条.txt', '张三丰/借条.txt'], ['张三丰/借条.txt']],
     ['总结张三案.txt', [zhang, li], []],
+    ['证据里的借条.txt', [evidence, '案件/李四案/证据/借条.txt'], []],
+    ['总结李四案的借条.txt', [zhang, '案件/李四案/合同.txt'], []],
+    ['借条.docx', ['张三案/借条-张三.docx', '李四案/借条-李四.docx'], []],
+    ['总结李四案的借条(1).TXT', ['张三案/借条（1）.txt', '李四案/借条（1）.txt'], ['李四案/借条（1）.txt']],
+    ['Compare contract.docx', ['A/contract.docx', 'B/contract.docx'], []],
   ];
   for (const [text, paths, expected] of cases) {
     const { found } = findNamedFiles(

@@ -1,18 +1,25 @@
 // What an instruction from the web asks for, told from its words alone: which files it names, and whether it wants a
 // document or an overview of the workspace.
+import { namePattern } from '../../../src/services/dsh/nameSpellings.ts';
 
 const EXTENSION = /\.(?:markdown|docx|xlsx|pptx|doc|pdf|xls|csv|ppt|txt|md)/gi;
 const MAX_STEM_LENGTH = 40;
 /** Where a file's name can't have begun before. */
 const NAME_BORDER = /[，。、；：,.;:!?！？()（）《》'"‘’“”]/;
-const BETWEEN_FOLDERS = '／';
-/** A file's end before it only parts two names. */
-const ENDS_IN_FOLDER = /[^，](?<!\.[a-z]{2,8})／$/i;
+/** A file's end before the slash only parts two names. */
+const ENDS_IN_FOLDER = /[^，](?<!\.[a-z]{2,8})\/$/;
+/** What stands between a folder and its file: 李四案里的借条.txt. */
+const LEADS_TO_FILE = /(?:文件夹|目录)?(?:里面|[里中下内])?[的:]?[《“"'‘]?$/;
 const LEADING_VERBS = /^(?:读取|阅读|打开|查看|参考|分析|总结|根据|基于)+/;
 
 /** What the web shows as 张三案／借条.txt. */
 interface PlacedFile {
   readonly relative_path: string;
+}
+
+interface Placed<File> {
+  readonly file: File;
+  readonly folders: readonly string[];
 }
 
 interface NamedFiles<File> {
@@ -25,99 +32,117 @@ interface NamedFiles<File> {
 
 /**
  * The files that the text names, with or without their folders. One whose whole name stands there goes before one whose
- * name only begins like it, and of several alike the first.
+ * name only begins like it.
  */
 export function findNamedFiles<File extends PlacedFile>(
   text: string,
   files: readonly File[],
 ): NamedFiles<File> {
-  const namesakes = new Map<string, File[]>();
-  for (const file of files)
-    for (const name of writtenNamesOf(file)) {
+  const placed = files.map((file) => ({
+    file,
+    folders: asWritten(file.relative_path).split('/').slice(0, -1),
+  }));
+  const folders = longestFirst(placed.flatMap((one) => one.folders));
+  const namesakes = new Map<string, Placed<File>[]>();
+  for (const one of placed)
+    for (const name of writtenNamesOf(one.file)) {
       const alike = namesakes.get(name);
-      if (alike) alike.push(file);
-      else namesakes.set(name, [file]);
+      if (alike) alike.push(one);
+      else namesakes.set(name, [one]);
     }
-  const named: File[][] = [];
+  const named: Placed<File>[][] = [];
   const missing: string[] = [];
   let rest = asWritten(text);
   // The longest first: one file's name may be the end of another's.
-  for (const name of [...namesakes.keys()].sort((one, other) => other.length - one.length)) {
-    const without = takeOut(rest, name);
+  for (const name of longestFirst(namesakes.keys())) {
+    const alike = namesakes.get(name)!;
+    const without = takeOut(rest, name, (before) => isElsewhere(before, alike, folders));
     if (without === rest) continue;
-    named.push(namesakes.get(name)!);
+    named.push(alike);
     rest = without;
   }
   for (const token of fileTokens(rest)) {
     const stem = token.slice(0, token.lastIndexOf('.'));
     if (stem.length < 2) continue;
-    const begun = [...namesakes].find(
-      ([name]) => name.startsWith(stem) && !name.includes(BETWEEN_FOLDERS, stem.length),
+    const begun = [...namesakes].filter(
+      ([name]) => name.startsWith(stem) && !name.includes('/', stem.length),
     );
-    if (begun) named.push(begun[1]);
+    if (begun.length > 0) named.push(begun.flatMap(([, alike]) => alike));
     else missing.push(token.replace(LEADING_VERBS, ''));
   }
   const meant = named.map((alike) => tellApart(alike, rest));
   return {
     found: [...new Set(meant.flat())],
     missing,
-    unclear: named.filter((_, index) => meant[index]!.length === 0),
+    unclear: named
+      .filter((_, index) => meant[index]!.length === 0)
+      .map((alike) => alike.map(({ file }) => file)),
   };
 }
 
 /** Whether a file's whole name stands in the text. */
 export function createNameCheck(text: string): (file: { readonly name: string }) => boolean {
-  const plain = withoutBlanks(text);
-  return ({ name }) => plain.includes(withoutBlanks(name));
+  const written = asWritten(text);
+  return ({ name }) => written.includes(asWritten(name));
 }
 
 /** A file's name alone, and behind as many of its folders as the user may have written. */
 function writtenNamesOf({ relative_path }: PlacedFile): string[] {
-  const parts = asWritten(relative_path).split(BETWEEN_FOLDERS);
-  return parts.map((_, index) => parts.slice(index).join(BETWEEN_FOLDERS)).filter(Boolean);
+  const parts = asWritten(relative_path).split('/');
+  return parts.map((_, index) => parts.slice(index).join('/')).filter(Boolean);
 }
 
-/** Not where another folder stands before it: that's another file. */
-function takeOut(text: string, name: string): string {
-  return text
-    .split(name)
-    .reduce((before, after) => before + (ENDS_IN_FOLDER.test(before.slice(-20)) ? name : '，') + after);
+function takeOut(text: string, name: string, isOther: (before: string) => boolean): string {
+  return text.split(name).reduce((before, after) => before + (isOther(before) ? name : '，') + after);
+}
+
+/** Whether a folder stands right before the name that has none of these files: another one is meant, which isn't here. */
+function isElsewhere(text: string, alike: readonly Placed<object>[], folders: readonly string[]): boolean {
+  const end = text.slice(-300);
+  if (ENDS_IN_FOLDER.test(end)) return true;
+  const place = end.replace(LEADS_TO_FILE, '');
+  const named = folders.find((folder) => place.endsWith(folder) && isNamedIn(place, folder));
+  return named !== undefined && alike.every((one) => one.folders.length > 0 && !one.folders.includes(named));
 }
 
 /**
- * Among files of one name those are meant of whose folders the text names most; of several in one such folder, and where
- * it names none, the one that lies directly there. None where that doesn't tell: it could be another client's.
+ * Among several files those are meant of whose folders the text names most; of several in one such folder, and where it
+ * names none, the first that lies directly there. None where that doesn't tell: it could be another client's.
  */
-function tellApart<File extends PlacedFile>(alike: readonly File[], text: string): readonly File[] {
-  if (alike.length === 1) return alike;
-  const placed = alike.map((file) => ({
-    file,
-    folders: asWritten(file.relative_path).split(BETWEEN_FOLDERS).slice(0, -1),
-  }));
-  const isNamed = namedFolders(text, new Set(placed.flatMap(({ folders }) => folders)));
-  const told = placed.map(({ file, folders }) => ({ file, folders, named: folders.filter(isNamed) }));
+function tellApart<File>(alike: readonly Placed<File>[], text: string): readonly File[] {
+  const isNamed = namedFolders(text, longestFirst(alike.flatMap(({ folders }) => folders)));
+  const told = alike.map(({ file, folders }) => ({ file, folders, named: folders.filter(isNamed) }));
   const most = Math.max(...told.map(({ named }) => named.length));
   const places = Map.groupBy(
     told.filter(({ named }) => named.length === most),
-    ({ named }) => named.join(BETWEEN_FOLDERS),
+    ({ named }) => named.join('/'),
   );
   const meant = [...places.values()].map((there) =>
-    there.length === 1 ? there[0] : there.find(({ folders, named }) => folders.at(-1) === named.at(-1)),
+    there.length === 1 ? there : there.filter(({ folders, named }) => folders.at(-1) === named.at(-1)),
   );
-  return meant.every((one) => one !== undefined) ? meant.map(({ file }) => file) : [];
+  const isOneFolder = (there: typeof told) =>
+    new Set(there.map(({ folders }) => folders.join('/'))).size === 1;
+  return meant.every(isOneFolder) ? meant.map(([first]) => first!.file) : [];
 }
 
 /** The longest first: 张三丰案 doesn't name the folder 张三. */
-function namedFolders(text: string, folders: ReadonlySet<string>): (folder: string) => boolean {
+function namedFolders(text: string, folders: readonly string[]): (folder: string) => boolean {
   const named = new Set<string>();
   let rest = text;
-  for (const folder of [...folders].sort((one, other) => other.length - one.length)) {
-    if (folder === '' || !rest.includes(folder)) continue;
+  for (const folder of folders) {
+    if (!isNamedIn(rest, folder)) continue;
     named.add(folder);
     rest = rest.replaceAll(folder, '，');
   }
   return (folder) => named.has(folder);
 }
+
+/** A folder A isn't named by every word with that letter. */
+const isNamedIn = (text: string, folder: string): boolean =>
+  text.includes(folder) && text.search(namePattern(folder)) >= 0;
+
+const longestFirst = (names: Iterable<string>): string[] =>
+  [...new Set(names)].filter(Boolean).sort((one, other) => other.length - one.length);
 
 /** The names of files that the text holds, each with whatever stands right before it. */
 export function fileTokens(text: string): string[] {
@@ -170,8 +195,9 @@ export function asksAboutWorkspace(text: string): boolean {
   return now >= 0 && /工作区|工作空间/.test(plain.slice(now));
 }
 
-/** Folders as the web writes them. */
-const asWritten = (text: string): string => withoutBlanks(text).replace(/[/\\]/g, BETWEEN_FOLDERS);
+/** Alike for all who mean one name: capitals, widths and the kind of slash don't count. */
+const asWritten = (text: string): string =>
+  withoutBlanks(text).normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 
 /** Names that macOS has given hold accents as letters of their own: here they are composed. */
 function withoutBlanks(text: string): string {

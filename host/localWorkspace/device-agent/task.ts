@@ -9,6 +9,7 @@ import type { Errand } from './errand.ts';
 export type TaskStore = Pick<
   LinkedWorkspaceStore,
   | 'listWorkspaces'
+  | 'resolveWorkspaceRecordedRoot'
   | 'listEntries'
   | 'listFiles'
   | 'findFilesByName'

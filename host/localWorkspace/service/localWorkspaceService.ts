@@ -11,7 +11,9 @@ import { notifyArtifactsWritten } from '../artifacts-written-notify.ts';
 import type { FindWorkspace } from '../cloud-sync/sync-loop.ts';
 import type { FileRelease } from '../device-agent.ts';
 import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
+import { storeError } from '../store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
+import type { WorkspaceRequest } from '../store/records.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
@@ -51,6 +53,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   /** Empty while nobody is signed in. */
   let currentOwnerScope = '';
   let signIns = 0;
+  const isFolderThere = createFolderLooks();
 
   const surroundings = { userDataDir, keyProtector, clock };
   const { store, failure: storeInitFailure } = openWorkspaceStore(surroundings);
@@ -61,6 +64,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     findWorkspace,
     desktop,
     fileRelease: deps.fileRelease,
+    isFolderThere,
     broadcastArtifactsWritten,
     now: clock.now,
   });
@@ -71,6 +75,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       getUserDataPath: () => userDataDir,
       getDeviceId: () => sync.deviceAgent?.ensureDeviceId() || 'desktop-unassigned',
       getEnvironment: () => (shell.app.isPackaged ? 'production' : 'development'),
+      isFolderThere,
     });
 
   function requireStore(): LinkedWorkspaceStore {
@@ -86,6 +91,12 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   function requireOwnerScope(): string {
     if (currentOwnerScope === '') throw new Error('desktop customer identity unavailable');
     return currentOwnerScope;
+  }
+
+  /** The page looks anew at every return to it. The store itself would hold up the host until it misses the folder. */
+  async function assertFolder(request: WorkspaceRequest): Promise<void> {
+    const isThere = await isFolderThere(requireStore().resolveWorkspaceRecordedRoot(request));
+    if (!isThere) throw storeError('WORKSPACE_UNAVAILABLE');
   }
 
   function broadcastArtifactsWritten(payload: WorkspaceNews<'onArtifactsWritten'>): void {
@@ -157,7 +168,8 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     storeInitFailure,
     isStoreReady: store !== null,
     tempDir: () => shell.app.getPath('temp'),
-    isFolderThere: createFolderLooks(),
+    isFolderThere,
+    assertFolder,
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
     /** Another number for each sign-in, also of the same user; null while nobody is signed in. */

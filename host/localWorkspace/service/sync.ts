@@ -29,6 +29,7 @@ export interface SyncSurroundings {
   readonly findWorkspace: FindWorkspace;
   readonly desktop: Pick<Desktop, 'push' | 'announce'>;
   readonly fileRelease: FileRelease;
+  isFolderThere(folder: string): Promise<boolean>;
   readonly broadcastArtifactsWritten: (notice: WorkspaceNews<'onArtifactsWritten'>) => void;
   now(): number;
 }
@@ -92,6 +93,7 @@ export function startSync(parts: Partial<SyncParts>, around: SyncSurroundings): 
   const deviceAgent = createWith(parts.LocalDeviceAgent, around.workspaceStore, (store) => ({
     store,
     fileRelease: around.fileRelease,
+    isFolderThere: around.isFolderThere,
     stateDir: storeOptions.baseDir,
     log: log('[device-agent]'),
     onCloudAnswer: () => outboxSender?.noteCloudAnswer(),

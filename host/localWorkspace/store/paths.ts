@@ -45,13 +45,13 @@ export function safeRelativePath(
   return segments.join(path.sep);
 }
 
-/** In these Windows and macOS keep what was deleted from a whole disk or a redirected folder, whosever it was. */
-const SYSTEM_FOLDERS = ['$recycle.bin', 'system volume information', '.trashes'];
+/** In these systems and file servers keep what was deleted from a whole disk or a shared folder, whosever it was. */
+const SYSTEM_FOLDER = /^(?:\$recycle\.bin|system volume information|\.trashes|\.trash-\d+|[#@.]recycle)$/i;
 
 /** Whether an entry of the workspace's folder is one of the case. */
 export function isCaseEntry(relativePath: string): boolean {
   const [top] = relativePath.split('/', 1);
-  return isNameable(relativePath) && !SYSTEM_FOLDERS.includes(top.toLowerCase());
+  return isNameable(relativePath) && !SYSTEM_FOLDER.test(top);
 }
 
 /** The paths of some entries are refused, and a backslash in a name reads as a folder, so that another file would answer. */

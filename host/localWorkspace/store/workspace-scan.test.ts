@@ -16,6 +16,8 @@ test('a scan follows what other programs did, and keeps the ids of what stayed',
     '$Recycle.Bin/S-1-5-21/$R1.docx',
     'System Volume Information/a.txt',
     '.Trashes/501/a.txt',
+    '.Trash-1000/files/a.txt',
+    '#recycle/a.txt',
   ])
     addFile(name);
   symlinkSync(folder, path.join(root, 'link'));
