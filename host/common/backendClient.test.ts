@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import dns from 'node:dns';
 import { once } from 'node:events';
 import { createServer, type RequestListener, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -62,7 +63,15 @@ test('a call that never went out is told from one whose answer was lost', async 
   const { server, base } = await startServer(t, ({ socket }) => socket.destroy());
   assert.equal((await callBackend({ url: base, json: {} })).failure, 'unreachable');
   server.close();
-  for (const url of [base, 'http://backend.invalid'])
+  const { lookup } = dns;
+  t.mock.method(dns, 'lookup', (host: string, options: object, callback: (...found: unknown[]) => void) => {
+    if (host !== 'twice.invalid') return lookup(host, options, callback);
+    callback(null, [
+      { address: '127.0.0.1', family: 4 },
+      { address: '::1', family: 6 },
+    ]);
+  });
+  for (const url of [base, base.replace('127.0.0.1', 'twice.invalid'), 'http://backend.invalid'])
     assert.equal((await callBackend({ url, json: {} })).failure, 'unconnected', url);
 });
 

@@ -158,7 +158,10 @@ async function exchange<T>(
 }
 
 function isWithoutConnection(error: unknown): boolean {
-  const { code, syscall } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException;
+  const { cause } = error as Error;
+  // A host with several addresses fails with all of their errors, which are alike.
+  const { code, syscall } = ((cause instanceof AggregateError ? cause.errors[0] : cause) ??
+    {}) as NodeJS.ErrnoException;
   return syscall === 'connect' || syscall === 'getaddrinfo' || code === 'UND_ERR_CONNECT_TIMEOUT';
 }
 

@@ -4,6 +4,7 @@ import {
   CLOUD_TASK_AT_WORK,
   CLOUD_TASK_OVER,
   CLOUD_TASK_UNDONE_STAGE,
+  chosenWorkId,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { type DshProjectedEventDto, eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
@@ -29,13 +30,16 @@ function noteStage(conversation: Conversation, event: DshProjectedEventDto<'clou
 }
 
 /** The newest that has been answered without that work. The next question may be under way already. */
-function turnThatChose({ turns }: Conversation, capabilityId: unknown): string | undefined {
-  const chosen = turns.findLast(
-    ({ choices, cloudTasks = [], view }) =>
+function turnThatChose(conversation: Conversation, capabilityId: unknown): string | undefined {
+  const chosen = conversation.turns.findLast((turn) => {
+    const { choices, cloudTasks = [], view, turnId } = turn;
+    return (
       choices?.capabilityId === capabilityId &&
-      cloudTasks.length === 0 &&
-      (view?.status === 'completed' || view?.status === 'failed'),
-  );
+      cloudTasks.every((taskId) => taskId === chosenWorkId(turnId ?? '')) &&
+      !conversation.isAtWorkFor(turn) &&
+      (view?.status === 'completed' || view?.status === 'failed')
+    );
+  });
   return chosen?.turnId ?? undefined;
 }
 

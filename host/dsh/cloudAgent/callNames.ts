@@ -10,6 +10,9 @@ import { createTurnNotes } from '../tools/turnNotes.ts';
 export function createCallNames(now: () => number) {
   /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by. */
   const sentCalls = createTurnNotes<{ readonly given: string; readonly callId: string }>(now);
+  /** Those of all turns: the cloud forgets none. */
+  const usedIds = new Set<string>();
+  const keyOf = ({ sessionId, callId }: ToolCall) => idKey(sessionId, callId);
 
   function wasSent({ sessionId, callId }: ToolCall): boolean {
     return sentCalls.of(sessionId).some((sent) => sent.callId === callId);
@@ -18,14 +21,15 @@ export function createCallNames(now: () => number) {
   return {
     wasSent,
     noteSent(call: ToolCall): void {
+      usedIds.add(keyOf(call));
       sentCalls.add(call.sessionId, { given: givenIn(call), callId: call.callId });
     },
-    /** The call under its id. `isTaken` tells whether another one has the engine's. */
-    named(call: ToolCall, isTaken: boolean): ToolCall {
+    /** The call under its id. */
+    named(call: ToolCall): ToolCall {
       const given = givenIn(call);
       const sent = sentCalls.of(call.sessionId).findLast((other) => other.given === given);
       if (sent) return { ...call, callId: sent.callId };
-      return isTaken || wasSent(call) ? withNewId(call) : call;
+      return usedIds.has(keyOf(call)) ? withNewId(call) : call;
     },
     clearTurnTerminal: (sessionId: string, endedAt: number) => sentCalls.clear(sessionId, endedAt),
   };

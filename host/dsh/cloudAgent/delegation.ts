@@ -14,10 +14,14 @@ export interface Delegation {
   readonly askedAt: number;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
+  /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
+  readonly isAbandoned?: () => boolean;
   /** Accepted long ago, and followed again for the user. */
   readonly isResumed: boolean;
   /** Null until the cloud has accepted it. */
   taskId: string | null;
+  /** The cloud may have it, but its answer got lost and is being asked for. */
+  isUncertain: boolean;
   isCancelled: boolean;
   /** Null while the turn runs that has asked for it, and whose answer will tell the result. */
   turnEndedAt: number | null;
@@ -29,7 +33,7 @@ export function newDelegation(
   call: ToolCall,
   capabilityId: string,
   access: TaskAccess,
-  { isFallback, askedAt }: Pick<Delegation, 'isFallback' | 'askedAt'>,
+  { isFallback, isAbandoned, askedAt }: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'askedAt'>,
 ): Delegation {
   return {
     call,
@@ -38,8 +42,10 @@ export function newDelegation(
     access,
     askedAt,
     isFallback,
+    isAbandoned,
     isResumed: false,
     taskId: null,
+    isUncertain: false,
     isCancelled: false,
     turnEndedAt: isFallback ? askedAt : null,
     unseenFiles: [],

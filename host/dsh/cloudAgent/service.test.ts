@@ -81,7 +81,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
     told,
     cloud,
     store,
-    call(given: object = {}) {
+    call(given: object = {}, isAbandoned = () => false) {
       calls += 1;
       const ids = { requestId: `r${calls}`, callId: `c${calls}`, sessionId: SESSION };
       const body = JSON.stringify({
@@ -91,7 +91,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
         ...ids,
         ...given,
       });
-      const answered = service.handleCloudDelegate({ authOk: true, body });
+      const answered = service.handleCloudDelegate({ authOk: true, body, isAbandoned });
       return answered.then(({ status, body: text }) => ({ status, ...JSON.parse(text) }));
     },
     /** Lets the task's stream tell something; each entry is an event's name with its data. */
@@ -207,13 +207,15 @@ test('the user pays once for a capability, however often the model calls', async
 });
 
 test('a call whose id was used in an earlier turn is another task', async () => {
-  const { call, tell, service, asked, cloud } = startService();
+  const { call, tell, service, asked, cloud, clock } = startService();
   const review = async (place: number) => {
     const answered = call({ callId: 'call_0' });
     await tell(place, ['completed', { answer_preview: '好' }]);
     return (await answered).taskId;
   };
   assert.deepEqual([await review(0), await review(1)], ['task1', 'task1'], 'repeated within its turn');
+  // Somebody puts the clock back: the turn is over all the same.
+  clock.jump(-3_600_000);
   service.clearTurnTerminal(SESSION);
   assert.deepEqual([await review(2), await review(3)], ['task3', 'task3']);
 
@@ -239,11 +241,15 @@ test('the next turn’s task is its own, though the end of the last one isn’t 
 });
 
 test('a task whose acceptance was lost on the way is found again, and not paid for twice', async () => {
-  const { call, tell, cloud, asked, clock } = startService();
+  const told: string[] = [];
+  const { call, tell, cloud, asked, clock } = startService({
+    onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
+  });
   cloud.status = { isTerminal: true, status: 'completed' };
   const failures = [
     new CloudAgentError('server-error', 'of a gateway', { mayBeDone: true }),
     new CloudAgentError('unreachable', 'in a tunnel', { mayBeDone: false }),
+    new CloudAgentError('auth-required', 'while the sign-in is renewed'),
     new CloudAgentError('unreachable', ''),
   ];
   cloud.accept = async () => {
@@ -251,9 +257,14 @@ test('a task whose acceptance was lost on the way is found again, and not paid f
     if (failure) throw failure;
   };
   const answered = call();
-  await clock.advance(9_000);
+  await clock.advance(12_000);
   await tell(0, ['completed', { answer_preview: '好' }]);
-  assert.deepEqual([(await answered).taskId, asked.length], ['task1', 4]);
+  assert.deepEqual([(await answered).taskId, asked.length], ['task1', 5]);
+  assert.deepEqual(
+    [...new Set(told)],
+    ['host.at-work c1', 'host.over c1', 'host.at-work task1', 'host.over task1'],
+    'the user is told all the time that it is being done',
+  );
 
   cloud.accept = () => Promise.reject(new CloudAgentError('unreachable', ''));
   const inVain = call({ capabilityId: 'legal.document.write' });
@@ -595,6 +606,12 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   endTurn(again, 'failed');
   await again.tell(3, ['answer.delta', { delta: '意见' }], ['completed']);
   assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact']);
+
+  const givenUp = again.call({}, () => true);
+  await again.tell(again.followed.length, ['answer.delta', { delta: '意见' }], ['completed']);
+  await givenUp;
+  endTurn(again, 'completed');
+  assert.deepEqual([left(), again.told.at(-1)![0]], [0, 'artifact'], 'the engine has not waited for it');
 
   const late = again.call();
   await again.clock.advance(390_000);

@@ -1,7 +1,8 @@
 // The tool with which the local agent hands a professional task to the cloud agent and waits for its result. Each task
 // costs the user points, so nothing is asked for twice.
+import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { hasWhiteSpace, isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { type Clock, realClock } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
@@ -10,9 +11,7 @@ import {
   askingSessionOf,
   type ToolEndpointOutcome,
   type ToolEndpointRequest,
-  type TurnDelegationIntent,
 } from '../tools/toolServices.ts';
-import { createTurnNotes } from '../tools/turnNotes.ts';
 import { createCallNames, withNewId } from './callNames.ts';
 import {
   type CloudAgentDelegateInput,
@@ -30,6 +29,7 @@ import { readTaskOutcome } from './taskReading.ts';
 import { type CloudDelegateTaskRegistry, createCloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { askUntilAnswered } from './taskRequest.ts';
 import { createResultRelay, delegationAnswer } from './taskResult.ts';
+import { createTurnChoices } from './turnChoices.ts';
 import { REASON_FOR_LOCAL_WORK, reasonForRefusal } from './undoneReasons.ts';
 
 export const CLOUD_DELEGATE_TOOL_ID = 'cloud_delegate';
@@ -91,10 +91,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     pollIntervalMs,
   });
   const running = new Set<Delegation>();
-  /** By session, for the running turn. */
-  const intents = new Map<string, TurnDelegationIntent>();
-  const localTools = new Map<string, string>();
-  const attempts = createTurnNotes<null>(clock.now);
+  const choices = createTurnChoices(clock.now);
   const callNames = createCallNames(clock.now);
 
   /** False once nobody is there for whom to do it. */
@@ -102,13 +99,12 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     return running.has(delegation) && delegation.access.isSignedIn();
   }
 
-  /** By the user, for the running turn. */
-  function isChosen(askingSessionId: string, capabilityId: string): boolean {
-    return intents.get(askingSessionId)?.capabilityId === capabilityId;
-  }
-
   /** No step may wait before the client's request is out: what the turn was given is dropped right afterwards. */
-  async function handleCloudDelegate({ authOk, body }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
+  async function handleCloudDelegate({
+    authOk,
+    body,
+    isAbandoned,
+  }: ToolEndpointRequest): Promise<ToolEndpointOutcome> {
     if (!authOk) return refuseCall(401, 'CLOUD_DELEGATE_UNAUTHENTICATED');
     const call = readToolCall(body, {
       toolId: CLOUD_DELEGATE_TOOL_ID,
@@ -126,31 +122,28 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const isFallback = given.autoFallback === true;
     // The task itself may quote the files.
     const isWithheld =
-      !isFallback && !isChosen(askingSessionId, capabilityId) && deps.isForModelOnly?.(askingSessionId);
-    const localWork = localTools.get(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
+      !isFallback &&
+      !choices.isChosen(askingSessionId, capabilityId) &&
+      deps.isForModelOnly?.(askingSessionId);
+    const localWork = choices.localToolOf(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
     if (localWork !== undefined) {
       logger?.warn(`cloud delegate rejected: local tool active (${localWork})`);
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
-    if (!isFallback) attempts.add(askingSessionId, null);
+    if (!isFallback) choices.noteAttempt(askingSessionId);
     const known = storedAnswer(store, call, delegationAnswer);
     if (known) return known;
-    const own = callNames.named(call, isIdTaken(call));
+    const own = callNames.named(call);
     // The engine repeats a call under the same id of its own.
-    return joinCall({ ...own, requestId: own.callId || requestId }, undefined, () =>
-      delegate(own, capabilityId, isFallback),
+    return joinCall({ ...own, requestId: own.callId || requestId }, isAbandoned, (allGone) =>
+      delegate(own, capabilityId, { isFallback, isAbandoned: allGone }),
     );
-  }
-
-  function isIdTaken({ sessionId, callId }: ToolCall): boolean {
-    const isSame = ({ call }: Delegation) => call.sessionId === sessionId && call.callId === callId;
-    return tasks.find(sessionId, callId) !== null || [...running].some(isSame);
   }
 
   async function delegate(
     call: ToolCall,
     capabilityId: string,
-    isFallback: boolean,
+    { isFallback, isAbandoned }: Pick<Delegation, 'isFallback' | 'isAbandoned'>,
   ): Promise<ToolEndpointOutcome> {
     const { sessionId, callId } = call;
     if (tasks.find(sessionId, callId) === null) {
@@ -164,7 +157,11 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     }
     const access = accessNow();
     if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
-    const delegation = newDelegation(call, capabilityId, access, { isFallback, askedAt: clock.now() });
+    const delegation = newDelegation(call, capabilityId, access, {
+      isFallback,
+      isAbandoned,
+      askedAt: clock.now(),
+    });
     running.add(delegation);
     try {
       const taskId = await handOver(delegation);
@@ -190,8 +187,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       input: textOrEmpty(given.input),
       selectionSnapshot: given.selectionSnapshot,
       attachmentRefs: given.attachmentRefs,
-      intentRefs: intents.get(askingSessionId)?.attachmentRefs ?? [],
-      isChosen: isFallback || isChosen(askingSessionId, capabilityId),
+      intentRefs: choices.attachmentsOf(askingSessionId),
+      isChosen: isFallback || choices.isChosen(askingSessionId, capabilityId),
       resolveAttachmentInjection: deps.resolveAttachmentInjection,
     });
     let accepted: AcceptedTask;
@@ -215,7 +212,12 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const { call, access, capabilityId } = delegation;
     const isRepeated = callNames.wasSent(call);
     callNames.noteSent(call);
-    const patience = { clock, intervalMs: pollIntervalMs };
+    // The user would ask for it once more, thinking that nothing is done.
+    const onLost = () => {
+      delegation.isUncertain = true;
+      if (!delegation.isCancelled) notices.tellWork(delegation, true);
+    };
+    const patience = { clock, intervalMs: pollIntervalMs, onLost };
     const accepted = await askUntilAnswered(access, request, patience);
     const isOwn = !accepted.idempotentReplay || isRepeated || accepted.wasAskedAgain;
     if (isOwn || !(await isAnother(access, accepted.taskId, capabilityId))) return accepted;
@@ -229,6 +231,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
     const { call, askingSessionId, capabilityId, access } = delegation;
     const { sessionId, callId, requestId } = call;
+    // Before it has its id: of several that are being asked for, a page tells by that which one it is.
+    notices.tellWork(delegation, false);
     delegation.taskId = taskId;
     if (!delegation.isCancelled)
       openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user });
@@ -266,17 +270,15 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   /** The user would have to pay again for what the turn's answer hasn't told him: that is followed on. */
-  function clearTurnTerminal(sessionId: string, endedAt = clock.now()): void {
+  function clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
     openTasks?.endTurn(sessionId, endedAt, false);
     tasks.clearTurnTerminal(sessionId, endedAt);
     store.clearTurnTerminal(sessionId, endedAt);
     callNames.clearTurnTerminal(sessionId, endedAt);
-    attempts.clear(sessionId, endedAt);
+    choices.clearTurnTerminal(sessionId, endedAt);
     for (const delegation of running)
       if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
-        delegation.turnEndedAt ??= endedAt;
-    intents.delete(sessionId);
-    localTools.delete(sessionId);
+        delegation.turnEndedAt ??= Math.min(endedAt, clock.now());
     followOpenTasks(sessionId);
   }
 
@@ -347,28 +349,18 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     /** For a page that has come: tasks of the conversation that nobody follows are followed to their end. */
     followOpenTasks,
 
-    noteTurnDelegationIntent(intent: TurnDelegationIntent): void {
-      if (textOrEmpty(intent.sessionId) !== '') intents.set(intent.sessionId, intent);
-    },
-    clearTurnDelegationIntent: (sessionId: string): void => void intents.delete(sessionId),
-    noteTurnLocalToolIntent({
-      sessionId,
-      toolId,
-    }: {
-      readonly sessionId: string;
-      readonly toolId: string;
-    }): void {
-      if (textOrEmpty(sessionId) !== '' && textOrEmpty(toolId) !== '')
-        localTools.set(askingSessionOf(sessionId), toolId);
-    },
-    clearTurnLocalToolIntent: (sessionId: string): void => void localTools.delete(sessionId),
+    noteTurnDelegationIntent: choices.noteIntent,
+    clearTurnDelegationIntent: choices.clearIntent,
+    noteTurnLocalToolIntent: (intent: { readonly sessionId: string; readonly toolId: string }): void =>
+      choices.noteLocalTool(askingSessionOf(intent.sessionId), intent.toolId),
+    clearTurnLocalToolIntent: choices.clearLocalTool,
 
     /** Never fails, and doesn't wait for the task. */
     autoDelegateOnTurnTerminal({
       sessionId,
       turnKey,
       terminal,
-      endedAt = clock.now(),
+      endedAt = Number.POSITIVE_INFINITY,
     }: {
       readonly sessionId: string;
       readonly turnKey: string;
@@ -376,16 +368,14 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       readonly endedAt?: number;
     }): void {
       openTasks?.endTurn(sessionId, endedAt, terminal === 'completed');
-      const intent = intents.get(sessionId);
-      intents.delete(sessionId);
-      const hasAsked = attempts.of(sessionId, endedAt).length > 0;
-      if (!intent || hasAsked || textOrEmpty(turnKey) === '' || hasWhiteSpace(turnKey)) return;
+      const intent = choices.takeUndelegated(sessionId, turnKey, endedAt);
+      if (!intent) return;
       const { capabilityId, question, selectionSnapshot, attachmentRefs = [] } = intent;
       logger?.info(
         `cloud delegate auto fallback: terminal=${terminal} capability=${capabilityId} ` +
           `attachments=${attachmentRefs.length} (no tool call this turn)`,
       );
-      const callId = `auto-${turnKey}`;
+      const callId = chosenWorkId(turnKey);
       const body = JSON.stringify({
         toolId: CLOUD_DELEGATE_TOOL_ID,
         requestId: `autoturn-${turnKey}`,
@@ -397,7 +387,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
         ...(attachmentRefs.length > 0 ? { attachmentRefs } : {}),
         autoFallback: true,
       });
-      const wasDoneHere = localTools.has(sessionId);
+      const wasDoneHere = choices.localToolOf(sessionId) !== undefined;
       handleCloudDelegate({ authOk: true, body }).then(
         ({ status }) => {
           if (status !== 200) logger?.warn(`cloud delegate auto fallback rejected: status=${status}`);
@@ -435,7 +425,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       store.disposeAll();
       outcomes.clear();
       for (const delegation of running) delegation.turnEndedAt ??= clock.now();
-      for (const choices of [intents, localTools]) choices.clear();
+      choices.disposeAll();
     },
   };
 }

@@ -64,11 +64,11 @@ export function createTaskNotices(listeners: TaskListeners) {
     return tell(() => listeners.onWork?.({ ...ofTask, ...stage }));
   }
 
-  /** Nothing where the cloud never had it. */
+  /** Nothing where the cloud can't have it. */
   function tellWork(delegation: Delegation, isAtWork: boolean): void {
-    const { taskId, isFallback, isResumed } = delegation;
+    const { taskId, isUncertain, isFallback, isResumed } = delegation;
     const atWork = isFallback && !isResumed ? CLOUD_TASK_AFTER_ANSWER : CLOUD_TASK_AT_WORK;
-    if (taskId !== null) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
+    if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
   }
 
   /** Also where the cloud never had it: the user thinks that it has. False where he wasn't there to read why. */

@@ -13,7 +13,11 @@ type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
 export async function askUntilAnswered(
   access: Pick<TaskAccess, 'delegate'>,
   request: CloudAgentDelegateInput,
-  { clock: given, intervalMs }: { readonly clock: Clock; readonly intervalMs: number },
+  {
+    clock: given,
+    intervalMs,
+    onLost,
+  }: { readonly clock: Clock; readonly intervalMs: number; readonly onLost: () => void },
 ): Promise<AcceptedTask & { readonly wasAskedAgain: boolean }> {
   const clock = createAwakeClock(given);
   let isTimeUp = false;
@@ -26,9 +30,10 @@ export async function askUntilAnswered(
         return { ...(await access.delegate(request)), wasAskedAgain };
       } catch (error) {
         if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
-        const isWorthAsking = error.mayBeDone || (wasAskedAgain && error.kind === 'unreachable');
-        if (!isWorthAsking) throw error;
+        // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is just being renewed.
+        if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
       }
+      onLost();
       await pause(intervalMs, clock);
     }
   } finally {

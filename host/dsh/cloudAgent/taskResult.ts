@@ -64,6 +64,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
       logger,
     });
     const { knownFrom } = end;
+    if (delegation.isAbandoned?.()) delegation.turnEndedAt ??= clock.now();
     if (knownFrom === 'not-found') openTasks?.strike((task) => task.taskId === taskId);
     if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');

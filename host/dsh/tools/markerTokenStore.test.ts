@@ -88,9 +88,9 @@ test('a text expires at its full age: with the next registration, and where its 
   assert.equal(readingStore.lookup(tokenOf(reading.marker)), null);
 });
 
-test('what an approval holds up for half an hour is still there', () => {
+test('what an approval holds up, or a computer that sleeps through the weekend, is still there', () => {
   const store = getSharedWorkspaceReadTokenStore();
-  store.register(entryOf('workspaceRead', 'r1', Date.now() - 31 * 60 * 1000));
+  store.register(entryOf('workspaceRead', 'r1', Date.now() - 64 * 60 * 60 * 1000));
   store.register(entryOf('workspaceRead', 'r2', Date.now()));
   assert.notEqual(store.find('s1', 'r1'), null);
 });

@@ -74,7 +74,7 @@ export const handleCloudAgentToolRequest = toolRoute({
   operation: 'handleCloudDelegate',
   codePrefix: 'CLOUD_DELEGATE',
   unavailableCode: 'CLOUD_DELEGATE_UNAVAILABLE',
-  tellsAbandoned: false,
+  tellsAbandoned: true,
   label: 'cloud delegate tool endpoint',
 });
 

@@ -7,6 +7,9 @@ export const CLOUD_TASK_OVER = Object.freeze({ stage: 'host.over', title: 'äº‘ç«
 /** Without a result, and no answer will say so. Its title tells the user why. */
 export const CLOUD_TASK_UNDONE_STAGE = 'host.undone';
 
+/** Names what the user has chosen for that turn, until the cloud has given it an id. */
+export const chosenWorkId = (turnId: string): string => `auto-${turnId}`;
+
 const MAX_TITLE_LENGTH = 40;
 const MAX_REASON_LENGTH = 300;
 

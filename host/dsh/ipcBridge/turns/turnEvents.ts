@@ -121,9 +121,11 @@ function settleTurn(
   { sessionId, answerText: text }: TurnWitness,
   event: DshProjectedEventDto<TurnEndType>,
   requestId: string | undefined,
-  endedAt: number | undefined,
+  recordedAt: number | undefined,
 ): ShownEnd | Promise<ShownEnd> {
   const { turnId } = event;
+  // Where no other turn can have begun, all that came is this one's, though somebody may have put the clock back since.
+  const endedAt = turnsOf(bridge, sessionId).isAtWork ? recordedAt : undefined;
   const isCompleted = event.type === 'turn.completed';
   const withheld = withheldContentFailure(consumeInjectionTerminals(sessionId));
   const inputs = bridge.gateInputs.ofTurn(sessionId, endedAt);

@@ -152,6 +152,17 @@ test('what a turn has read survives the late news that the one before it ended',
   assert.equal(tokens.find(SESSION, 't2'), null);
 });
 
+test('what a turn has read goes with it, also where the clock was put back meanwhile', async () => {
+  const { session, prompt, subscribe, clock } = createTestBridge();
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  leaveText('t1', clock.now());
+  clock.jump(-3_600_000);
+  session.end();
+  assert.equal(tokens.find(SESSION, 't1'), null);
+});
+
 test('the host goes on trying to hear of a turn behind which a question waits', async () => {
   const made = createTestBridge();
   const { session, prompt, clock, bridge } = made;
