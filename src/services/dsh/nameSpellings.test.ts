@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import { comparingForm, isNamedAfter, namePattern, spellingsOf } from './nameSpellings.ts';
 
 test('a name is the same however it is written', () => {
@@ -54,13 +55,5 @@ test('a program that looks for plain texts gets the typed name first, then each 
   assert.ok(spellingsOf('Ánh').includes('Ánh'.normalize('NFD')));
 });
 
-test('long texts stay linear', () => {
-  const time = (length: number) => {
-    const text = '张 '.repeat(length);
-    const start = process.cpuUsage().user;
-    assert.equal(namePattern('张 三').test(text), false);
-    return process.cpuUsage(undefined).user - start;
-  };
-  time(1000);
-  assert.ok(time(400_000) < 8 * time(100_000) + 20_000);
-});
+test('long texts stay linear', () =>
+  assertLinearInRuns(['张 ', '张', ' '], 300_000, (text) => namePattern('张 三').test(text)));
