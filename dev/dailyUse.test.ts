@@ -79,6 +79,13 @@ describe('daily use', () => {
     await page.waitForFunction(
       `document.querySelector('[aria-label=问题]').value === '谁来举证\\n\\n管辖在哪里\\n\\n时效多长'`,
     );
+    process.kill(host, 'SIGSTOP');
+    await lawyer.ask('能否上诉');
+    await page.getByLabel('问题').fill('请说明谁来举证，并列出法条');
+    process.kill(host, 'SIGCONT');
+    await page.waitForFunction(
+      `document.querySelector('[aria-label=问题]').value === '能否上诉\\n\\n请说明谁来举证，并列出法条'`,
+    );
     lawyer.backend.faults.clear();
     await page.getByLabel('问题').fill('');
   });
@@ -87,7 +94,11 @@ describe('daily use', () => {
     lawyer.backend.models.hold();
     await lawyer.ask('合同有效吗？');
     await lawyer.turn('合同有效吗').getByText('一、先确认事实').waitFor();
-    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    // Neither host nor engine sees the other one go.
+    const host = await lawyer.application.run(() => process.pid);
+    process.kill(host, 'SIGSTOP');
+    await lawyer.engineFault('die');
+    process.kill(host, 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
     lawyer.backend.models.letGo();
     await lawyer.start();

@@ -200,6 +200,9 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
   const { page } = application;
 
   await page.getByRole('button', { name: '浏览器' }).click();
+  await page.getByLabel('网址').fill('http://127.0.0.1:1/');
+  await page.keyboard.press('Enter');
+  await page.getByText('打不开这个网页').waitFor();
   await page.getByLabel('网址').fill(`${address}/first`);
   const browser = page.context().browser()!;
   await page.keyboard.press('Enter');

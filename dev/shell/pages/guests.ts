@@ -42,6 +42,9 @@ function attach(owner: StandInPage, id: number, attributes: Record<string, strin
   };
   guest.on('dom-ready', () => tell({ event: 'dom-ready' }));
   guest.on('did-navigate', (_event, url) => tell({ event: 'did-navigate', detail: { url } }));
+  guest.on('did-fail-load', (_event, errorCode, _description, _url, isMainFrame) =>
+    tell({ event: 'did-fail-load', detail: { errorCode, isMainFrame } }),
+  );
   guest.on('did-finish-load', async () => {
     const picture = await guest.browserPage?.screenshot({ type: 'jpeg' }).catch(() => null);
     if (picture) tell({ picture: `data:image/jpeg;base64,${picture.toString('base64')}` });

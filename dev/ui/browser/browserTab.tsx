@@ -4,13 +4,16 @@ import type { BrowserGuestLease } from '../../../src/services/dsh/shellRequests.
 import { user } from '../account/account.ts';
 import { desk } from '../desk.ts';
 import { hollarvineDesktop } from '../host.ts';
-import { notifyFailure } from '../notices.ts';
+import { notify, notifyFailure } from '../notices.ts';
 import { closeTab } from '../tabs.ts';
 
 /** The element in which the shell shows a page of its own process. */
 interface WebView extends HTMLElement {
   loadURL(url: string): unknown;
 }
+
+/** The shell's code where the page has moved on by itself, or became a download. */
+const LOAD_ABORTED = -3;
 
 const { acquire, release, onOpenRequested } = hollarvineDesktop.browserGuest;
 
@@ -49,6 +52,11 @@ function Browser({ lease, wasOpened }: BrowserProps) {
     view.current.addEventListener('did-navigate', (event) => {
       const { url } = event as Event & { url: string };
       if (url.startsWith('http')) address.current!.value = url;
+    });
+    // The shell leaves the place white then.
+    view.current.addEventListener('did-fail-load', (event) => {
+      const { errorCode, isMainFrame } = event as Event & { errorCode: number; isMainFrame: boolean };
+      if (isMainFrame && errorCode !== LOAD_ABORTED) notify('打不开这个网页，请检查网址和网络');
     });
     place.current!.append(view.current);
     if (wasOpened) address.current!.focus();

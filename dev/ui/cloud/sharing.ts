@@ -20,7 +20,10 @@ export async function offerSharing(workspace: Workspace): Promise<void> {
   await files?.rescan();
   const count = files?.listed.value.length ?? 0;
   const text = `把“${workspace.name}”里列出的 ${count} 份文件传到云端？以后的改动和问答也会传过去。`;
-  askFirst(text, '同步', () => share(workspace));
+  askFirst(text, '同步', async () => {
+    await share(workspace);
+    notify(`“${workspace.name}”现在与云端同步`);
+  });
 }
 
 async function share(workspace: Workspace): Promise<void> {

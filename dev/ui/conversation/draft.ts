@@ -272,13 +272,18 @@ async function putBack(conversation: Conversation, asked: Draft, place: number):
 /** Behind those that were sent before it and stand there already, and before all else. */
 function inOrder(asked: Draft, place: number, inBox: Draft): Draft {
   const { text } = inBox;
-  const earlier = [...cameBack].filter(([other, written]) => other < place && text.includes(written));
-  const [, last = ''] = earlier.toSorted(([one], [other]) => other - one)[0] ?? [];
-  const end = text.indexOf(last) + last.length;
+  const earlier = [...cameBack].filter(([other]) => other < place);
+  const end = Math.max(0, ...earlier.map(([, written]) => endIn(text, written)));
   cameBack.set(place, asked.text);
   if (end === 0) return joined(asked, inBox);
   const first = { ...EMPTY, text: text.slice(0, end) };
   return joined(joined(first, asked), { ...inBox, text: text.slice(end).trimStart() });
+}
+
+/** 0 where it doesn't stand there by itself: its words may well be part of another question. */
+function endIn(text: string, question: string): number {
+  const start = `\n\n${text}\n\n`.indexOf(`\n\n${question}\n\n`);
+  return start < 0 ? 0 : start + question.length;
 }
 
 /** Nothing that was written is lost where two drafts meet. */

@@ -32,6 +32,7 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
     Object.assign(list.current!.style, {
       left: isRight ? 'auto' : `${left}px`,
       right: isRight ? `${innerWidth - right}px` : 'auto',
+      maxWidth: `${isRight ? right : innerWidth - left}px`,
       top: isLow ? 'auto' : `${bottom + 4}px`,
       bottom: isLow ? `${innerHeight - top + 4}px` : 'auto',
     });

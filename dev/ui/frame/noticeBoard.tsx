@@ -2,31 +2,44 @@ import { useEffect, useId, useRef } from 'preact/hooks';
 import { notice } from '../notices.ts';
 import { Action } from './action.tsx';
 
+/** There also while it is empty: what appears together with its words is seldom read aloud. */
 export function NoticeBoard() {
   const board = useRef<HTMLDivElement>(null);
+  /** What the user turned to the board from. */
+  const before = useRef<HTMLElement | null>(null);
   const words = useId();
   const { text, label, action, isQuestion } = notice.value ?? {};
-  // Who works with the keys can answer at once, and a hasty one changes nothing.
   useEffect(() => {
-    if (!isQuestion) return;
-    const { activeElement } = document;
-    board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
+    // Who works with the keys can answer at once, and a hasty one changes nothing.
+    if (isQuestion) board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
     return () => {
-      if (document.activeElement === document.body) (activeElement as HTMLElement | null)?.focus();
+      const { activeElement } = document;
+      if (board.current?.contains(activeElement)) return;
+      if (activeElement === document.body) before.current?.focus();
+      before.current = null;
     };
   }, [isQuestion, text]);
   const dismiss = async () => {
     notice.value = null;
   };
+  const noteBefore = ({ relatedTarget }: FocusEvent) => {
+    if (!board.current!.contains(relatedTarget as Node | null))
+      before.current = relatedTarget as HTMLElement | null;
+  };
   return (
     <div
       class="notice"
       role="status"
-      hidden={!text}
       ref={board}
+      onFocusIn={noteBefore}
       onKeyDown={({ key }) => key === 'Escape' && void dismiss()}
     >
-      <p id={words}>{text}</p>
+      {text && (
+        // Anew where the same is said again, or nobody would hear it.
+        <p key={notice.value} id={words}>
+          {text}
+        </p>
+      )}
       {action && label && (
         <span>
           <Action run={action} aria-describedby={words}>
