@@ -35,7 +35,9 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
     result: converted(PDF) as object | Error,
     onWork: () => {},
   });
-  const { handleDocumentTool } = createDocumentToolService(deps);
+  const reads: string[] = [];
+  const noteRead = (sessionId: string) => void reads.push(sessionId);
+  const { handleDocumentTool } = createDocumentToolService({ ...deps, noteRead });
 
   let calls = 0;
   const call = async (input: object) => {
@@ -58,7 +60,7 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
       : { marker: `${status} ${error.code.replace('DOCUMENT_TOOL_', '')}`, text: '' };
   };
   const refusal = async (input: object) => (await call(input)).marker;
-  return { ...materials, call, refusal, state };
+  return { ...materials, call, refusal, reads, state };
 }
 
 test('a call that asks for nothing sensible is refused before anybody is asked', async (t) => {
@@ -164,7 +166,7 @@ test('what is no whole file is never written', async (t) => {
 });
 
 test('the model reads a file as the worker does, and learns where a long text goes on', async (t) => {
-  const { call, state, asked, cards } = openTool(t, { '笔录.md': '# 笔录', '旧合同.doc': 'doc' });
+  const { call, state, asked, cards, reads } = openTool(t, { '笔录.md': '# 笔录', '旧合同.doc': 'doc' });
   const snapshot = {
     parser: 'md',
     blocks: [{ text: '笔录' }, {}],
@@ -180,6 +182,7 @@ test('the model reads a file as the worker does, and learns where a long text go
   assert.equal(asked[1].params.content_b64, Buffer.from('# 笔录').toString('base64'));
   assert.deepEqual(cards[0].dataEgress, { contentClass: 'full-content' });
   assert.equal(cards[0].target, '《笔录.md》');
+  assert.deepEqual(reads, [MATERIAL_SESSION], 'a half-filled pleading may be about somebody else');
 
   state.result = { status: 'succeeded', snapshot: { blocks: [{ text: '笔'.repeat(60_000) }] } };
   const { text: long } = await call(read);

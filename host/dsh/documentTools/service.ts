@@ -43,9 +43,14 @@ interface Result {
   readonly logLine: string;
 }
 
+export interface DocumentServiceDeps extends DocumentToolDeps {
+  /** The model gets to read a document, which may be another client's than the last one. */
+  noteRead(sessionId: string): void;
+}
+
 const { documentTool } = MARKER_TOKENS;
 
-export function createDocumentToolService(deps: DocumentToolDeps) {
+export function createDocumentToolService(deps: DocumentServiceDeps) {
   const logger = documentToolsLogger(deps.logger, 'service');
   const store = documentTool.getSharedStore();
 
@@ -80,6 +85,7 @@ export function createDocumentToolService(deps: DocumentToolDeps) {
       registeredAt: Date.now(),
     };
     const answer = registerAnswer(store, entry);
+    if (answer && action === 'read') deps.noteRead(sessionId);
     if (answer) logger.info(`document ${logLine} via=${leave.via}`);
     return answer ?? refuse('UNAVAILABLE');
   }

@@ -187,6 +187,38 @@ test('a workspace whose sharing ends while another is registered is not told to 
   assert.equal(told.size, 1);
 });
 
+test('once its workspace is no longer shared, a task brings nothing of it to the cloud', async (t) => {
+  const { agent, anna, clock, queue, claimed, requests, store, scope, answers } = startAgent(t);
+  await store.createDocument({ ...scope, relativePath: '借条.txt', content: '张三欠款' });
+  const share = (shared: boolean) => store.setWorkspaceShared({ ...scope, shared });
+  agent.setIdentity(anna);
+  await clock.advance(0);
+  queue({ instruction: { text: '总结借条.txt' } });
+  await clock.advance(4_000);
+  share(false);
+  agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done', assistant_message: '张三欠款' });
+  await clock.advance(0);
+  queue({ instruction: { text: '总结借条.txt' } });
+  await clock.advance(400_000);
+  assert.equal(claimed.length, 1);
+  share(true);
+  queue({ instruction: { text: '总结借条.txt' } });
+  await clock.advance(4_000);
+  // The host asks the cloud itself where the page can't.
+  answers['/events'] = ({ body }) => {
+    if (/就绪|云端/.test(String(body.message))) share(false);
+    return {};
+  };
+  agent.resolveTaskExecuteResult({ task_id: 'task-1' });
+  await clock.advance(0);
+  assert.doesNotMatch(JSON.stringify(requests), /张三|"借条/);
+  const failures = requests.filter(({ body }) => body.status === 'failed');
+  assert.deepEqual(
+    failures.map(({ body }) => body.error_message),
+    Array(3).fill('这个工作空间已停止与云端同步'),
+  );
+});
+
 test('the page runs a task, and its answer is reported', async (t) => {
   const { agent, anna, clock, queue, claimed, sent } = startAgent(t);
   const artifacts = [{ artifact_id: 'a', name: '要点.docx' }, { artifact_id: 'b' }];
@@ -216,6 +248,22 @@ test('the page runs a task, and its answer is reported', async (t) => {
     });
   }
   assert.equal(agent.resolveTaskExecuteResult({ task_id: 'task-1', status: 'local-done' }), false);
+});
+
+test('a task that the computer sleeps through is not done a second time in the cloud', async (t) => {
+  const { agent, anna, clock, queue, sent } = startAgent(t);
+  agent.setIdentity(anna);
+  queue();
+  await clock.advance(4_000);
+  clock.oversleep(8 * 3_600_000);
+  await clock.advance(60_000);
+  const receipt = { task_id: 'task-1', status: 'local-done', assistant_message: '完成' };
+  assert.equal(agent.resolveTaskExecuteResult(receipt), true);
+  await clock.advance(0);
+  assert.deepEqual(
+    sent('/complete').map(({ body }) => body.assistant_message),
+    ['完成'],
+  );
 });
 
 test('a failure that the page takes back within half a minute was none', async (t) => {

@@ -9,6 +9,7 @@ import type {
   WorkspaceInput,
   WorkspaceNews,
 } from '../../../src/services/dsh/workspaceRequests.ts';
+import { createAwakeClock } from '../../common/awakeClock.ts';
 import type { BackendHttp } from '../../common/backendClient.ts';
 import { DEFAULT_BASE_URL } from '../../common/backendOrigins.ts';
 import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
@@ -86,7 +87,8 @@ export class LocalDeviceAgent {
     this.#clock = options.clock ?? realClock;
     this.#log = options.log ?? (() => {});
     this.#heartbeatMs = positiveSetting(options.heartbeatIntervalMs, HEARTBEAT_INTERVAL_MS);
-    this.#receipts = createTaskReceipts(this.#clock);
+    // While the computer sleeps, so does the page.
+    this.#receipts = createTaskReceipts(createAwakeClock(this.#clock));
     this.#reports = createTaskReports(options, this.#log);
     this.#errandFor = createErrands(this, {
       baseUrl: options.baseUrl || DEFAULT_BASE_URL,

@@ -139,6 +139,7 @@ async function askCloud(chain: Chain): Promise<ChainResult | null> {
     return { assistantMessage: answer + written, assistantMessageId, artifacts };
   } catch (error) {
     errand.ensureCurrent();
+    workspaceOf(chain, errand, task);
     log(`chat chain failed, fallback to local execution: ${errorText(error)}`);
     return null;
   }

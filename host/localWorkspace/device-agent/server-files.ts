@@ -13,7 +13,6 @@ import {
   reportProgress,
   type ServerFileReference,
   type TaskSurroundings,
-  workspaceOf,
 } from './task.ts';
 
 const WORKSPACE_FILE_ID = /^wf_[a-f0-9]{32}$/;
@@ -27,7 +26,6 @@ export async function copyServerFiles(
 ): Promise<readonly RequiredFile[]> {
   const { serverFileRefs: references } = task;
   if (references.length === 0) return task.requiredFileRefs;
-  workspaceOf(around, errand, task);
   const files = [...task.requiredFileRefs];
   const failed: string[] = [];
   for (const [index, reference] of references.entries()) {

@@ -14,6 +14,7 @@ import {
   TaskFailure,
   type TaskSurroundings,
   taskPath,
+  workspaceOf,
 } from './task.ts';
 import type { TaskExecuteReceipt, TaskReceipts } from './task-receipts.ts';
 import type { TaskReports } from './task-reports.ts';
@@ -43,6 +44,7 @@ export async function executeTask(
     message: '正在本机读取材料',
   });
   try {
+    workspaceOf(execution, errand, claimed);
     const requiredFileRefs = await copyServerFiles(execution, errand, claimed);
     const task = { ...claimed, requiredFileRefs };
     if (await executeLocally(execution, errand, task)) return;
@@ -53,13 +55,10 @@ export async function executeTask(
       errand,
       task,
     );
-    await execution.reports.submit(errand, task, {
-      device_id: execution.deviceId(),
-      claim_token: task.claimToken,
+    await submit(execution, errand, task, {
       assistant_message: assistantMessage,
       ...(assistantMessageId ? { assistant_message_id: assistantMessageId } : {}),
       result_artifacts: artifacts,
-      preview_refs: [],
     });
   } catch (error) {
     if (!(error instanceof TaskFailure)) throw error;
@@ -142,11 +141,24 @@ async function reportDone(
   }
   const isNamed = ({ artifact_id, name }: Unchecked<ReceiptFile>) =>
     textForm(artifact_id).trim() !== '' && textForm(name).trim() !== '';
+  await submit(execution, errand, task, {
+    ...(messageId ? { assistant_message_id: messageId } : { assistant_message: answer }),
+    result_artifacts: listOf(receipt.artifacts).filter(isNamed),
+  });
+}
+
+async function submit(
+  execution: TaskExecution,
+  errand: Errand,
+  task: LocalWorkspaceTask,
+  result: object,
+): Promise<void> {
+  // The answer may hold what the files say.
+  workspaceOf(execution, errand, task);
   await execution.reports.submit(errand, task, {
     device_id: execution.deviceId(),
     claim_token: task.claimToken,
-    ...(messageId ? { assistant_message_id: messageId } : { assistant_message: answer }),
-    result_artifacts: listOf(receipt.artifacts).filter(isNamed),
+    ...result,
     preview_refs: [],
   });
 }

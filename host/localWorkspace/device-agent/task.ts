@@ -93,16 +93,17 @@ export function taskPath({ taskId }: Pick<LocalWorkspaceTask, 'taskId'>, end: 'e
   return `/local-workspace-tasks/${encodeURIComponent(taskId)}/${end}`;
 }
 
-/** Tells the user on the web how the task goes. The task goes on without it. */
+/** Tells the user on the web how the task goes. The task goes on without it, as long as it may. */
 export async function reportProgress(
-  { deviceId }: TaskSurroundings,
+  around: TaskSurroundings,
   errand: Errand,
   task: LocalWorkspaceTask,
   message: string,
 ): Promise<void> {
-  const event = { device_id: deviceId(), claim_token: task.claimToken, status: 'running', message };
+  const event = { device_id: around.deviceId(), claim_token: task.claimToken, status: 'running', message };
   await errand.post(taskPath(task, 'events'), event).catch(() => {});
   errand.ensureCurrent();
+  workspaceOf(around, errand, task);
 }
 
 /** Of the others not even the names leave the computer. */
@@ -110,7 +111,7 @@ export function sharedWorkspaces(store: TaskStore, ownerScope: string): PublicWo
   return store.listWorkspaces({ ownerScope }).filter(({ shared }) => shared !== false);
 }
 
-/** Fails the task where its workspace is gone. */
+/** Fails the task where its workspace is gone, or where the user has ended its sharing since he wrote the task. */
 export function workspaceOf(
   { store }: TaskSurroundings,
   { ownerScope }: Errand,
@@ -118,6 +119,8 @@ export function workspaceOf(
 ): PublicWorkspace {
   const workspace = store.listWorkspaces({ ownerScope }).find(({ id }) => id === localWorkspaceId);
   if (!workspace) throw new TaskFailure('failed_workspace_unavailable', '本机工作空间不存在或已删除');
+  if (workspace.shared === false)
+    throw new TaskFailure('failed_workspace_unavailable', '这个工作空间已停止与云端同步');
   return workspace;
 }
 

@@ -19,6 +19,15 @@ const CASE_PAPERS = [
   '单',
 ];
 const LAWS = ['法', '法典', '条例', '规定', '解释', '细则', '规则', '通则', '总则', '修正案'];
+const ORGANISATION = /公司|集团|银行|医院|学校|大学|中学|小学|厂|事务所|合作社/;
+/** What laws call organisations by, and what may stand before that. */
+const KINDS = [
+  '上市 公众 国有 独资 股份 有限 责任 控股 参股 企业 地方 外资 外商 外国 非 子 再 性',
+  '证券 基金 期货 保险 养老 信托 理财 担保 租赁 小额 贷款 货币 经纪 财务 商业 村镇 中国人民 人民币 电子',
+  '金融 融资 投资 资产 消费 汽车 管理 设立 规范 加强 适用 审理',
+  '公立 民办 普通 高等 职业 中 工 核电 律师 会计师 农民专业 农村 信用 和',
+].flatMap((words) => words.split(' '));
+const ONLY_KINDS = new RegExp(`^(?:${KINDS.join('|')})*$`);
 const OPENING_BRACKETS = '（(【［[〔';
 const CLOSING_BRACKETS = '）)】］]〕';
 
@@ -33,7 +42,13 @@ export function isCasePaper(title: string): boolean {
 }
 
 export function isLawTitle(title: string): boolean {
-  return endsWithOneOf(withoutBracketed(title), LAWS);
+  return endsWithOneOf(withoutBracketed(title), LAWS) && !namesOrganisation(title);
+}
+
+/** Laws are about kinds of organisations (上市公司收购管理办法), a client's own rules about one with a name (远山公司奖惩办法). */
+function namesOrganisation(title: string): boolean {
+  const [before = '', after] = title.split(ORGANISATION, 2);
+  return after !== undefined && !ONLY_KINDS.test(before.replace(/^.*(?:关于|共和国|〈)/, ''));
 }
 
 function endsWithOneOf(name: string, endings: readonly string[]): boolean {
