@@ -3,8 +3,10 @@ import assert from 'node:assert/strict';
 import path from 'node:path';
 import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
-import { MAX_MOUNTED_KB_IDS } from '../host/dsh/turnContext/turnContext.ts';
-import { DSH_BRIDGE_LIMITS as LIMITS } from '../src/services/dsh/protocol/bridgeTables.ts';
+import {
+  DSH_BRIDGE_LIMITS as LIMITS,
+  MAX_MOUNTED_KB_IDS,
+} from '../src/services/dsh/protocol/bridgeTables.ts';
 
 // Imported by a computed name: Node's types and those of a browser don't mix.
 const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(

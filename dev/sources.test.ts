@@ -5,6 +5,7 @@ import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { MAX_MOUNTED_KB_IDS } from '../src/services/dsh/protocol/bridgeTables.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 
@@ -57,6 +58,20 @@ describe('sources', () => {
     await source('采购合同审查要点').waitFor();
     const again = '{"knowledgeBaseId":"kb-contracts","query":"验收"}';
     assert.match(await ask(`再查一次\n调用 kb_search ${again}`), /这次没有查到资料/);
+  });
+
+  test('no more knowledge bases can be chosen than the host takes', async () => {
+    const data = Array.from({ length: MAX_MOUNTED_KB_IDS + 1 }, (_, index) => ({
+      id: `kb-${index}`,
+      name: `第${index}库`,
+    }));
+    backend.faults.set('GET /morvelin/api/knowledge-bases', { status: 200, body: { data } });
+    await page.reload();
+    await page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    for (const { name } of data.slice(1)) await page.getByLabel(name, { exact: true }).check();
+    assert.equal(await page.getByLabel('第0库', { exact: true }).isDisabled(), true);
+    await page.keyboard.press('Escape');
+    await ask('违约金怎么算？');
   });
 
   test('what an answer cites from memory is looked up, and stands beside it for good', async () => {

@@ -1,14 +1,21 @@
+import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { chosenKnowledgeBases, knowledgeBases, toggleKnowledgeBase } from './knowledgeBases.ts';
 
 /** In the question box's menu. */
 export function KnowledgeBaseChoice() {
   const chosen = new Set(chosenKnowledgeBases().map(({ id }) => id));
+  const isFull = chosen.size >= MAX_MOUNTED_KB_IDS;
   return (
     <fieldset>
-      <legend>检索知识库</legend>
+      <legend>检索知识库{isFull && `（最多 ${MAX_MOUNTED_KB_IDS} 个）`}</legend>
       {knowledgeBases.value.map((base) => (
         <label key={base.id}>
-          <input type="checkbox" checked={chosen.has(base.id)} onChange={() => toggleKnowledgeBase(base)} />
+          <input
+            type="checkbox"
+            checked={chosen.has(base.id)}
+            disabled={isFull && !chosen.has(base.id)}
+            onChange={() => toggleKnowledgeBase(base)}
+          />
           {base.name}
         </label>
       ))}

@@ -1,6 +1,6 @@
 // The knowledge bases that the user chose for a session. The agent may search these and no others.
+import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { createSessionTable, isChoosableId } from '../tools/sessionTable.ts';
-import { MAX_MOUNTED_KB_IDS } from '../turnContext/turnContext.ts';
 
 const mounted = createSessionTable<ReadonlySet<string>>();
 

@@ -1,14 +1,15 @@
 // The settings under which each accepted prompt runs. They may change while the turn is on its way, so whatever
 // the turn decides later is read from here.
 import { type DshAccessMode, isDshAccessMode } from '../../../src/services/dsh/accessMode.ts';
+import { MAX_MOUNTED_KB_IDS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isOneOf } from '../../../src/services/dsh/protocol/guards.ts';
 import { DSH_ANSWER_MODES, DSH_RUNTIME_SELECTIONS } from '../../../src/services/dsh/routeDecision.ts';
 import { isFilled, isIdentifier } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { createTurnSnapshots } from './turnSnapshots.ts';
 
+export { MAX_MOUNTED_KB_IDS };
 export const DSH_TURN_CONTEXT_RUNTIMES = DSH_RUNTIME_SELECTIONS;
-export const MAX_MOUNTED_KB_IDS = 10;
 const MAX_ID_LENGTH = 128;
 
 export interface DshTurnContextSnapshot {

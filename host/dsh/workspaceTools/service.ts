@@ -16,7 +16,7 @@ export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps
   readonly env?: NodeJS.ProcessEnv;
 }
 
-/** What the three tools do alike, as each of them gets it. */
+/** What the tools do alike, as each of them gets it. */
 export interface WorkspaceCall extends ToolCall {
   /** Whether the user lets the assistant read the files at this moment. Without it he is asked about each call. */
   readonly hasConsent: boolean;

@@ -21,6 +21,8 @@ test('a new case opens after a second, and its files are read once', async (t) =
     return now;
   });
   const creating = ask<WorkspaceCreation>('createWorkspaceAt', { name: '大案', rootPath });
+  // Looking for the folder takes as long as the disk does.
+  while (now === 0) await new Promise(setImmediate);
   await clock.advance(1000);
   const workspaceId = (await creating).workspace.id;
   const { store, ownerScope } = workspace.getDshLocalWorkspaceAccess()!;

@@ -124,9 +124,10 @@ export function publicWorkspace(workspace: DecodedWorkspace): PublicWorkspace {
     workspace_mode: 'local_files',
     origin: 'local',
     sync_policy: 'never',
-    ...(workspace.conversation_workspace_id && {
-      conversation_workspace_id: workspace.conversation_workspace_id,
-    }),
+    ...(workspace.conversation_workspace_id &&
+      ({
+        conversation_workspace_id: workspace.conversation_workspace_id,
+      } satisfies Partial<PublicWorkspace>)),
     directory_display: workspace.display,
     status: workspace.status,
     type: workspace.type || 'user-local',
@@ -176,7 +177,7 @@ export function publicFile(context: StoreContext, row: FileRow): PublicFile {
     size: row.size,
     summary_provider: row.summary_provider,
     area: row.area || 'my_file',
-    ...(row.session_id && { session_id: row.session_id }),
+    ...(row.session_id && ({ session_id: row.session_id } satisfies Partial<PublicFile>)),
     capability: capabilityForName(relativePath),
     updated_at: row.updated_at,
   };
@@ -192,7 +193,7 @@ export function publicFileFromIndexed(file: IndexedFile): WrittenFile {
     version: file.version,
     size: file.size,
     area: file.area,
-    ...(file.session_id && { session_id: file.session_id }),
+    ...(file.session_id && ({ session_id: file.session_id } satisfies Partial<WrittenFile>)),
     capability: capabilityForName(file.relative_path),
   };
 }

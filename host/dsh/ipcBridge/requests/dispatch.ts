@@ -1,6 +1,10 @@
 // The one way in for requests of the page: channel, sender and payload are checked, in this order, before the
 // channel's handler sees anything; whatever it throws becomes an answer that tells nothing.
-import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type {
+  AgentAnswer,
+  AgentRequest,
+  AgentResult,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   DSH_BRIDGE_CHANNELS,
   type DshBridgeChannel,
@@ -95,7 +99,8 @@ function handleStatus({ deps, handovers }: Bridge): AgentResult<'dsh.status'> {
   const promptedSessionIds = [...handovers].flatMap(({ isStopped, sessionId }) =>
     isStopped ? [] : sessionId,
   );
-  return ok({ status, protocolVersion, ...(promptedSessionIds.length > 0 && { promptedSessionIds }) });
+  const prompted = { promptedSessionIds } satisfies Partial<AgentAnswer<'dsh.status'>>;
+  return ok({ status, protocolVersion, ...(promptedSessionIds.length > 0 && prompted) });
 }
 
 function handleGetRuntimePolicy(

@@ -15,6 +15,7 @@ import {
   type DshBridgeErrorCode,
   isDtoId,
   DSH_BRIDGE_LIMITS as LIMITS,
+  MAX_MOUNTED_KB_IDS,
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   APPROVAL_DECISIONS,
@@ -36,7 +37,6 @@ import {
   isDshPromptDelegationMarker,
   isDshPromptLocalToolIntent,
 } from '../../bridgeContract.ts';
-import { MAX_MOUNTED_KB_IDS } from '../../turnContext/turnContext.ts';
 
 /** `Key` are the names that the channel's requests may hold. */
 type Payload<Key extends string> = Readonly<Record<Key, unknown>>;
@@ -55,10 +55,7 @@ const MAX_REPAIR_QUERY_LENGTH = 500;
 const MAX_TURN_REQUEST_ID_LENGTH = 128;
 const MAX_MESSAGE_TIME_LENGTH = 64;
 
-/** Any other key refuses the request. */
-export const CHANNEL_ALLOWED_KEYS: {
-  readonly [Channel in DshBridgeChannel]: readonly AgentRequestKey<Channel>[];
-} = Object.freeze({
+const ALLOWED_KEYS = {
   'dsh.status': ['protocolVersion'],
   'dsh.createSession': ['protocolVersion', 'requestId', 'sessionId'],
   'dsh.prompt': [
@@ -100,7 +97,17 @@ export const CHANNEL_ALLOWED_KEYS: {
   'dsh:legal-retrieval-supplement': ['protocolVersion', 'requestId', 'sessionId', 'turnRequestId', 'queries'],
   'dsh.cloudDelegateConversations': ['protocolVersion', 'requestId'],
   'dsh.exportConversation': ['protocolVersion', 'requestId', 'title', 'format', 'messages'],
-});
+} as const satisfies { readonly [Channel in DshBridgeChannel]: readonly AgentRequestKey<Channel>[] };
+
+/** Fields of a request that no list above names. `dsh.status` takes no id. */
+type ForgottenKey = {
+  [Channel in DshBridgeChannel]: Exclude<AgentRequestKey<Channel>, (typeof ALLOWED_KEYS)[Channel][number]>;
+}[Exclude<DshBridgeChannel, 'dsh.status'>];
+
+/** Any other key refuses the request. */
+export const CHANNEL_ALLOWED_KEYS: [ForgottenKey] extends [never]
+  ? Readonly<Record<DshBridgeChannel, readonly string[]>>
+  : ForgottenKey = Object.freeze(ALLOWED_KEYS);
 
 const ANSWER_KEYS: readonly (keyof UserQuestionAnswer)[] = ['id', 'selected', 'custom'];
 

@@ -1,6 +1,10 @@
 // The channels that manage an engine session and what surrounds it. Each calls one service and tells its outcome.
 
-import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type {
+  AgentAnswer,
+  AgentRequest,
+  AgentResult,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   type DshBridgeErrorCode,
   EXPORT_FAILURES,
@@ -48,7 +52,8 @@ export async function handleCreateSession(
   const { sessionId: createdId, agentPreset } = created.value ?? {};
   if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
-  return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && { agentPreset }) });
+  const preset = { agentPreset } satisfies Partial<AgentAnswer<'dsh.createSession'>>;
+  return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && preset) });
 }
 
 export async function handleCancel(

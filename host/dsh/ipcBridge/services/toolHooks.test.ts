@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { resetSharedToolServices } from '../../tools/toolServices.ts';
+import * as toolServices from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { putInSubAgents } from './testServices.ts';
-import { makeToolServices, TOOL_SERVICES, type ToolAssembly } from './toolAssembly.ts';
+import { makeCloudAgent, makeToolServices, TOOL_SERVICES, type ToolAssembly } from './toolAssembly.ts';
 import { createToolAssembly } from './toolHooks.ts';
 
-afterEach(resetSharedToolServices);
+afterEach(toolServices.resetSharedToolServices);
 
 function startAssembly() {
   let bridge: Bridge | undefined;
@@ -59,6 +59,16 @@ test('many citations reach the page in several events', async () => {
     [50, 50, 20],
   );
   assert.deepEqual(shown.flat(), citations);
+});
+
+test('every tool has its service once the bridge stands', () => {
+  const { assembly, log } = startAssembly();
+  makeToolServices(assembly);
+  makeCloudAgent(assembly);
+  const slots = Object.entries(toolServices).filter(([name]) => name.startsWith('getShared'));
+  const empty = slots.filter(([, get]) => (get as () => unknown)() === null).map(([name]) => name);
+  assert.notEqual(slots.length, 0);
+  assert.deepEqual(empty, [], log.join('\n'));
 });
 
 test('a service that cannot be made is left out, and the others stand', (t) => {

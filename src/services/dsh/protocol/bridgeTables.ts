@@ -112,6 +112,9 @@ export const DSH_BRIDGE_LIMITS = Object.freeze({
   maxExportTitleLength: 200,
 } as const);
 
+/** Knowledge bases that one question may have searched. */
+export const MAX_MOUNTED_KB_IDS = 10;
+
 export const DSH_APPROVAL_RISK_LEVELS = Object.freeze(['low', 'medium', 'high'] as const);
 export const DSH_APPROVAL_GRANTS = Object.freeze(['session', 'workspace'] as const);
 export const DSH_BRIDGE_ACCESS_MODES = Object.freeze(['view-only', 'workspace-write', 'full'] as const);
