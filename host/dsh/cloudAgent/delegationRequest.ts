@@ -1,6 +1,7 @@
 // Puts together what the cloud agent is asked: the task, what the user has selected for it, and the text of the files
 // that are attached to the turn.
 import { INJECTION_FRAMES } from '../../../src/services/dsh/markerFamilies.ts';
+import type { DshDelegationAttachmentRef } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import {
   isBlank,
   isFilled,
@@ -23,13 +24,6 @@ const MAX_REQUEST_ID_LENGTH = 200;
 /** The first line of the block in which the files' text reaches a model. */
 export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].words}开始】`;
 
-export interface DelegationAttachmentRef {
-  readonly displayName: string;
-  readonly sourceUri: string;
-  readonly mimeType?: string;
-  readonly sizeBytes?: number;
-}
-
 export interface CloudDelegateSelection {
   readonly agentId?: string;
   readonly capabilityVersion?: string;
@@ -45,7 +39,7 @@ export interface DelegationParts {
   readonly selectionSnapshot: unknown;
   readonly attachmentRefs: unknown;
   /** Those that the user chose with the prompt; they come first. */
-  readonly intentRefs: readonly DelegationAttachmentRef[];
+  readonly intentRefs: readonly DshDelegationAttachmentRef[];
   /** By the user, who has the files' text sent as it is. The model has others done, with what it may read itself. */
   readonly isChosen: boolean;
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
@@ -86,7 +80,7 @@ export function parseSelectionSnapshot(snapshot: unknown): CloudDelegateSelectio
 }
 
 /** A list, or the JSON text of one. One that is too long gives none at all. */
-export function parseAttachmentRefsBody(given: unknown): DelegationAttachmentRef[] {
+export function parseAttachmentRefsBody(given: unknown): DshDelegationAttachmentRef[] {
   const list = isTextUpTo(given, MAX_REFS_LENGTH) ? parseJson(given) : given;
   if (!Array.isArray(list) || list.length > MAX_REFS) return [];
   return list.filter(isRecord).flatMap(({ displayName, sourceUri, mimeType, sizeBytes }) => {
@@ -103,15 +97,17 @@ export function parseAttachmentRefsBody(given: unknown): DelegationAttachmentRef
 }
 
 export function mergeAttachmentRefs(
-  first: readonly DelegationAttachmentRef[],
-  more: readonly DelegationAttachmentRef[],
-): DelegationAttachmentRef[] {
+  first: readonly DshDelegationAttachmentRef[],
+  more: readonly DshDelegationAttachmentRef[],
+): DshDelegationAttachmentRef[] {
   const merged = [...first];
   for (const ref of more) if (!merged.some(({ sourceUri }) => sourceUri === ref.sourceUri)) merged.push(ref);
   return merged;
 }
 
-export function toCloudAgentResourceRefs(refs: readonly DelegationAttachmentRef[]): CloudAgentResourceRef[] {
+export function toCloudAgentResourceRefs(
+  refs: readonly DshDelegationAttachmentRef[],
+): CloudAgentResourceRef[] {
   const byId = new Map<string, CloudAgentResourceRef>();
   for (const { sourceUri, displayName, mimeType, sizeBytes } of refs) {
     const attachmentId = sourceUri.trim();
