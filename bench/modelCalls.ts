@@ -1,5 +1,5 @@
-// What the host adds to the engine's model calls: rewriting a long conversation against parsing and writing the
-// same JSON, and streaming an answer through the proxy against reading it from the gateway.
+// What the host adds to the engine's model calls: rewriting a long conversation against parsing it and writing what goes
+// out, and streaming an answer through the proxy against reading it from the gateway.
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
@@ -20,14 +20,17 @@ const CHUNKS = 500;
 
 const body = longConversation();
 const contextStore = createResourceContextStore();
+const rewrite = () => mutateChatCompletionsBody(body, contextStore);
+// With the files' texts in place of their markers it is longer, and most of the time goes into writing it.
+const rewritten = JSON.parse(String(rewrite()));
 await compare(
   {
     work: `rewriting a model call of ${(body.length / 1e6).toFixed(1)} MB`,
-    beside: 'parsing and writing it',
-    limit: 1.6,
+    beside: 'parsing it and writing the new one',
+    limit: 1.5,
   },
-  () => mutateChatCompletionsBody(body, contextStore),
-  () => Buffer.from(JSON.stringify(JSON.parse(body.toString()))),
+  rewrite,
+  () => [JSON.parse(body.toString()), Buffer.from(JSON.stringify(rewritten))],
 );
 await measureStreaming();
 

@@ -1,6 +1,6 @@
 // What a lawyer does on any day without thinking of computers, and what the page says to it. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -125,6 +125,7 @@ describe('daily use', () => {
       ['.openers [aria-expanded=true]', '.openers [aria-expanded=false]'],
     ])
       assert.notEqual(await look(chosen!), await look(other!), chosen);
+    await page.locator('[data-mood=busy]').first().waitFor();
     assert.notEqual(await look('[data-mood=busy]', '::before'), await look('[data-mood=bad]', '::before'));
   });
 });

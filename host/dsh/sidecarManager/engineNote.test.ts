@@ -62,8 +62,10 @@ test('only the end of the noted engine removes its note', async (t) => {
 
 test('a system that tells no start time is no reason to end anything', async () => {
   assert.equal(await startTimeOf(process.pid, 'aix'), null);
-  const [ours, asOnMacs] = [await startTimeOf(process.pid), await startTimeOf(process.pid, 'darwin')];
+  const ours = await startTimeOf(process.pid);
   assert.ok(ours !== null && Math.abs(ours - performance.timeOrigin) < 2_000);
+  // Windows doesn't have the program that Macs ask.
+  const asOnMacs = process.platform === 'win32' ? ours : await startTimeOf(process.pid, 'darwin');
   assert.ok(asOnMacs !== null && Number.isFinite(asOnMacs));
   assert.equal(await startTimeOf(2 ** 22 + 1), null);
   assert.equal(await startTimeOf(2 ** 22 + 1, 'darwin'), null);

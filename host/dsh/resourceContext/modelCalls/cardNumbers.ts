@@ -35,6 +35,8 @@ function hasIdCheckDigit(digits: string): boolean {
 const END = '(?!\\d|,\\d{3}|\\.\\d\\d)';
 /** Behind another group of four, this one is a figure. */
 const FIRST_GROUP = '(?<!\\d|(?<!\\d)\\d{4}[ -])[34569]\\d{3}';
+/** Files of Windows end their lines with two characters. */
+const BETWEEN = '(?:[ \\n-]|\\r\\n)';
 /** "2024年" or "2024-05" behind sixteen digits, whose year would otherwise pass for a fifth group. */
 const BEFORE_DATE = '(?=[ -](?:19|20)\\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\\d)))';
 
@@ -42,7 +44,7 @@ export const CARD_NUMBERS: readonly NumberShape[] = [
   // One that begins with 62 may be parted anywhere.
   ...withCheckDigit(`(?<!\\d)${parted('6 2(?: \\d){14}')}`),
   // Others stand in groups of four, as on the card itself. Before two more groups these are figures.
-  ...withCheckDigit(`${FIRST_GROUP}(?:[ \\n-]\\d{4}){3}(?!(?:[ \\n-]\\d{4}(?!\\d)){2})`),
+  ...withCheckDigit(`${FIRST_GROUP}(?:${BETWEEN}\\d{4}){3}(?!(?:${BETWEEN}\\d{4}(?!\\d)){2})`),
   // One that is mistyped, or read wrongly from a scan.
   {
     pattern: new RegExp(
