@@ -306,3 +306,24 @@ describe('a morning', () => {
     assert.equal(await questionBox().isVisible(), false);
   });
 });
+
+test('a question that was being sent as the page was loaded anew stands in the question box only', async () => {
+  const lawyer = await ClickedPage.open('林律师');
+  try {
+    await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
+    await lawyer.ask('谁来举证');
+    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    await lawyer.application.run(({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 1000));
+    // What is still being kept would hold up the question.
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await lawyer.ask('能不能撤回');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await lawyer.page.reload();
+    await lawyer.button('谁来举证').click();
+    await lawyer.turn('能不能撤回').waitFor({ state: 'attached' });
+    await lawyer.turn('能不能撤回').waitFor({ state: 'detached', timeout: 20_000 });
+    assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '能不能撤回');
+  } finally {
+    await lawyer.close();
+  }
+});

@@ -20,7 +20,7 @@ import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import { tellOfAnswer } from './answerNews.tsx';
 import type { Conversations } from './conversations.ts';
-import { type Draft, keepDrafts, unlist } from './draft.ts';
+import { type Draft, isInBox, keepDrafts, unlist } from './draft.ts';
 import { endingOf } from './ending.ts';
 import { promptOf } from './prompt.ts';
 import type { Question, ShownTurn, SubAgentSession } from './question.ts';
@@ -223,9 +223,21 @@ export class Conversation {
     const wasIdle = await this.#isIdleSoon();
     const isIdle = await this.#isIdleSoon();
     // Between two turns it is idle for a moment, too.
-    if (wasIdle && isIdle && !isOnWay) return this.#giveUp(questions);
+    if (wasIdle && isIdle && !isOnWay) {
+      this.#giveUp(questions);
+      return this.#takeOutUnsent(questions);
+    }
     const givenUp = this.#giveUpOnceIdle(questions);
     if (isIdle) await givenUp;
+  }
+
+  /** Where the page was loaded anew before the host had a question, it was kept here and still stands in the box. */
+  async #takeOutUnsent(questions: readonly Question[]): Promise<void> {
+    const isUnsent = await Promise.all(
+      questions.map(async ({ turnId, text }) => turnId === null && (await isInBox(this, text))),
+    );
+    const unsent = questions.filter((_, index) => isUnsent[index]);
+    if (unsent.length > 0) await this.#takeOut(unsent);
   }
 
   async #isIdleSoon(): Promise<boolean> {

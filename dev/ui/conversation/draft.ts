@@ -164,6 +164,15 @@ export async function openDraft(conversation: Conversation): Promise<void> {
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY;
 
+/** As a whole question, in the conversation's own box or in that of all new ones. */
+export async function isInBox({ id, conversations }: Conversation, text: string): Promise<boolean> {
+  const boxes = [id, null].map((owned) => ({ conversations, id: owned }));
+  const drafts = await Promise.all(
+    boxes.map((box) => (isOpen(box) && isDraftRead.value ? draft.value : draftIn(box))),
+  );
+  return drafts.some((written) => `\n\n${written.text}\n\n`.includes(`\n\n${text}\n\n`));
+}
+
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
 }
