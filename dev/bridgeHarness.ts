@@ -7,11 +7,8 @@ import { createBoundedLogger } from '../host/dsh/boundedLog.ts';
 import { createTestManager, signedInGateway } from '../host/dsh/ipcBridge/testBridge.ts';
 import { createDshIpcBridge } from '../host/dsh/ipcBridge.ts';
 import { createDshLoopbackProxy } from '../host/dsh/resourceContext/index.ts';
-import type {
-  DshBridgeEventEnvelope,
-  DshProjectedEventDto,
-} from '../src/services/dsh/protocol/bridgeTables.ts';
-import { isTurnEnd } from '../src/services/dsh/protocol/eventFields.ts';
+import type { DshBridgeEventEnvelope } from '../src/services/dsh/protocol/bridgeTables.ts';
+import { type DshProjectedEventDto, isTurnEnd } from '../src/services/dsh/protocol/eventFields.ts';
 import { engineHome, startEngine, startModel } from './engine/harness.ts';
 
 type Cleanup = Parameters<typeof startEngine>[0];

@@ -1,6 +1,6 @@
-// A clock that stands still while the computer sleeps, for limits on work that is done elsewhere: for those hours nobody
-// was there to hear of it. It looks at the time in short steps while somebody waits, and a step that comes much too late
-// tells of a sleep.
+// A clock that stands still while the computer sleeps, for limits on work that is done elsewhere: for those hours
+// nobody was there to hear of it. It looks at the time in short steps while somebody waits, and a step that comes much
+// too late tells of a sleep.
 import type { Clock, TimerHandle } from './clock.ts';
 
 const STEP_MS = 10_000;

@@ -6,7 +6,7 @@ export interface TestClock extends Clock {
   advance(ms: number): Promise<void>;
   /** What the clock does while the machine sleeps or when somebody sets it: timers wait as long as before. */
   jump(ms: number): void;
-  /** A sleep through which the timers run on, as on some machines: what fell due meanwhile comes at once with `advance`. */
+  /** A sleep through which the timers run on, as on some machines: what fell due comes at once with `advance`. */
   oversleep(ms: number): void;
   /** Delays of the timers that wait now. */
   pending(): number[];

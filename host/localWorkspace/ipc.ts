@@ -67,7 +67,7 @@ const STORE_OPERATIONS = {
   'conversationCache.delete': 'deleteConversationCache',
 } as const satisfies { readonly [Method in WorkspaceMethod]?: OperationFor<Method> };
 
-/** They look for the folder first. Whatever is to be written waits for nothing: the application may be about to quit. */
+/** They look for the folder first. What is to be written waits for nothing: the application may be about to quit. */
 const READING: readonly string[] = [
   'treeList',
   'readDocumentByPath',

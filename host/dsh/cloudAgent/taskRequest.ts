@@ -1,5 +1,5 @@
-// Asks the cloud for a task until it has answered. Where the answer gets lost, the cloud may work on it all the same: asked
-// under the same id it tells so, and the user doesn't pay again.
+// Asks the cloud for a task until it has answered. Where the answer gets lost, the cloud may work on it all the same:
+// asked under the same id it tells so, and the user doesn't pay again.
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import { type Clock, pause } from '../../common/clock.ts';
 import { type CloudAgentDelegateInput, CloudAgentError, type CloudAgentHttpClient } from './client.ts';
@@ -30,7 +30,7 @@ export async function askUntilAnswered(
         return { ...(await access.delegate(request)), wasAskedAgain };
       } catch (error) {
         if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
-        // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is just being renewed.
+        // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is being renewed.
         if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
       }
       onLost();

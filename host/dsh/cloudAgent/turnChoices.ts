@@ -1,5 +1,5 @@
-// What was chosen for the running turn of each session: the professional work that the user has picked, a tool that works
-// on this computer instead, and whether the model has asked for work of its own accord.
+// What was chosen for the running turn of each session: the professional work that the user has picked, a tool that
+// works on this computer instead, and whether the model has asked for work of its own accord.
 import { hasWhiteSpace, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { TurnDelegationIntent } from '../tools/toolServices.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';

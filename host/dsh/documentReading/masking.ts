@@ -206,8 +206,8 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
 }
 
 /**
- * A worker looks for each as it stands, and may stop at some number of them. So the words as they were typed come first,
- * then the next spelling of each.
+ * A worker looks for each as it stands, and may stop at some number of them. So the words as they were typed come
+ * first, then the next spelling of each.
  */
 function withSpellings(words: readonly string[]): string[] {
   const spellings = words.map(spellingsOf);

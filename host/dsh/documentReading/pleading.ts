@@ -2,12 +2,11 @@
 // written. Reading the material, which comes in between, is the reading tools' work.
 import path from 'node:path';
 import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
-import { isRecord, ownValue, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import { evaluateElementCompletion } from '../elementIndictment/completion.ts';
-import { withoutLeaving, withoutUnknown } from '../elementIndictment/parties.ts';
+import { withoutUnknown } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -22,7 +21,7 @@ import {
 import { createElementDrafts, noteNewsForDrafts } from './pleadingDrafts.ts';
 import { findDraft, findNamedDraft, titleOf } from './pleadingParties.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
-import { askForWhole, fieldsWithNumbers, newRepeatGroups, newValues, REPEATED } from './pleadingValues.ts';
+import { askForWhole, changeDraft } from './pleadingValues.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
@@ -95,50 +94,26 @@ export function createElementActions(deps: MaterialToolDeps) {
       return refuse('BAD_REQUEST', { message: owner.question });
     }
     const { draft } = owner;
-    const stored = draft?.values ?? {};
-    const { values, unclear } = newValues(given, stored, kept.drafts);
-    const { invalidChoices } = evaluateElementCompletion(fields, values);
-    if (invalidChoices.length > 0)
+    const change = changeDraft(fields, kept, draft, { ...input, values: given, isNamed: said !== '' });
+    if (change.invalidChoices.length > 0)
       return answer({
         status: 'invalid-choice',
-        invalidChoices: invalidChoices.slice(0, MAX_INVALID_CHOICES),
+        invalidChoices: change.invalidChoices.slice(0, MAX_INVALID_CHOICES),
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
       });
-    const merged = { ...withoutLeaving(fields, stored, given), ...values };
-    const sentConfirmed = Array.isArray(input.confirmed) ? input.confirmed : [];
-    const confirmed = [...new Set([...(draft?.confirmed ?? []), ...sentConfirmed])].filter(
-      (id) => typeof id === 'string' && Object.hasOwn(merged, id),
-    );
-    const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
-    // A save may be there only to say whose it is. Any other gives the repeated parts anew.
-    const isChanged = Object.entries(values).some(([id, text]) => text !== ownValue(stored, id));
-    const isChoice = !isChanged && (kept.hasNews || said !== '' || draft !== kept.drafts[0]);
-    const storedGroups = draft?.repeatGroups ?? [];
-    const givenGroups = input.repeatGroups ?? (isChoice ? storedGroups : []);
-    const { repeatGroups, isPart } = newRepeatGroups(givenGroups, storedGroups);
-    const saved = {
-      templateId,
-      sessionId: conversation,
-      values: merged,
-      repeatGroups,
-      confirmed,
-      ready,
-      missingCount,
-      updatedAt: new Date().toISOString(),
-    };
+    const updatedAt = new Date().toISOString();
+    const saved = { templateId, sessionId: conversation, ...change.draft, updatedAt };
     const drafts = [saved, ...kept.drafts.filter((other) => other !== draft)];
     const isWritten = writeElementDrafts(conversation, templateId, { drafts, hasNews: false, answer: said });
     if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
-    // What was read may hold other numbers, which the model doesn't see.
-    const unseen = kept.hasNews ? fieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id)) : [];
-    const unchanged = [...new Set([...unclear, ...unseen, ...(isPart ? [REPEATED] : [])])];
+    const { missingLabels, unchanged } = change;
     return answer({
       status: 'saved',
-      ready,
-      missingCount,
+      ready: saved.ready,
+      missingCount: saved.missingCount,
       missingLabels,
-      filledCount: Object.keys(merged).length,
-      confirmedCount: confirmed.length,
+      filledCount: Object.keys(saved.values).length,
+      confirmedCount: saved.confirmed.length,
       ...(unchanged.length > 0 && { message: askForWhole(fields, unchanged) }),
     });
   }

@@ -1,5 +1,5 @@
-// What is filled in of a court's form so far: one file for each session and form, with a draft for each set of parties. It
-// holds their data, so it goes with its conversation.
+// What is filled in of a court's form so far: one file for each session and form, with a draft for each set of parties.
+// It holds their data, so it goes with its conversation.
 import { mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
@@ -137,4 +137,4 @@ function readDraft(draft: unknown): ElementDraft | null {
 }
 
 /** The model never sees the parties' numbers, and writes what stands in their place. */
-export const isKnownValue = (value: unknown): value is string => hasValue(value) && !holdsPlaceholder(value);
+const isKnownValue = (value: unknown): value is string => hasValue(value) && !holdsPlaceholder(value);

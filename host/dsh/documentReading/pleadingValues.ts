@@ -1,14 +1,69 @@
 // What a save changes in a draft. The model knows neither the parties' numbers nor the whole of a long text, so what it
 // gives back may be a part of what is stored. Then that stays, and the model hears of it.
 import { isRecord, ownValue } from '../../../src/services/dsh/text.ts';
-import { type ElementFieldView, type ElementValues, hasValue } from '../elementIndictment/completion.ts';
+import {
+  type ElementCompletion,
+  type ElementFieldView,
+  type ElementValues,
+  evaluateElementCompletion,
+  hasValue,
+} from '../elementIndictment/completion.ts';
+import { withoutLeaving } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
   holdsPlaceholder,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
-import type { ElementDraft } from './pleadingDrafts.ts';
+import type { ElementDraft, ElementDrafts } from './pleadingDrafts.ts';
 import { shownValue } from './pleadingTemplate.ts';
+
+interface GivenBySave {
+  readonly values: Readonly<Record<string, unknown>>;
+  readonly confirmed?: unknown;
+  readonly repeatGroups?: unknown;
+  /** Whether the save says whose it is. */
+  readonly isNamed: boolean;
+}
+
+interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missingLabels'> {
+  readonly draft: Pick<ElementDraft, 'values' | 'repeatGroups' | 'confirmed' | 'ready' | 'missingCount'>;
+  /** Fields that stay as they were, and of which the model has to give the whole if it means another. */
+  readonly unchanged: readonly string[];
+}
+
+/** `draft` is the one of `drafts` that the save is for, or null for new parties. */
+export function changeDraft(
+  fields: readonly ElementFieldView[],
+  { drafts, hasNews }: ElementDrafts,
+  draft: ElementDraft | null,
+  given: GivenBySave,
+): DraftChange {
+  const stored = draft?.values ?? {};
+  const { values, unclear } = newValues(given.values, stored, drafts);
+  const { invalidChoices } = evaluateElementCompletion(fields, values);
+  const merged = { ...withoutLeaving(fields, stored, given.values), ...values };
+  const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
+  const newlyConfirmed = Array.isArray(given.confirmed) ? given.confirmed : [];
+  const confirmed = [...new Set([...(draft?.confirmed ?? []), ...newlyConfirmed])].filter(
+    (id) => typeof id === 'string' && Object.hasOwn(merged, id),
+  );
+
+  // A save may be there only to say whose it is. Any other gives the repeated parts anew.
+  const isChanged = Object.entries(values).some(([id, text]) => text !== ownValue(stored, id));
+  const isChoice = !isChanged && (hasNews || given.isNamed || draft !== drafts[0]);
+  const storedGroups = draft?.repeatGroups ?? [];
+  const givenGroups = given.repeatGroups ?? (isChoice ? storedGroups : []);
+  const { repeatGroups, isPart } = newRepeatGroups(givenGroups, storedGroups);
+
+  // What was read may hold other numbers, which the model doesn't see.
+  const unseen = hasNews ? fieldsWithNumbers(merged).filter((id) => !Object.hasOwn(values, id)) : [];
+  return {
+    draft: { values: merged, repeatGroups, confirmed, ready, missingCount },
+    invalidChoices,
+    missingLabels,
+    unchanged: [...new Set([...unclear, ...unseen, ...(isPart ? [REPEATED] : [])])],
+  };
+}
 
 interface NewValues {
   readonly values: ElementValues;
@@ -55,12 +110,11 @@ function withoutPlaceholders(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withoutPlaceholders(member)]));
 }
 
-/** What was read since may hold others, which the model doesn't see. */
-export const fieldsWithNumbers = (values: ElementValues): string[] =>
+const fieldsWithNumbers = (values: ElementValues): string[] =>
   Object.keys(values).filter((id) => redactSensitiveContent(values[id]).applied);
 
 /** The repeated parts have no field of their own. */
-export const REPEATED = 'repeatGroups';
+const REPEATED = 'repeatGroups';
 
 export function askForWhole(fields: readonly ElementFieldView[], ids: readonly string[]): string {
   const labels = new Map([
@@ -82,7 +136,7 @@ const PIECE = 4;
 /** So many letters tell whether a text goes on where the shown part ended. */
 const NEXT_LETTERS = 8;
 
-/** Most of what was shown of a long text, be it with another name in it, and neither what comes next nor most of the rest. */
+/** Most of what was shown of a long text, also with another name, and neither what comes next nor most of the rest. */
 function isCut(text: string, stored = ''): boolean {
   const shown = shownValue(stored);
   const masked = redactSensitiveContent(stored).text;

@@ -43,7 +43,7 @@ interface Result {
   readonly logLine: string;
 }
 
-export interface DocumentServiceDeps extends DocumentToolDeps {
+interface DocumentServiceDeps extends DocumentToolDeps {
   /** The model gets to read a document, which may be another client's than the last one. */
   noteRead(sessionId: string): void;
 }

@@ -1,5 +1,4 @@
 // Has the document worker write a conversation as a Word or PDF file, for the page to save.
-
 import type {
   ConversationToExport,
   ExportedConversation,

@@ -15,21 +15,21 @@ export function resolveTurnResource(
   sessionId: string,
   resourceId: string,
 ): WorkspaceFileRef | null {
-  const { markers } = turnResources(contextStore, sessionId);
-  return parseWorkspaceFileRefUri(markers.find((marker) => marker.resourceId === resourceId)?.uri);
+  const marker = turnMarkers(contextStore, sessionId).find((marker) => marker.resourceId === resourceId);
+  return parseWorkspaceFileRefUri(marker?.uri);
 }
 
-/** The ids of all of them, and of the prompt. */
+/** The ids of all of them. */
 export function attachedToTurn(
   contextStore: Pick<ResourceContextStore, 'findLatestBySession'>,
   sessionId: string,
-): { readonly promptId: string; readonly fileIds: readonly string[] } {
-  const { promptId, markers } = turnResources(contextStore, sessionId);
-  return { promptId, fileIds: markers.flatMap(({ uri }) => parseWorkspaceFileRefUri(uri)?.fileId ?? []) };
+): string[] {
+  return turnMarkers(contextStore, sessionId).flatMap(
+    ({ uri }) => parseWorkspaceFileRefUri(uri)?.fileId ?? [],
+  );
 }
 
-function turnResources(contextStore: Pick<ResourceContextStore, 'findLatestBySession'>, sessionId: string) {
+function turnMarkers(contextStore: Pick<ResourceContextStore, 'findLatestBySession'>, sessionId: string) {
   const context = contextStore.findLatestBySession(askingSessionOf(sessionId));
-  const { markers } = extractDurableResourceMarkers((context?.markerLines ?? []).join('\n'));
-  return { promptId: context?.requestId ?? '', markers };
+  return extractDurableResourceMarkers((context?.markerLines ?? []).join('\n')).markers;
 }

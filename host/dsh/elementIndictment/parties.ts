@@ -17,7 +17,7 @@ function namesParty({ label, group_label: group }: ElementFieldView): boolean {
 }
 
 /** Names by their fields. An empty one says that there is no such party. */
-export type Parties = ReadonlyMap<string, string>;
+type Parties = ReadonlyMap<string, string>;
 
 export function partiesIn(
   fields: readonly ElementFieldView[],

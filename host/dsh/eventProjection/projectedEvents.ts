@@ -7,7 +7,7 @@ export type AddedLater = 'thinkingText' | 'gateNotice';
 
 type Shown = { [Type in ProjectedEventType]: Omit<ShownEventFields[Type], AddedLater> };
 
-/** What each type carries besides `seq`, `type` and `sessionId`. What comes from outside isn't checked for the page yet. */
+/** What each type carries besides `seq`, `type` and `sessionId`. What comes from outside isn't checked yet. */
 export interface ProjectedEventFields extends Omit<Shown, 'approval.requested' | 'question.requested'> {
   'approval.requested': Omit<Shown['approval.requested'], 'risk'> & { readonly risk: string };
   'question.requested': Omit<Shown['question.requested'], 'questions'> & {

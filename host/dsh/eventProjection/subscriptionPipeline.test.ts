@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createDshMessageProjection } from '../../../src/services/dsh/messageProjection.ts';
-import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshProjectedEventDto } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { isDshProjectedEventDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { parseWireSnapshot } from './adapter.ts';
 import { createSubscriptionEventPipeline, type SubscriptionPipelineOptions } from './subscriptionPipeline.ts';

@@ -70,7 +70,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     try {
       await parts.formerSessionEnded();
       refuseIfLate(signIn);
-      if (!keepsCredential(input, signIn)) await obtainCredential(input, signIn);
+      if (!keepCredential(input, signIn)) await obtainCredential(input, signIn);
       const delivered = await delivery.ensureCredentialDelivery();
       refuseIfLate(signIn);
       const { credential } = session.record;
@@ -91,8 +91,8 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
     if (!session.isCurrent(signIn)) throw new Error('the user has signed out since');
   }
 
-  /** A new credential means a new engine, which would cut off what the user has running: so the held one stays if it can. */
-  function keepsCredential(
+  /** A new credential means a new engine, which would cut off what is running: so the held one stays if it can. */
+  function keepCredential(
     { voktToken, deviceId, modelAliases = [] }: GatewayBootstrapInput,
     signIn: SignIn,
   ): boolean {
@@ -126,7 +126,7 @@ export function createGatewayBootstrap(parts: GatewayBootstrapDeps): GatewayBoot
       credential = second;
     }
     // Another request may have got one since, or a turn has begun that the held one serves.
-    const isWanted = session.isCurrent(signIn) && !keepsCredential(input, signIn);
+    const isWanted = session.isCurrent(signIn) && !keepCredential(input, signIn);
     if (!isWanted) void keeper.revoke(voktToken, { token: credential.token });
     refuseIfLate(signIn);
     if (isWanted) adopt(credential, voktToken, signIn);

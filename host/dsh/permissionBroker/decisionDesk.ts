@@ -99,9 +99,9 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   /**
-   * The same id for an event however often the same run of the engine tells of it, as long as all that the user is asked
-   * stays the same. What was asked before under the event's name is void: an answer to it would allow something else. Null,
-   * and a line in the log, while no engine is known that could be answered.
+   * The same id for an event however often the same run of the engine tells of it, as long as all that the user is
+   * asked stays the same. What was asked before under the event's name is void: an answer to it would allow something
+   * else. Null, and a line in the log, while no engine is known that could be answered.
    */
   identify(eventId: string, ...asked: readonly unknown[]): string | null {
     const { name, idPrefix, logger } = this.#deps;

@@ -1,5 +1,5 @@
-// The names under which the model knows files. Two of one name, as "张三案/借条.docx" and "李四案/借条.docx", would be one
-// file to it, so such files, and only these, are told with the folder in which their paths differ. In a large case only the
+// The names under which the model knows files. Two of one name, as "张三案/借条.docx" and "李四案/借条.docx", would be one file
+// to it, so such files, and only these, are told with the folder in which their paths differ. In a large case only the
 // newest files are compared, and each other one is told with all its folders.
 import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
 import { cutText, cutTextEnd } from '../../../src/services/dsh/text.ts';

@@ -4,11 +4,11 @@ import type { Clock, TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { PcConfigRefreshOutcome } from '../pcEffectiveConfig.ts';
 
-export const TOOLS_RECHECK_INTERVAL_MS = 300_000;
+const TOOLS_RECHECK_INTERVAL_MS = 300_000;
 
 type Logger = Pick<BoundedLogger, 'info' | 'warn'>;
 
-export interface ToolsRecheckDeps {
+interface ToolsRecheckDeps {
   refresh(logger: Logger): Promise<PcConfigRefreshOutcome>;
   /** Names the tools that an engine would have if it started now. */
   enabledTools(): string;

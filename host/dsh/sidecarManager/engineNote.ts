@@ -1,6 +1,6 @@
-// A host that is killed leaves its engine running, and where that one keeps its home to itself, the next can't start. So
-// the running engine is noted in its home, and ended before another one starts there. Process ids are given out again: only
-// a process that also started when the noted one did is ended.
+// A host that is killed leaves its engine running, and where that one keeps its home to itself, the next can't start.
+// So the running engine is noted in its home, and ended before another one starts there. Process ids are given out
+// again: only a process that also started when the noted one did is ended.
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
@@ -25,7 +25,7 @@ interface EngineNote {
   readonly startedBetween: readonly [number, number];
 }
 
-export interface EngineNoteDeps {
+interface EngineNoteDeps {
   readonly fs: EngineFileAdapter;
   readonly dshHome: string;
   readonly clock: Clock;
@@ -56,12 +56,13 @@ export function createEngineNote({ fs, dshHome, clock, logger, stopTimeoutMs }: 
     }
     logger.warn('sidecar of an earlier run is still there; ending it');
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-      if (await hasEnded(note, signal)) return;
+      if (await endWith(signal, note)) return;
     }
     logger.warn('sidecar of an earlier run does not end');
   }
 
-  async function hasEnded(note: EngineNote, signal: NodeJS.Signals): Promise<boolean> {
+  /** False where it is still running after a while. */
+  async function endWith(signal: NodeJS.Signals, note: EngineNote): Promise<boolean> {
     const giveUpAt = clock.now() + stopTimeoutMs;
     try {
       process.kill(note.pid, signal);

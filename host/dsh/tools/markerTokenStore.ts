@@ -11,8 +11,8 @@ import { idKey } from './idKey.ts';
 
 export const TOKEN_DEFAULT_TTL_MS = 15 * 60 * 1000;
 /**
- * Life of what the process-wide stores hold, for texts of which no end of a turn disposes. A turn may wait long for the user,
- * and sleep through a weekend with the computer.
+ * Life of what the process-wide stores hold, for texts of which no end of a turn disposes. A turn may wait long for the
+ * user, and sleep through a weekend with the computer.
  */
 export const SHARED_STORE_TTL_MS = 3 * 24 * 60 * 60 * 1000;
 

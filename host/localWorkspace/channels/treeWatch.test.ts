@@ -26,7 +26,7 @@ async function startWatching(t: TestContext) {
   const [{ id: workspaceId }] = await running.ask<[PublicWorkspace]>('listWorkspaces');
   const folder = path.join(running.userData, 'workspaces', workspaceId, '证据');
   mkdirSync(folder);
-  /** Below a watched folder, Wine tells only of folders that somebody has open: this one is until the given function runs. */
+  /** Below a watched folder, Wine tells of open folders only: this one is until the given function runs. */
   const write = (name: string) => {
     const descriptor = openSync(folder, 'r');
     writeFileSync(path.join(folder, name), name);

@@ -78,8 +78,8 @@ function isDamage(error: unknown): boolean {
 }
 
 /**
- * A store whose operations are functions of their own, which get its database first. What it holds is on its way to or from
- * the cloud, so a damaged one begins anew: otherwise shared workspaces would never be up to date again.
+ * A store whose operations are functions of their own, which get its database first. What it holds is on its way to or
+ * from the cloud, so a damaged one begins anew: otherwise shared workspaces would never be up to date again.
  */
 export abstract class OperationStore {
   protected readonly database: SyncDatabase;

@@ -43,14 +43,8 @@ export function findNamedFiles<File extends PlacedFile>(
     folders: asWritten(file.relative_path).split('/').slice(0, -1),
   }));
   const folders = longestFirst(placed.flatMap((one) => one.folders));
-  const namesakes = new Map<string, Placed<File>[]>();
-  for (const one of placed)
-    for (const name of writtenNamesOf(one.file)) {
-      const alike = namesakes.get(name);
-      if (alike) alike.push(one);
-      else namesakes.set(name, [one]);
-    }
-  const named: Placed<File>[][] = [];
+  const namesakes = byWrittenNames(placed);
+  const named: (readonly Placed<File>[])[] = [];
   const missing: string[] = [];
   let rest = asWritten(text);
   // The longest first: one file's name may be the end of another's.
@@ -86,6 +80,19 @@ export function createNameCheck(text: string): (file: { readonly name: string })
   return ({ name }) => written.includes(asWritten(name));
 }
 
+function byWrittenNames<File extends PlacedFile>(
+  placed: readonly Placed<File>[],
+): ReadonlyMap<string, readonly Placed<File>[]> {
+  const namesakes = new Map<string, Placed<File>[]>();
+  for (const one of placed)
+    for (const name of writtenNamesOf(one.file)) {
+      const alike = namesakes.get(name);
+      if (alike) alike.push(one);
+      else namesakes.set(name, [one]);
+    }
+  return namesakes;
+}
+
 /** A file's name alone, and behind as many of its folders as the user may have written. */
 function writtenNamesOf({ relative_path }: PlacedFile): string[] {
   const parts = asWritten(relative_path).split('/');
@@ -96,7 +103,7 @@ function takeOut(text: string, name: string, isOther: (before: string) => boolea
   return text.split(name).reduce((before, after) => before + (isOther(before) ? name : '，') + after);
 }
 
-/** Whether a folder stands right before the name that has none of these files: another one is meant, which isn't here. */
+/** Whether a folder that has none of these files stands right before the name: another is meant, which isn't here. */
 function isElsewhere(text: string, alike: readonly Placed<object>[], folders: readonly string[]): boolean {
   const end = text.slice(-300);
   if (ENDS_IN_FOLDER.test(end)) return true;

@@ -1,5 +1,5 @@
-// Whether a folder is there, asked without holding up the host: a file server that has gone may take half a minute to be
-// missed.
+// Whether a folder is there, asked without holding up the host: a file server that has gone may take half a minute to
+// be missed.
 import { access } from 'node:fs/promises';
 import path from 'node:path';
 

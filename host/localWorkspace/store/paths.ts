@@ -54,7 +54,7 @@ export function isCaseEntry(relativePath: string): boolean {
   return isNameable(relativePath) && !SYSTEM_FOLDER.test(top);
 }
 
-/** The paths of some entries are refused, and a backslash in a name reads as a folder, so that another file would answer. */
+/** The paths of some entries are refused, and a backslash in a name reads as a folder, so another file would answer. */
 function isNameable(relativePath: string): boolean {
   try {
     const relative = safeRelativePath(relativePath);

@@ -52,7 +52,7 @@ export function findFiles(
     .map((row) => ({ ...publicFile(context, row), score: row.score }));
 }
 
-type NamedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
+type ListedFile = Pick<PublicFile, 'id' | 'name' | 'relative_path' | 'area'>;
 
 /** The newest of those that are wanted. All names have to be unsealed for it, so the host answers others meanwhile. */
 export async function findFilesByName(
@@ -61,7 +61,7 @@ export async function findFilesByName(
     isWanted,
     limit,
     ...request
-  }: WorkspaceRequest & { isWanted(file: NamedFile): boolean; readonly limit: number },
+  }: WorkspaceRequest & { isWanted(file: ListedFile): boolean; readonly limit: number },
 ): Promise<PublicFile[]> {
   const { id } = requireWorkspaceRow(context, request);
   const found = await runInSlices(filesNamed(context, id, isWanted), () => {});
@@ -75,7 +75,7 @@ export async function findFilesByName(
 function* filesNamed(
   context: StoreContext,
   workspaceId: string,
-  isWanted: (file: NamedFile) => boolean,
+  isWanted: (file: ListedFile) => boolean,
 ): Steps<KnownFile[]> {
   const found: KnownFile[] = [];
   for (const file of knownFiles(context, workspaceId)) {

@@ -194,8 +194,8 @@ interface ReinitializeRequest extends WorkspaceRequest {
 }
 
 /**
- * Lets any workspace go on, at the user's request, in a folder that isn't the recorded one. The index stays where the files
- * are there again: other records name them by their ids, and nobody else knows which were attached to a chat.
+ * Lets any workspace go on, at the user's request, in a folder that isn't the recorded one. The index stays where the
+ * files are there again: other records name them by their ids, and nobody else knows which were attached to a chat.
  */
 export function reinitializeWorkspaceDirectory(
   context: StoreContext,

@@ -8,7 +8,10 @@ const APOSTROPHES = "'’‘ʼ＇`´";
 /** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
 const COMPARED_LENGTH = 1000;
 
-/** Two names are the same where these texts are: dots, apostrophes, accents, widths, blanks and capitals don't count. */
+/**
+ * Two names are the same where these texts are. Blanks, widths and capitals don't count, nor which of several signs
+ * stands for a dot, an apostrophe or a letter with an accent.
+ */
 export function comparingForm(name: string): string {
   return cutText(name, COMPARED_LENGTH)
     .replace(anyOf(DOTS), '·')
@@ -19,8 +22,8 @@ export function comparingForm(name: string): string {
 }
 
 /**
- * Finds the name in a text of any length, in each of its spellings and also where a line ends within it. A name in Latin
- * letters isn't found within a longer word. A name without any letter is found nowhere.
+ * Finds the name in a text of any length, in each of its spellings and also where a line ends within it. A name in
+ * Latin letters isn't found within a longer word. A name without any letter is found nowhere.
  */
 export function namePattern(name: string): RegExp {
   const letters = Array.from(comparingForm(name).normalize('NFC'));

@@ -1,5 +1,5 @@
-// What the page may ask of the window around it, of updates and of the sidebar browser: for each method what it sends and
-// what it is answered, and what the host tells unasked. Host, page bridge and page take their types from here.
+// What the page may ask of the window around it, of updates and of the sidebar browser: for each method what it sends
+// and what it is answered, and what the host tells unasked. Host, page bridge and page take their types from here.
 import type { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from './shellChannels.ts';
 
 export type ShellMethod = keyof typeof SHELL_CHANNELS;
@@ -84,7 +84,7 @@ export interface BrowserGuestLease {
   readonly partition: string;
 }
 
-export interface SavedDownload {
+interface SavedDownload {
   readonly filename: string;
   readonly path: string;
   /** Only where the download broke off. */

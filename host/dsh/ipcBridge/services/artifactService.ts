@@ -1,5 +1,5 @@
 // The candidate registry with what it stands on, made at the first need and kept.
-import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
+import type { DshProjectedEventDto } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import type { ArtifactRef } from '../../../../src/services/dsh/protocol/index.ts';
 import {
   type ApprovalWorkspaceContext,

@@ -55,8 +55,8 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
 
 /** The files of a question count for later ones too, which may well say no more than "write it". */
 export function noteAttachedForDrafts(bridge: Bridge, sessionId: string): void {
-  const { fileIds } = attachedToTurn(bridge.contextStore, sessionId);
-  if (fileIds.length > 0) noteNewsForDrafts(draftFolder(bridge), sessionId);
+  if (attachedToTurn(bridge.contextStore, sessionId).length > 0)
+    noteNewsForDrafts(draftFolder(bridge), sessionId);
 }
 
 export function noteReadForDrafts(bridge: Bridge, sessionId: string): void {

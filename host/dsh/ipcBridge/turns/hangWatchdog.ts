@@ -1,5 +1,5 @@
 // Ends turns whose engine has gone silent: a turn fails when its follow stream has told nothing for a set time. One
-// timer serves all subscriptions, set to the earliest of their deadlines. The time in which the computer sleeps doesn't count.
+// timer serves all subscriptions, set to the earliest of their deadlines. Sleep of the computer doesn't count.
 import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../../common/clock.ts';

@@ -112,8 +112,8 @@ export class SessionTurns {
   }
 
   /**
-   * For an engine that is gone. Prompts that are being prepared have not reached it yet. The turn that ran last may have been
-   * completed while nobody listened, and `withheld` is what it lacked.
+   * For an engine that is gone. Prompts that are being prepared have not reached it yet. The turn that ran last may
+   * have been completed while nobody listened, and `withheld` is what it lacked.
    */
   dropSent(ifCancelled: TurnFailure, withheld: TurnFailure | null): void {
     for (const { sent, prompt } of this.#prompts) {

@@ -1,5 +1,5 @@
-// Has the cloud read a whole PDF, once for all who ask for it meanwhile. While its service fails again and again, nothing is
-// asked of it for some minutes, so that a question with many files doesn't wait for each of them.
+// Has the cloud read a whole PDF, once for all who ask for it meanwhile. While its service fails again and again,
+// nothing is asked of it for some minutes, so that a question with many files doesn't wait for each of them.
 import { hash } from 'node:crypto';
 import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../../../common/backendClient.ts';

@@ -29,8 +29,8 @@ export interface OcrOfCall {
 }
 
 /**
- * Made from the bytes, wherever the file lies: the hash that the store knows is that of the last scan, and the file may have
- * changed since.
+ * Made from the bytes, wherever the file lies: the hash that the store knows is that of the last scan, and the file may
+ * have changed since.
  */
 export const ocrCacheKey = (bytes: Uint8Array): string => hash('sha256', bytes);
 

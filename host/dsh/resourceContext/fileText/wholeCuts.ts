@@ -7,8 +7,8 @@ const LONGEST_NUMBER = 100;
 const PIECE = /\d{1,3}(?:,\d{3})+(?!\d)(?:\.\d+)?|[\w.%+@-]+|./gsu;
 
 /**
- * For a part from `start` on that would end at `end`. Where that is within a number or word, it ends with the last line, or
- * else at the last place at which nothing is parted.
+ * For a part from `start` on that would end at `end`. Where that is within a number or word, it ends with the last
+ * line, or else at the last place at which nothing is parted.
  */
 export function wholeEnd(text: string, start: number, end: number): number {
   if (end === text.length) return end;
@@ -30,7 +30,7 @@ export function wholeStart(text: string, start: number): number {
 export const withoutOpenEnd = (text: string): string =>
   text.slice(0, wholeEnd(text, 0, Math.max(text.length - LONGEST_NUMBER, 0)));
 
-/** The places between the words around this one, and whether a cut there leaves everything masked that is masked now. */
+/** The places between the words around this one, and whether a cut there leaves all masked that is masked now. */
 function cutsAround(text: string, start: number, place: number) {
   const from = Math.max(start, place - LONGEST_NUMBER);
   const around = text.slice(from, place + LONGEST_NUMBER);

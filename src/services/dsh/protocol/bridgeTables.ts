@@ -1,9 +1,7 @@
-// What crosses between the page and the host on the agent bridge: channels, error codes, limits, small
+// What crosses between the page and the host on the agent bridge: channels, error codes, limits and small
 // vocabularies. Both ends take their tables from here.
 import { isIdentifier } from '../text.ts';
 import type { DshProjectedEventDto } from './eventFields.ts';
-
-export type { DshProjectedEventDto, ProjectedEventType } from './eventFields.ts';
 
 /** The request channels, in the order in which the host registers them. */
 export const DSH_BRIDGE_CHANNELS = Object.freeze([

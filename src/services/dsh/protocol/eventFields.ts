@@ -1,5 +1,5 @@
-// What the page is told while the agent works: each type of event with its fields. The host's checks and conversions, the
-// page's fold and its views all take their types from here.
+// What the page is told while the agent works: each type of event with its fields. The host's checks and conversions,
+// the page's fold and its views all take their types from here.
 import type { DSH_APPROVAL_RISK_LEVELS } from './bridgeTables.ts';
 import type { ArtifactRef } from './guards.ts';
 import type { MORVELIN_EVENT_TYPES } from './vocabulary.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProjectedEventType } from './bridgeTables.ts';
+import type { ProjectedEventType } from './eventFields.ts';
 import {
   isArtifactRefDto,
   isCitationDto,

@@ -6,7 +6,7 @@ import { createTestExtraction } from '../testExtraction.ts';
 const SECOND_FONT =
   '/F2<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UTF16-H/DescendantFonts[4 0 R]>>';
 
-/** Each line tells its texts of 10 points as they are drawn, with their places; "~" slants one. Each stroke changes the font. */
+/** Each line tells its texts of 10 points as drawn, with their places; "~" slants one. Each stroke changes the font. */
 function drawnPdf(lines: readonly string[]): Buffer {
   const texts = lines.flatMap((line, index) =>
     line.split(' / ').flatMap((drawn, run) =>

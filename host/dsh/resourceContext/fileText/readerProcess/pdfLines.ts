@@ -1,9 +1,9 @@
-// Puts together the lines of a PDF's page, and the texts of each in their order. LibreOffice draws a sign that the text's
-// font lacks, such as a rare character of a name or a ticked box, after the rest of the line, and leaves a blank where it
-// belongs.
+// Puts together the lines of a PDF's page, and the texts of each in their order. LibreOffice draws a sign that the
+// text's font lacks, such as a rare character of a name or a ticked box, after the rest of the line, and leaves a blank
+// where it belongs.
 
 /** What the engine tells of a text on a page. A single blank stands for a gap between two texts. */
-export interface DrawnText {
+interface DrawnText {
   readonly str: string;
   readonly dir: string;
   readonly transform: readonly number[];

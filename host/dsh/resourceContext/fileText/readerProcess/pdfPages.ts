@@ -90,7 +90,7 @@ async function readTexts(
 
 type TextLayer = Awaited<ReturnType<PdfPage['getTextContent']>>;
 
-/** Piece by piece: a small file can hold a page of so many texts that all of them at once take more memory than there is. */
+/** Piece by piece: a small file can hold a page of so many texts that all at once take more memory than there is. */
 async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<string> {
   const lines = createLineReader();
   let text = '';
