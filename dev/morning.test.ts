@@ -313,16 +313,47 @@ test('a question that was being sent as the page was loaded anew stands in the q
     await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
-    await lawyer.application.run(({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 1000));
     // What is still being kept would hold up the question.
     await new Promise((resolve) => setTimeout(resolve, 1500));
+    // It is kept, and the page doesn't learn it.
+    await lawyer.application.run(
+      ({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 60_000),
+    );
     await lawyer.ask('能不能撤回');
     await new Promise((resolve) => setTimeout(resolve, 1500));
+    await lawyer.application.run(({ lateAnswers }) => lateAnswers.clear());
     await lawyer.page.reload();
     await lawyer.button('谁来举证').click();
     await lawyer.turn('能不能撤回').waitFor({ state: 'attached' });
     await lawyer.turn('能不能撤回').waitFor({ state: 'detached', timeout: 20_000 });
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '能不能撤回');
+  } finally {
+    await lawyer.close();
+  }
+});
+
+test('a question that was interrupted stays in its conversation where its words are written anew without its file', async () => {
+  const lawyer = await ClickedPage.open('林律师');
+  try {
+    await lawyer.openFolder('远山案', { '扫描件.pdf': pdf(['回执']) });
+    await lawyer.ask('谁来举证');
+    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    lawyer.backend.faults.set(READING_SCANS, 'silence', Infinity);
+    await lawyer.attach('扫描件');
+    await lawyer.ask('上面写了什么');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    await lawyer.button('谁来举证').click();
+    const interrupted = lawyer.turn('上面写了什么').getByText('本轮回答中断');
+    await interrupted.waitFor({ timeout: 30_000 });
+    await lawyer.page.getByLabel('问题').fill('上面写了什么');
+    await lawyer.button('新对话').click();
+    await lawyer.button('谁来举证').click();
+    await interrupted.waitFor({ timeout: 30_000 });
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    assert.equal(await interrupted.count(), 1);
   } finally {
     await lawyer.close();
   }

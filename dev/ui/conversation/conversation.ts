@@ -207,17 +207,17 @@ export class Conversation {
   }
 
   async #settle(questions: readonly Question[]): Promise<void> {
-    await provideModelAccess()
+    const isTold = await provideModelAccess()
       .then(() => this.session())
-      .catch(() => {});
-    await this.#giveUpOnceIdle(questions);
+      .then(Boolean, () => false);
+    await this.#giveUpOnceIdle(questions, isTold);
   }
 
   /**
    * Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. The host
    * may still be reading files for one that was sent before the page was loaded anew.
    */
-  async #giveUpOnceIdle(questions: readonly Question[]): Promise<void> {
+  async #giveUpOnceIdle(questions: readonly Question[], isTold: boolean): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
     const isOnWay = this.id !== null && (await isPromptOnWay(this.id));
     const wasIdle = await this.#isIdleSoon();
@@ -225,17 +225,16 @@ export class Conversation {
     // Between two turns it is idle for a moment, too.
     if (wasIdle && isIdle && !isOnWay) {
       this.#giveUp(questions);
-      return this.#takeOutUnsent(questions);
+      // Otherwise the engine may have them all the same.
+      return isTold ? this.#takeOutUnsent(questions) : undefined;
     }
-    const givenUp = this.#giveUpOnceIdle(questions);
+    const givenUp = this.#giveUpOnceIdle(questions, isTold);
     if (isIdle) await givenUp;
   }
 
   /** Where the page was loaded anew before the host had a question, it was kept here and still stands in the box. */
   async #takeOutUnsent(questions: readonly Question[]): Promise<void> {
-    const isUnsent = await Promise.all(
-      questions.map(async ({ turnId, text }) => turnId === null && (await isInBox(this, text))),
-    );
+    const isUnsent = await Promise.all(questions.map((question) => isInBox(this, question)));
     const unsent = questions.filter((_, index) => isUnsent[index]);
     if (unsent.length > 0) await this.#takeOut(unsent);
   }

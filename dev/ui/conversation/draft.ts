@@ -164,13 +164,17 @@ export async function openDraft(conversation: Conversation): Promise<void> {
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY;
 
-/** As a whole question, in the conversation's own box or in that of all new ones. */
-export async function isInBox({ id, conversations }: Conversation, text: string): Promise<boolean> {
-  const boxes = [id, null].map((owned) => ({ conversations, id: owned }));
-  const drafts = await Promise.all(
-    boxes.map((box) => (isOpen(box) && isDraftRead.value ? draft.value : draftIn(box))),
+/** As a whole question with all that goes with it, in the conversation's own box: in another, somebody wrote it anew. */
+export async function isInBox(conversation: Conversation, asked: Draft): Promise<boolean> {
+  const box = boxOf(conversation);
+  const written = isOpen(box) && isDraftRead.value ? draft.value : await draftIn(box);
+  const { files, choices } = joined(written, asked);
+  return (
+    endIn(written.text, asked.text) > 0 &&
+    files.length === written.files.length &&
+    JSON.stringify(choices) === JSON.stringify({ ...written.choices }) &&
+    asked.taskId === written.taskId
   );
-  return drafts.some((written) => `\n\n${written.text}\n\n`.includes(`\n\n${text}\n\n`));
 }
 
 export function changeDraft(changes: Partial<Draft>): void {
