@@ -61,7 +61,7 @@ describe('material', () => {
       }
     }`);
     // It is drawn anew while another word is being written.
-    await words.fill('张三 货款 Li Na');
+    await words.fill('远山；张三 货款 Li Na');
     await lawyer.page.evaluate(`new Promise((drawn) => {
       const sign = document.querySelector('.composer fieldset select');
       sign.value = '□';
@@ -86,7 +86,7 @@ describe('material', () => {
       [true, false],
     );
     const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
-    const masked = CASE.replace(/张三|货款|Li Na|\d{18}/g, ({ length }) => '□'.repeat(length));
+    const masked = CASE.replace(/远山|张三|货款|Li Na|\d{18}/g, ({ length }) => '□'.repeat(length));
     assert.equal(copy, `\ufeff${masked}`);
     assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
   });

@@ -103,7 +103,7 @@ function finishOnEnter(event: KeyboardEvent): void {
 }
 
 /** Blanks part Chinese names and numbers, but belong to names such as "Li Na" and "Limited Liability". */
-const BETWEEN_WORDS = /[，、,]|(?<=[\p{Script=Han}\d]) | (?=[\p{Script=Han}\d])/u;
+const BETWEEN_WORDS = /[，、,；;]|(?<=[\p{Script=Han}\d]) | (?=[\p{Script=Han}\d])/u;
 
 /** Nobody may believe that a word is masked which the host doesn't take. */
 function wordsOf(text: string): string[] {

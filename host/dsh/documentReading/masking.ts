@@ -206,14 +206,14 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
 }
 
 /**
- * A worker looks for each as it stands, and may stop at some number of them. So the words as they were typed come
- * first, then the next spelling of each.
+ * A worker looks for each as it stands, and takes only so many. So the words as they were typed come first, then the
+ * next spelling of each.
  */
 function withSpellings(words: readonly string[]): string[] {
   const spellings = words.map(spellingsOf);
   const most = Math.max(...spellings.map(({ length }) => length));
   const inTurn = Array.from({ length: most }, (_, turn) => spellings.flatMap((each) => each[turn] ?? []));
-  return [...new Set(inTurn.flat())];
+  return [...new Set(inTurn.flat())].slice(0, MAX_EXTRA_TERMS);
 }
 
 function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {

@@ -248,7 +248,7 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
     };
     return method === 'desensitize' ? { artifact_b64: 'eA==', output_suffix: '.txt', ...notes } : {};
   });
-  const extraTerms = ['张三', '赵六', '买买提·吐尔逊', "O'Neill"];
+  const extraTerms = ['张三', '赵六', '买买提·吐尔逊', "O'Neill", '古丽·努尔', '阿里·玉山', "D'Arcy"];
   chosen.settings = normalizeDesensitizeTurnSettings({
     extraTerms,
     supplementary: '保留日期；王五写作某人',
@@ -264,8 +264,9 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
     JSON.stringify({ ...answer, desensitized: copy }),
     /张三|赵六|王五|保留日期|吐尔逊|Neill|139/i,
   );
-  // The worker looks for each word as it stands, and may stop at some number of them.
+  // The worker looks for each word as it stands, and takes 50 of them.
   const words = asked.find(({ method }) => method === 'desensitize')!.params.extra_terms as string[];
+  assert.equal(words.length, 50);
   assert.deepEqual(words.slice(0, extraTerms.length), extraTerms);
   assert.ok(['买买提•吐尔逊', 'O’Neill'].every((word) => words.includes(word)));
 });

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { normalizeDesensitizeTurnSettings, withWordsOf } from './turnSettings.ts';
+import {
+  createDesensitizeTurnSettingsStore,
+  normalizeDesensitizeTurnSettings,
+  withWordsOf,
+} from './turnSettings.ts';
 
 test('of a question that waits only the words to mask count, not the name of its copy', () => {
   const waiting = normalizeDesensitizeTurnSettings({
@@ -16,4 +20,12 @@ test('of a question that waits only the words to mask count, not the name of its
   ] as const)
     assert.deepEqual(withWordsOf(settings, [waiting]), expected);
   assert.equal(withWordsOf(null, []), null);
+});
+
+test('the settings of the sessions that were given some last are kept, until all are dropped', () => {
+  const store = createDesensitizeTurnSettingsStore({ maxSessions: 2 });
+  const settings = normalizeDesensitizeTurnSettings({});
+  for (const session of ['s1', 's2', 's1', 's3', '']) store.set(session, settings);
+  assert.deepEqual([store.size(), store.get('s1'), store.get('s2')], [2, settings, null]);
+  assert.deepEqual([store.clearAll(), store.size(), store.get('s1')], [2, 0, null]);
 });

@@ -64,6 +64,12 @@ export function createDesensitizeTurnSettingsStore({ maxSessions = DEFAULT_MAX_S
     },
     get: (sessionId: string): DesensitizeTurnSettings | null => bySession.get(sessionId) ?? null,
     clear: (sessionId: string): boolean => bySession.delete(sessionId),
+    clearAll(): number {
+      const { size } = bySession;
+      bySession.clear();
+      return size;
+    },
+    size: () => bySession.size,
   };
 }
 

@@ -27,15 +27,30 @@ export const behindName = (names: string, digits: string): NumberShape => ({
   pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s]{0,3})${parted(digits)}(?!\\d)`, 'g'),
 });
 
+/** Before a digit: no day such as 2017-04-28 begins here. */
+export const NO_DAY = '(?!(?<!\\d)(?:19|20)\\d\\d[-/.]\\d\\d?[-/.]\\d)';
+
 /** Three or more figures in a row that all end in 0. */
 export const areSums = (figures: string): boolean => /^(?:\d*0(?:\D+|$)){3,}$/.test(figures);
 
+/** So many pieces at a price, and what they cost. The boxes of a form hold one digit each. */
+function isPurchase(figures: string): boolean {
+  const [pieces = 0, price = 0, cost] = (figures.match(/\d+/g) ?? []).map(Number);
+  return price > 9 && pieces * price === cost;
+}
+
 export const MOBILE_NUMBERS: readonly NumberShape[] = [
-  // Forms stretch short names: "电  话".
-  behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', '1 [3-9](?: \\d){9}'),
+  // Forms stretch short names: "电  话". Telephones are also bought.
+  {
+    ...behindName('电\\s{0,4}话|手\\s{0,4}机|联系方式', `1 [3-9](?: ${NO_DAY}\\d){9}`),
+    isNumber: (match) => !isPurchase(match),
+  },
   // Elsewhere in one run, or in 3, 4 and 4 digits. Two years after a figure are none.
   {
-    pattern: /(?:\+86|(?<!\d))1[3-9]\d(?:\d{8}|([ -])(?!(?:19|20)\d\d\1(?:19|20))\d{4}\1\d{4})(?!\d)/g,
+    pattern: new RegExp(
+      `(?:\\+86|(?<!\\d))1[3-9]\\d(?:\\d{8}|([ -])(?!(?:19|20)\\d\\d\\1(?:19|20))\\d{4}\\1${NO_DAY}\\d{4})(?!\\d)`,
+      'g',
+    ),
     isNumber: (match) => !areSums(match),
   },
 ];

@@ -3,6 +3,7 @@
 import {
   areSums,
   behindName,
+  NO_DAY,
   type NumberShape,
   parted,
 } from '../../../../src/services/dsh/sensitiveShapes.ts';
@@ -15,11 +16,29 @@ export const ID_NUMBERS: readonly NumberShape[] = [
   { pattern: new RegExp(`(?<![\\dXx])${parted(ID_DIGITS)}(?![\\dXx])`, 'g'), isNumber: isIdNumber },
 ];
 
-/** In two pieces its shape is enough: a line ends there. More could be a number, a date and a sum. */
+/** In one piece its shape is enough, also where a line ends within it. More pieces could be a sum, a day and a sum. */
 function isIdNumber(match: string): boolean {
   const pieces = match.match(/[\dXx]+/g) ?? [];
+  if (pieces.length <= 2 && gapsOf(match).length === 0) return true;
   const digits = pieces.join('');
-  return pieces.length <= 2 || (REGION.test(digits) && hasIdCheckDigit(digits));
+  return REGION.test(digits) && hasIdCheckDigit(digits) && !hasMixedGaps(match) && !hasDayOfPayment(match);
+}
+
+const LINE_END = /(?<!\n)[^\S\n]*\n(?!\n)[^\S\n]*/;
+
+/** What parts the digits, but for the end of a line. It doesn't matter how many blanks there are. */
+const gapsOf = (match: string) =>
+  (match.match(/[^\dXx]+/g) ?? []).map((gap) => gap.replace(LINE_END, '').replace(/ +/, ' ')).filter(Boolean);
+
+/** As in a row of a table. Who writes a number with hyphens does so throughout. */
+const hasMixedGaps = (match: string) => new Set(gapsOf(match)).size > 1;
+
+const DAY = /(?<!\d)(?:19|20)\d\d([ -]?)(?:0[1-9]|1[0-2])\1(?:0[1-9]|[12]\d|3[01])(?!\d)/;
+
+/** Six digits stand before the day of birth. */
+function hasDayOfPayment(match: string): boolean {
+  const day = match.search(DAY);
+  return day >= 0 && match.slice(0, day).replace(/\D/g, '').length !== 6;
 }
 
 /** The digits of a province, and of a city in it. */
@@ -31,24 +50,30 @@ function hasIdCheckDigit(digits: string): boolean {
   return rest === 1;
 }
 
-/** Not within a sum such as 520,000 or 520.00 */
-const END = '(?!\\d|,\\d{3}|\\.\\d\\d)';
-/** Behind another group of four, this one is a figure. */
-const FIRST_GROUP = '(?<!\\d|(?<!\\d)\\d{4}[ -])[34569]\\d{3}';
+/** Not within a sum such as 520,000 or 520.00; behind four digits a comma begins the next cell of a CSV file. */
+const END = '(?!\\d|(?<!\\d{4}),\\d{3}(?!\\d)|\\.\\d\\d)';
+/** Behind another group of four, the next one is a figure. */
+const NO_GROUP_BEFORE = '(?<!\\d|(?<!\\d)\\d{4}[ -])';
+const FIRST_GROUP = '[34569]\\d{3}';
 /** Files of Windows end their lines with two characters. */
 const BETWEEN = '(?:[ \\n-]|\\r\\n)';
 /** "2024年" or "2024-05" behind sixteen digits, whose year would otherwise pass for a fifth group. */
 const BEFORE_DATE = '(?=[ -](?:19|20)\\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\\d)))';
 
 export const CARD_NUMBERS: readonly NumberShape[] = [
-  // One that begins with 62 may be parted anywhere.
-  ...withCheckDigit(`(?<!\\d)${parted('6 2(?: \\d){14}')}`),
-  // Others stand in groups of four, as on the card itself. Before two more groups these are figures.
-  ...withCheckDigit(`${FIRST_GROUP}(?:${BETWEEN}\\d{4}){3}(?!(?:${BETWEEN}\\d{4}(?!\\d)){2})`),
-  // One that is mistyped, or read wrongly from a scan.
+  // In groups of four, as on the card itself. Before two more groups these are figures.
+  ...withCheckDigit(
+    `${NO_GROUP_BEFORE}${FIRST_GROUP}(?:${BETWEEN}${NO_DAY}\\d{4}){3}(?!(?:${BETWEEN}\\d{4}(?!\\d)){2})`,
+  ),
+  // One that begins with 62 may be parted anywhere. Later, as a group within another may begin so.
+  ...withCheckDigit(`(?<!\\d)${parted(`6 2(?: ${NO_DAY}\\d){14}`)}`),
+  // One that is mistyped, or read wrongly from a scan. With hyphens it may begin with any digit.
   {
     pattern: new RegExp(
-      `${FIRST_GROUP}(?:(?:[ -]\\d{4}){3}${BEFORE_DATE}|(?:[ -]\\d{4}){2,4}(?:[ -]\\d{1,7})?${END})`,
+      [
+        `${NO_GROUP_BEFORE}(?:${FIRST_GROUP}|\\d{4}(?=-))`,
+        `(?:(?:[ -]\\d{4}){3}${BEFORE_DATE}|(?:[ -]${NO_DAY}\\d{4}){2,4}(?:[ -]${NO_DAY}\\d{1,7})?${END})`,
+      ].join(''),
       'g',
     ),
     isNumber: isCardInGroups,
@@ -63,18 +88,19 @@ function withCheckDigit(sixteenDigits: string): NumberShape[] {
   }));
 }
 
-const DAY = /(?<!\d)(?:19|20)\d\d(-?)(?:0[1-9]|1[0-2])\1\d\d(?!\d)/;
-
 /** A number in one run may be anything, and one with a day in it is a row of a table. */
 function isCheckedCard(match: string): boolean {
-  return /\D/.test(match) && !DAY.test(match) && !areSums(match) && hasCardCheckDigit(match);
+  const isRow = () => hasMixedGaps(match) || DAY.test(match) || areSums(match);
+  return /\D/.test(match) && hasCardCheckDigit(match) && !isRow();
 }
 
-/** One that begins with 62 rarely is anything else. Others could be figures that stand in a row. */
+/** One that begins with 62 rarely is anything else. Others could be figures or years in a row, with blanks also columns. */
 function isCardInGroups(groups: string): boolean {
   const { length } = groups.replace(/\D/g, '');
-  if (groups.startsWith('62')) return length >= 13 && length <= 19 && !areSums(groups);
-  return length >= 16 && length <= 19 && !hasTwoSums(groups);
+  if (length > 19) return false;
+  if (groups.startsWith('62')) return length >= 13 && !areSums(groups);
+  const areColumns = groups.includes(' ') && (length < 16 || !/^[34569]/.test(groups));
+  return length >= 13 && !areColumns && !hasTwoSums(groups) && !/^(?:19|20)\d\d-(?:19|20)/.test(groups);
 }
 
 const hasTwoSums = (figures: string) => /\d0\D.*\d0(?!\d)/s.test(figures);

@@ -54,6 +54,18 @@ const CASES: readonly (readonly [text: string, redacted: string])[] = [
     '4512 3200 4810 5133，4312 4519 5123 6116 4520 4612',
     '4512 3200 4810 5133，4312 4519 5123 6116 4520 4612',
   ],
+  // Sums and the days on which they were paid, though region and check digit are right, and a number before a sum.
+  ['134600 | 2017-04-28 | 1004，1105 20200512 2016 02', '134600 | 2017-04-28 | 1004，1105 20200512 2016 02'],
+  ['13460020170428 6789', '13460020170428 6789'],
+  ['6234 1200 4561 2017-04-28，150 1234 2017-04-28', '6234 1200 4561 2017-04-28，150 1234 2017-04-28'],
+  ['110105-1949-12-\n31-002X，11010519491231\n0021', '[已脱敏:身份证]，[已脱敏:身份证]'],
+  // Cells of a CSV file, a card in the middle of which another could begin, and its like with hyphens.
+  ['6222 0212 3456 7890,650\r\n6222 0212 3456 7890 123,6500', '[已脱敏:银行卡],650\r\n[已脱敏:银行卡],6500'],
+  ['6013 8264 6252 1137 092 26800', '[已脱敏:银行卡] 26800'],
+  ['1234-5678-9012-3456，2019-2020-2021-2022', '[已脱敏:银行卡]，2019-2020-2021-2022'],
+  ['1230-5670-9012-3456，1234 5678 9012 3456', '1230-5670-9012-3456，1234 5678 9012 3456'],
+  // Telephones that were bought.
+  ['手机 | 15 | 2999 | 44985，手机 1 3 8 0 0 1 3 8 0 0 0', '手机 | 15 | 2999 | 44985，手机 [已脱敏:手机号]'],
   [`lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`, `lf_${HEX_WITH_PHONE} lws_${HEX_WITH_PHONE}`],
   [`sha256:${HEX_WITH_PHONE.repeat(2)}`, `sha256:${HEX_WITH_PHONE.repeat(2)}`],
   [`sha256=${HEX_WITH_PHONE.repeat(2)}`, `sha256=${HEX_WITH_PHONE.repeat(2)}`],
