@@ -9,11 +9,11 @@ import {
   mutateChatCompletionsBody,
   registerSharedWorkspaceAiReadSource,
 } from '../host/dsh/resourceContext/index.ts';
+import { MARKER_TOKENS } from '../host/dsh/tools/markerTokenStore.ts';
 import {
   formatWorkspaceReadMarker,
   getSharedWorkspaceReadTokenStore,
-  MARKER_TOKENS,
-} from '../host/dsh/tools/markerTokenStore.ts';
+} from '../host/dsh/workspaceTools/tokenStore.ts';
 import { compare, fastestInTurn, report } from './compare.ts';
 
 const CHUNKS = 500;

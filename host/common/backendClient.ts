@@ -151,7 +151,7 @@ async function exchange<T>(
       : withTimeLimit(work(), timeoutMs, timeoutError, clock));
     return { status: response?.status ?? 0, header, content, failure: null };
   } catch (error) {
-    if (signal?.aborted) failure ??= 'cancelled';
+    if (signal?.aborted || (error instanceof Error && error.name === 'AbortError')) failure ??= 'cancelled';
     failure ??= isWithoutConnection(error) ? 'unconnected' : 'unreachable';
     return { status: response?.status ?? 0, header, content: null, failure };
   }

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { getSharedLegalRetrievalTokenStore } from '../tools/markerTokenStore.ts';
 import { registerRuntimeSession } from '../tools/runtimeSessionRegistry.ts';
 import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetrieval.ts';
 import { createLegalRetrievalService, type LegalRetrievalDeps } from './service.ts';
+import { getSharedLegalRetrievalTokenStore } from './tokenStore.ts';
 
 const store = getSharedLegalRetrievalTokenStore();
 afterEach(() => store.disposeAll());
@@ -129,6 +129,7 @@ test('whatever goes wrong has its own answer', async () => {
     [{ body: '<!doctype html>' }, '502 LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE'],
     [{ body: { context_text: '长'.repeat(524_288) } }, '502 LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE'],
     [new Error('no connection'), '503 LEGAL_RETRIEVAL_BACKEND_UNAVAILABLE'],
+    [new DOMException('aborted', 'AbortError'), '504 LEGAL_RETRIEVAL_TIMEOUT'],
   ];
   for (const [index, [reply, expected]] of replies.entries()) {
     state.reply = reply;

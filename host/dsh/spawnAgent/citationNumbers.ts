@@ -106,6 +106,14 @@ function bibliographyIn(text: string): BibliographyEntry[] {
   });
 }
 
+/**
+ * An entry may be set in bold, or begin with words such as 参见. Those with 关于 belong to the name: 关于适用《民法典》……
+ */
+const BEFORE_NAME = /^(?:(?:(?!关于)[^《])*(?=《)|[^\p{L}《]+)/u;
+/** A name in marks that doesn't go on behind them, as that of 《劳动合同法》实施条例 does. */
+const WHOLE_NAME =
+  /^《(?:[^《》]|《[^《》]*》)*》(?![^第\P{L}]*(?:解释|条例|规定|细则|办法|意见|修正案)[一二三四五]?(?:第|\P{L}|$))/u;
+
 /** What the entries are compared with. */
 function sourceToMatch(citation: SubAgentCitation) {
   const { document_title, chunk_text = '' } = citation;
@@ -125,8 +133,7 @@ type SourceToMatch = ReturnType<typeof sourceToMatch>;
 /** The source that the entry means: of those with its title the one that has its articles. -1 where there is none. */
 function bestMatch(description: string, sources: readonly SourceToMatch[]): number {
   const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
-  // The model may set the entry in bold.
-  const { lawKey } = statuteIn(description.replace(/^[^\p{L}《]+/u, ''));
+  const { lawKey } = statuteIn(description.replace(BEFORE_NAME, ''));
   const articles = articleNumbersIn(description);
   const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
   let best = -1;
@@ -162,16 +169,16 @@ function isAnotherArticle(
 
 /**
  * The law with which a title or an entry begins, and its article. Its name may hold that of another law, and even an
- * article of that: 关于《刑法》第三十条的解释.
+ * article of that: 关于《刑法》第三十条的解释. Few name the court that gave an interpretation.
  */
 function statuteIn(text: string): Article & { readonly lawKey: string } {
-  const [quoted = ''] = /^《(?:[^《》]|《[^《》]*》)*》(?=第|\P{L}|$)/u.exec(text) ?? [];
+  const [quoted = ''] = WHOLE_NAME.exec(text) ?? [];
   const isOwn = ({ 0: article, index }: RegExpExecArray) =>
     index > 0 && (index === quoted.length || /^(?:第|\P{L}|$)/u.test(text.slice(index + article.length)));
   const own = text.matchAll(ARTICLE_NO_PATTERN).find(isOwn);
   const isQuoted = quoted !== '' && !(own && own.index < quoted.length);
   const name = isQuoted ? quoted : text.slice(0, own?.index);
-  const lawKey = normalizeLawName(name.replaceAll('中华人民共和国', ''));
+  const lawKey = normalizeLawName(name.replaceAll('中华人民共和国', '')).replace(/^最高.*?(?=关于)/, '');
   return { lawKey, ...(own ? articleOf(own) : { articleNo: null }) };
 }
 

@@ -3,12 +3,16 @@ import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
 import type { SidecarClient } from '../sidecarClient.ts';
 import { runtimeForSession } from '../tools/runtimeSessionRegistry.ts';
-import { createSpawnAgentToolService, type SpawnNormalizedCitations } from './service.ts';
+import {
+  createSpawnAgentToolService,
+  type SpawnAgentServiceDeps,
+  type SpawnNormalizedCitations,
+} from './service.ts';
 
 type SidecarFollowHandlers = Parameters<SidecarClient['followSession']>[1];
 
 /** The service with an engine whose sub-agents a test lets speak. */
-function startService({ ensureSessionTier }: { readonly ensureSessionTier?: () => Promise<void> } = {}) {
+function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
   const clock = createTestClock();
   const engine = {
     created: 0,
@@ -41,10 +45,10 @@ function startService({ ensureSessionTier }: { readonly ensureSessionTier?: () =
         return { accepted: true };
       },
     }),
-    ensureSessionTier,
     onNormalizedCitations: (notice) => found.push(notice),
     onSubSessionSettled: (sessionId) => settled.push(sessionId),
     clock,
+    ...more,
   });
   let calls = 0;
   return {
@@ -162,6 +166,23 @@ test('a stream that is lost is followed once more, however many ends it reports'
   assert.deepEqual(await lost, [500, 'SPAWN_AGENT_FAILED']);
   await clock.advance(0);
   assert.deepEqual(engine.cancelled, ['dshs_sub2']);
+});
+
+test('whoever has no clock gives the timers', async () => {
+  const timers = new Map<number, () => void>();
+  const { call, tell } = startService({
+    clock: undefined,
+    scheduleTimer(delayMs, run) {
+      timers.set(delayMs, run);
+      return () => timers.delete(delayMs);
+    },
+  });
+  const late = call();
+  await tell(0);
+  assert.deepEqual([...timers.keys()], [600_000, 2000]);
+  timers.get(600_000)?.();
+  assert.deepEqual(await late, [504, 'SPAWN_AGENT_TIMEOUT']);
+  assert.equal(timers.has(2000), false);
 });
 
 test('no sub-agent works on when nobody waits for it', async () => {

@@ -19,7 +19,7 @@ import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServ
 import type { SubAgentCitation } from './citationNumbers.ts';
 import { createCitationWindows } from './citationWindows.ts';
 import { subAgentPrompt } from './subAgentPrompt.ts';
-import { type SubAgentClient, type SubAgentEnd, SubAgentRun } from './subAgentRun.ts';
+import { type SubAgentClient, type SubAgentEnd, SubAgentRun, type Timers } from './subAgentRun.ts';
 
 const MAX_ACTIVE = 3;
 const MAX_REQUEST_ID_LENGTH = 200;
@@ -53,7 +53,6 @@ export interface SpawnNormalizedCitations {
   readonly parentSessionId: string;
   /** Several sub-agents of a turn may have one in common. */
   readonly callId: string;
-  readonly taskId: string;
   readonly citations: readonly SubAgentCitation[];
 }
 
@@ -67,6 +66,9 @@ export interface SpawnAgentServiceDeps {
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly randomToken?: () => string;
   readonly clock?: Clock;
+  /** Instead of a clock. A timer gives the function that cancels it. */
+  readonly now?: () => number;
+  readonly scheduleTimer?: (delayMs: number, run: () => void) => () => void;
   readonly deadlineMs?: number;
   readonly abandonedPollMs?: number;
 }
@@ -92,7 +94,8 @@ interface KnownAnswer {
 }
 
 export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
-  const { logger, clock = realClock, randomToken = () => randomBytes(12).toString('hex') } = deps;
+  const { logger, now = realClock.now, scheduleTimer } = deps;
+  const { clock = { ...realClock, now }, randomToken = () => randomBytes(12).toString('hex') } = deps;
   const windows = createCitationWindows(clock.now);
   const tasks = new Map<string, Task>();
   const answers = new Map<string, KnownAnswer>();
@@ -182,7 +185,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       sessionId,
       requestId: `spawn-${taskId}`,
       prompt,
-      clock: createAwakeClock(clock),
+      timers: scheduleTimer ? timersOf(scheduleTimer) : createAwakeClock(clock),
       deadlineMs: deps.deadlineMs ?? DEADLINE_MS,
       abandonedPollMs: deps.abandonedPollMs ?? ABANDONED_POLL_MS,
       isAbandoned,
@@ -199,7 +202,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     const { text, added: citations } = windows.conclude(parentSessionId, subSessionId, finalText);
     if (citations.length > 0 && !task.isTurnOver) {
       windows.notePanelCitations(parentSessionId, citations);
-      deps.onNormalizedCitations?.({ parentSessionId, callId, taskId, citations });
+      deps.onNormalizedCitations?.({ parentSessionId, callId, citations });
     }
     unregisterRuntimeSession(subSessionId);
     deps.onSubSessionSettled?.(subSessionId, end.state === 'completed');
@@ -259,6 +262,13 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       if (subSessionId !== '' && isRunning) windows.recordSubCitations(subSessionId, callId, citations);
     },
     resetCitationWindow: windows.drop,
+  };
+}
+
+function timersOf(schedule: NonNullable<SpawnAgentServiceDeps['scheduleTimer']>): Timers {
+  return {
+    setTimeout: (run, delayMs) => schedule(delayMs, run),
+    clearTimeout: (cancel) => (cancel as () => void)(),
   };
 }
 

@@ -14,6 +14,8 @@ export type SubAgentClient = Pick<
   'sessionCreate' | 'sessionPrompt' | 'followSession' | 'sessionCancel'
 >;
 
+export type Timers = Pick<Clock, 'setTimeout' | 'clearTimeout'>;
+
 export type SubAgentEnd =
   | { readonly state: 'completed'; readonly finalText: string | null }
   | { readonly state: 'failed'; readonly timedOut: boolean }
@@ -33,7 +35,7 @@ export interface SubAgentRunDeps {
   readonly sessionId: string;
   readonly requestId: string;
   readonly prompt: string;
-  readonly clock: Clock;
+  readonly timers: Timers;
   readonly deadlineMs: number;
   /** How often to look whether somebody still waits; 0 for never. */
   readonly abandonedPollMs: number;
@@ -138,8 +140,7 @@ export class SubAgentRun {
   }
 
   #after(delayMs: number, callback: () => void): void {
-    const { clock } = this.#deps;
-    const timer = clock.setTimeout(() => {
+    const timer = this.#deps.timers.setTimeout(() => {
       this.#timers.delete(timer);
       if (!this.#isSettled) callback();
     }, delayMs);
@@ -149,7 +150,7 @@ export class SubAgentRun {
   #settle(end: SubAgentEnd): void {
     if (this.#isSettled) return;
     this.#isSettled = true;
-    for (const timer of this.#timers) this.#deps.clock.clearTimeout(timer);
+    for (const timer of this.#timers) this.#deps.timers.clearTimeout(timer);
     this.#stream?.close();
     if (!this.#hasTurnEnded && this.#prompted) this.#cancelled = this.#stopSession(this.#prompted);
     this.#settled.resolve(end);

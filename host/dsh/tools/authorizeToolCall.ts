@@ -49,7 +49,7 @@ export async function authorizeToolCall(
     arguments: call.arguments,
     capabilityVersion,
     reason: '',
-    dataEgress,
+    ...(dataEgress && { dataEgress }),
   });
   if (decision.kind === 'deny') return { ok: false, refusal: 'denied', reason: decision.reason };
   if (decision.kind === 'allow' && !mustAsk()) return { ok: true, via: decision.via };

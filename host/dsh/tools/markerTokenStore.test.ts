@@ -1,15 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createCloudDelegateTokenStore } from '../cloudAgent/tokenStore.ts';
+import { createDocumentReadingTokenStore } from '../documentReading/tokenStore.ts';
+import { formatKbSearchMarker } from '../kbSearch/tokenStore.ts';
 import {
-  createCloudDelegateTokenStore,
-  createDocumentReadingTokenStore,
   createWorkspaceReadTokenStore,
-  formatKbSearchMarker,
   getSharedWorkspaceReadTokenStore,
-  MARKER_TOKENS,
-  TOKEN_DEFAULT_TTL_MS,
-  tokenOf,
-} from './markerTokenStore.ts';
+} from '../workspaceTools/tokenStore.ts';
+import { MARKER_TOKENS, TOKEN_DEFAULT_TTL_MS, tokenOf } from './markerTokenStore.ts';
 
 /** An entry that fits every family, for the call `requestId` of a session. */
 function entryOf(family: keyof typeof MARKER_TOKENS, requestId: string, registeredAt = 0, sessionId = 's1') {

@@ -148,8 +148,8 @@ function describeFamily<F extends MarkerFamilyName>(name: F) {
     stalePlaceholder: family.stalePlaceholder,
     insertion: family.insertion,
     tokenPattern,
-    /** Finds one marker and captures its token. Not a global pattern: those remember a position. */
-    markerPattern: new RegExp(`\\[${family.tag} (${token})\\]`),
+    /** Captures the token. Look for it with `search`: `test` would go on where it stopped the last time. */
+    markerPattern: new RegExp(`\\[${family.tag} (${token})\\]`, 'g'),
     createToken: () => `${family.prefix}_${randomBytes(12).toString('hex')}`,
     formatMarker(token: string): string {
       if (tokenPattern.test(token)) return `[${family.tag} ${token}]`;
@@ -171,85 +171,3 @@ export const MARKER_TOKENS = {
   kbSearch: describeFamily('kbSearch'),
   skillLoad: describeFamily('skillLoad'),
 } satisfies Record<MarkerFamilyName, unknown>;
-
-// From here on only second names for what stands in `MARKER_TOKENS`, an export each. The host itself goes by that table.
-
-export const {
-  tag: WORKSPACE_READ_MARKER_TAG,
-  tokenPattern: WORKSPACE_READ_TOKEN_PATTERN,
-  markerPattern: WORKSPACE_READ_MARKER_PATTERN,
-  stalePlaceholder: WORKSPACE_READ_STALE_PLACEHOLDER,
-  formatMarker: formatWorkspaceReadMarker,
-  createStore: createWorkspaceReadTokenStore,
-  getSharedStore: getSharedWorkspaceReadTokenStore,
-} = MARKER_TOKENS.workspaceRead;
-
-export const {
-  tag: CLOUD_DELEGATE_MARKER_TAG,
-  tokenPattern: CLOUD_DELEGATE_TOKEN_PATTERN,
-  markerPattern: CLOUD_DELEGATE_MARKER_PATTERN,
-  stalePlaceholder: CLOUD_DELEGATE_STALE_PLACEHOLDER,
-  formatMarker: formatCloudDelegateMarker,
-  createStore: createCloudDelegateTokenStore,
-  getSharedStore: getSharedCloudDelegateTokenStore,
-} = MARKER_TOKENS.cloudDelegate;
-
-export const {
-  tag: DOCUMENT_TOOL_MARKER_TAG,
-  tokenPattern: DOCUMENT_TOOL_TOKEN_PATTERN,
-  markerPattern: DOCUMENT_TOOL_MARKER_PATTERN,
-  stalePlaceholder: DOCUMENT_TOOL_STALE_PLACEHOLDER,
-  formatMarker: formatDocumentToolMarker,
-  createStore: createDocumentToolTokenStore,
-  getSharedStore: getSharedDocumentToolTokenStore,
-} = MARKER_TOKENS.documentTool;
-
-export const {
-  tag: DOCUMENT_READING_MARKER_TAG,
-  tokenPattern: DOCUMENT_READING_TOKEN_PATTERN,
-  markerPattern: DOCUMENT_READING_MARKER_PATTERN,
-  stalePlaceholder: DOCUMENT_READING_STALE_PLACEHOLDER,
-  formatMarker: formatDocumentReadingMarker,
-  createStore: createDocumentReadingTokenStore,
-  getSharedStore: getSharedDocumentReadingTokenStore,
-} = MARKER_TOKENS.documentReading;
-
-export const {
-  tag: LEGAL_RETRIEVAL_MARKER_TAG,
-  tokenPattern: LEGAL_RETRIEVAL_TOKEN_PATTERN,
-  markerPattern: LEGAL_RETRIEVAL_MARKER_PATTERN,
-  stalePlaceholder: LEGAL_RETRIEVAL_STALE_PLACEHOLDER,
-  formatMarker: formatLegalRetrievalMarker,
-  createStore: createLegalRetrievalTokenStore,
-  getSharedStore: getSharedLegalRetrievalTokenStore,
-} = MARKER_TOKENS.legalRetrieval;
-
-export const {
-  tag: WEB_SEARCH_MARKER_TAG,
-  tokenPattern: WEB_SEARCH_TOKEN_PATTERN,
-  markerPattern: WEB_SEARCH_MARKER_PATTERN,
-  stalePlaceholder: WEB_SEARCH_STALE_PLACEHOLDER,
-  formatMarker: formatWebSearchMarker,
-  createStore: createWebSearchTokenStore,
-  getSharedStore: getSharedWebSearchTokenStore,
-} = MARKER_TOKENS.webSearch;
-
-export const {
-  tag: KB_SEARCH_MARKER_TAG,
-  tokenPattern: KB_SEARCH_TOKEN_PATTERN,
-  markerPattern: KB_SEARCH_MARKER_PATTERN,
-  stalePlaceholder: KB_SEARCH_STALE_PLACEHOLDER,
-  formatMarker: formatKbSearchMarker,
-  createStore: createKbSearchTokenStore,
-  getSharedStore: getSharedKbSearchTokenStore,
-} = MARKER_TOKENS.kbSearch;
-
-export const {
-  tag: SKILL_LOAD_MARKER_TAG,
-  tokenPattern: SKILL_TOKEN_PATTERN,
-  markerPattern: SKILL_LOAD_MARKER_PATTERN,
-  stalePlaceholder: SKILL_LOAD_STALE_PLACEHOLDER,
-  formatMarker: formatSkillLoadMarker,
-  createStore: createSkillToolTokenStore,
-  getSharedStore: getSharedSkillToolTokenStore,
-} = MARKER_TOKENS.skillLoad;

@@ -230,7 +230,8 @@ export function createRetrieval<Details>(
     { status, text, failure }: BackendReply,
     wanted: Wanted,
   ): Retrieved<Details> | RetrievalError {
-    if (status === 0) return failure === 'timeout' ? 'TIMEOUT' : 'BACKEND_UNAVAILABLE';
+    if (status === 0)
+      return failure === 'timeout' || failure === 'cancelled' ? 'TIMEOUT' : 'BACKEND_UNAVAILABLE';
     const answer = parseJson(text === null || text.length > MAX_REPLY_LENGTH ? '' : text);
     if (!isRecord(answer)) return 'BAD_REPLY';
     const error = isRecord(answer.error) ? answer.error : null;

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { getSharedWebSearchTokenStore } from '../tools/markerTokenStore.ts';
 import { callerOf, createTestCloud, refusalOf, SESSION } from '../tools/testRetrieval.ts';
 import { createWebSearchService } from './service.ts';
+import { getSharedWebSearchTokenStore } from './tokenStore.ts';
 
 test('web pages are marked as unverified, and a rigorous answer looks for statutes first', async () => {
   const { deps, state, clock, requests, notices, log } = createTestCloud();
@@ -26,17 +26,23 @@ test('web pages are marked as unverified, and a rigorous answer looks for statut
   assert.equal(await ask(), '200 ok');
   legalAttempts = 0;
   answerMode = 'flexible';
-  const page = { document_title: '民法典第七百二十二条之一', category: '法律' };
-  state.reply = { body: { context_text: '七月起施行', citations: [page], top_k: 9 } };
+  const page = { document_title: '民法典第七百二十二条之一' };
+  const citations = [page, { ...page, category: '新闻' }];
+  state.reply = { body: { context_text: '七月起施行', citations, top_k: 9 } };
   assert.equal(await ask({ requestId: 'r' }), '200 ok');
   assert.match(
     getSharedWebSearchTokenStore().find(SESSION, 'r')?.injection ?? '',
-    /未经平台核验的外部参考。\n<<<morvelin-web-search sources=1 grade="unverified-external">>>\n七月起施行\n<<<\/morvelin-web-search>>\n/,
+    /未经平台核验的外部参考。\n<<<morvelin-web-search sources=2 grade="unverified-external">>>\n七月起施行\n<<<\/morvelin-web-search>>\n/,
   );
   assert.match(requests[0].url, /\/web-search$/);
-  const { citation_id: id, category } = notices[0].citations[0];
-  assert.deepEqual([id, category], ['wc-1', '网页，未经核验']);
-  assert.equal(log.at(-1), 'web search ok: sources=1 via=session-grant runtime=dsh_agent');
+  assert.deepEqual(
+    notices[0].citations.map(({ citation_id: id, category }) => [id, category]),
+    [
+      ['wc-1', '网页，未经核验'],
+      ['wc-2', '新闻'],
+    ],
+  );
+  assert.equal(log.at(-1), 'web search ok: sources=2 via=session-grant runtime=dsh_agent');
 
   state.reply = { status: 503, body: { error: { code: 'dsh_web_disabled' } } };
   assert.equal(await ask(), '503 WEB_SEARCH_DISABLED');

@@ -52,7 +52,10 @@ export function createWebSearchService(deps: WebSearchDeps) {
       readAnswer(answer) {
         const found = citationsOf(answer, { prefix: 'wc', sourceType: 'web_search' });
         // Among the sources of an answer a page may stand beside statutes, and be titled like one.
-        const citations = found.map((citation) => ({ ...citation, category: '网页，未经核验' }));
+        const citations = found.map((citation) => ({
+          ...citation,
+          category: citation.category || '网页，未经核验',
+        }));
         const facts = `sources=${citations.length}`;
         return {
           attributes: `${facts} grade="unverified-external"`,

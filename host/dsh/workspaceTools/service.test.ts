@@ -12,9 +12,9 @@ import {
   registerDocumentExtraction,
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
-import { getSharedWorkspaceReadTokenStore } from '../tools/markerTokenStore.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import { createWorkspaceToolService, type WorkspaceToolDeps } from './service.ts';
+import { getSharedWorkspaceReadTokenStore } from './tokenStore.ts';
 
 const SESSION = 'dshs_12345678';
 

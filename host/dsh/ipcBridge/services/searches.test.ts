@@ -76,9 +76,14 @@ test('all sources of a turn are shown, though its calls have one id', async (t) 
     call({ toolId: 'legal_retrieval', ...search }),
   );
   await clock.advance(1000);
-  const titles = sent
+  const shown = sent
     .flatMap(({ event }) => (event.kind === 'events' ? eventsOf(event.events, 'citations.attached') : []))
-    .flatMap(({ citations }) => citations)
-    .map((citation) => citation.document_title);
-  assert.deepEqual(titles, ['sub1', 'sub2', 'sub3', 'kb-search', 'legal-retrieval']);
+    .map(({ taskId, citations }) => [taskId, ...citations.map((citation) => citation.document_title)]);
+  assert.deepEqual(shown, [
+    ['normalized:call_0', 'sub1'],
+    ['normalized:call_0:2', 'sub2'],
+    ['normalized:call_0:3', 'sub3'],
+    ['call_0', 'kb-search'],
+    ['call_0:2', 'legal-retrieval'],
+  ]);
 });

@@ -1,6 +1,4 @@
 // The tools that look something up in the cloud: statutes, judgments, web pages, the user's knowledge bases and skills.
-import { randomUUID } from 'node:crypto';
-import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repairCalls.ts';
 import { createCaseSearchService } from '../../caseSearch/service.ts';
 import { createKbSearchService } from '../../kbSearch/service.ts';
 import { createLegalRetrievalService } from '../../legalRetrieval/service.ts';
@@ -17,6 +15,7 @@ import {
 } from '../../tools/toolServices.ts';
 import { createWebSearchService } from '../../webSearch/service.ts';
 import { turnContextOf } from '../bridge.ts';
+import { freeSourcesId } from '../turns/shownCitations.ts';
 import { noteGateCitationsWithSpawnBridge } from '../turns/toolCitations.ts';
 import type { MakeToolService, ToolAssembly } from './toolAssembly.ts';
 
@@ -54,7 +53,7 @@ export const makeKbSearchService: MakeToolService = (assembly) =>
       ...commonDeps(assembly),
       onCitations({ sessionId, callId, citations }) {
         getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
-        assembly.showCitations(sessionId, sourcesId(callId), citations);
+        assembly.showCitations(sessionId, freeSourcesId(assembly.bridge, sessionId, callId), citations);
       },
     }),
   );
@@ -75,13 +74,5 @@ function commonDeps({ broker, channel, backend, bridge: { logger, clock } }: Too
 
 function citationsToGate({ bridge }: ToolAssembly) {
   return ({ sessionId, callId, citations }: RetrievalCitationsNotice) =>
-    noteGateCitationsWithSpawnBridge(bridge, sessionId, sourcesId(callId), citations);
-}
-
-/**
- * A page takes the sources of one id only once, and calls of one turn may have theirs in common. That of a repair names
- * the turn to which its sources belong.
- */
-function sourcesId(callId: string): string {
-  return repairedTurnOf(callId) === null ? randomUUID() : callId;
+    noteGateCitationsWithSpawnBridge(bridge, sessionId, callId, citations);
 }

@@ -5,15 +5,17 @@ import {
   registerSharedSpawnAgentToolService,
 } from '../../tools/toolServices.ts';
 import { clearSessionState } from '../turns/clearing.ts';
+import { freeSourcesId } from '../turns/shownCitations.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTier, showCitations }) => {
   const service = createSpawnAgentToolService({
     sidecarClientProvider: () => bridge.deps.getManager()?.getClient() ?? null,
     ensureSessionTier,
-    onNormalizedCitations({ parentSessionId, taskId, citations }) {
+    onNormalizedCitations({ parentSessionId, callId, citations }) {
       bridge.gateInputs.noteCitations(parentSessionId, citations);
-      showCitations(parentSessionId, `normalized:${taskId}`, citations);
+      const sourcesId = freeSourcesId(bridge, parentSessionId, `normalized:${callId}`);
+      showCitations(parentSessionId, sourcesId, citations);
     },
     // Nobody follows such a session, so no end of its turn is heard elsewhere.
     onSubSessionSettled(subSessionId, hasConcluded) {

@@ -64,6 +64,14 @@ export function createShownCitations(now: () => number) {
   };
 }
 
+/** A page takes the sources of one id only once in a turn, and calls of one turn may have theirs in common. */
+export function freeSourcesId({ shownCitations }: Bridge, sessionId: string, callId: string): string {
+  const taken = new Set(shownCitations.ofRunningTurn(sessionId).map(({ taskId }) => taskId));
+  let id = callId;
+  for (let number = 2; taken.has(id); number += 1) id = `${callId}:${number}`;
+  return id;
+}
+
 /** A page that doesn't know yet which turn runs would take them for another's: it is told with all the others. */
 export function showOnPages(bridge: Bridge, sessionId: string, part: CloudDelegateCitationsInput): void {
   bridge.shownCitations.note(sessionId, part);

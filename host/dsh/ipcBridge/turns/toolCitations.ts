@@ -5,7 +5,7 @@ import { repairedTurnOf } from '../../../../src/services/dsh/citationGate/repair
 import { isRecord } from '../../../../src/services/dsh/text.ts';
 import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
-import { showOnPages } from './shownCitations.ts';
+import { freeSourcesId, showOnPages } from './shownCitations.ts';
 
 export function noteGateCitationsWithSpawnBridge(
   bridge: Bridge,
@@ -29,5 +29,5 @@ export function noteGateCitationsWithSpawnBridge(
   }
   // It would shift the numbers of the next answer's sources.
   if (!isRepair) subAgents?.notePanelCitations(sessionId, citations);
-  showOnPages(bridge, sessionId, { taskId: callId, citations });
+  showOnPages(bridge, sessionId, { taskId: freeSourcesId(bridge, sessionId, callId), citations });
 }

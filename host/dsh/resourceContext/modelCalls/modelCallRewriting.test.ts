@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { encodeDurableResourceMarkerV2 } from '../../../../src/services/dsh/resourceMarker.ts';
-import {
-  createWorkspaceReadTokenStore,
-  getSharedDocumentToolTokenStore,
-  getSharedWebSearchTokenStore,
-  MARKER_TOKENS,
-} from '../../tools/markerTokenStore.ts';
+import { getSharedDocumentToolTokenStore } from '../../documentTools/tokenStore.ts';
+import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
+import { getSharedWebSearchTokenStore } from '../../webSearch/tokenStore.ts';
+import { createWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.ts';
 import { createResourceContextStore } from '../contextStore.ts';
 import { consumeInjectionTerminals, registerSharedWorkspaceAiReadSource } from './injectionGate.ts';
 import { mutateChatCompletionsBody, TITLE_PROMPT_PREFIX } from './modelCallRewriting.ts';

@@ -38,7 +38,7 @@ export function mutateChatCompletionsBody(
   if (title !== null) return title.changed ? withMessages(title.messages) : null;
 
   const switches = Object.fromEntries(
-    FAMILY_NAMES.map((family) => [family, MARKER_TOKENS[family].markerPattern.test(text)]),
+    FAMILY_NAMES.map((family) => [family, text.search(MARKER_TOKENS[family].markerPattern) !== -1]),
   );
   const hasToolMarkers = Object.values(switches).includes(true);
   const nextOccurrence = countOccurrences();
@@ -147,7 +147,7 @@ type Substitution = (
 function substitutionOf(family: MarkerFamilyName): Substitution {
   const { markerPattern, stalePlaceholder, insertion, getSharedStore } = MARKER_TOKENS[family];
   return (text, store = getSharedStore(), nextOccurrence) =>
-    text.replace(new RegExp(markerPattern, 'g'), (_marker, token: string) => {
+    text.replace(markerPattern, (_marker, token: string) => {
       const entry = store.lookup(token);
       if (entry === null) return stalePlaceholder;
       if (insertion === 'as-stored') return entry.injection;

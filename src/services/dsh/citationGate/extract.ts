@@ -48,6 +48,10 @@ const BEFORE_ARTICLE = /[ \u3000*”）)的中里]+$/;
 const BARE_PAPER = new RegExp(`(?:${CASE_PAPER}|将|把|修改|删除)$`);
 /** 担保制度解释（一）, without its last bracket. */
 const BARE_LAW = /(?:法典?|条例|细则|办法|纪要|解释[（(]?[一二三四五]?)$/;
+/** 该司法解释. Its title may end with 规定 or 批复 just as well. */
+const SAID_INTERPRETATION = /[该本此述]司法解释$/;
+const STATUTE = /(?:法典?|条例|细则|办法)$/;
+const LINE_START = /\n[\s>#-]*$/;
 const MAX_CLAUSE_STEP = 20;
 
 /** Counted from the reference itself. */
@@ -75,15 +79,22 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 
 /**
  * An article belongs to what is named right before it, or to a law named since the article before it. Any other belongs
- * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article.
+ * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article, or
+ * is the 第一条 with which a line begins: there a draft does.
  */
 function createOwnerSearch(sources: readonly NamedSource[]) {
   const laws = new Map<string, Law>();
   let passed = 0;
   /** Before any law is named, an answer speaks of a paper. */
   let lawNamedLast: Law | 'paper' = 'paper';
+  let interpretationNamedLast: Owner = 'other law';
   let lastArticle = Number.POSITIVE_INFINITY;
   let lastClause = Number.POSITIVE_INFINITY;
+
+  function noteNamed(law: Law): void {
+    lawNamedLast = law;
+    if (!STATUTE.test(law.key)) interpretationNamedLast = law;
+  }
 
   /** To be asked about each number of the answer in turn. */
   return (match: RegExpExecArray): Owner => {
@@ -96,7 +107,7 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
       named = owner;
       if (owner === 'paper') lastClause = 0;
       else {
-        lawNamedLast = owner;
+        noteNamed(owner);
         lastArticle = Number.POSITIVE_INFINITY;
         laws.set(key, owner);
       }
@@ -107,12 +118,16 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
     const number = clause ? Number(clause) : (articleOf(match).articleNo ?? Number.NaN);
     const step = Math.abs(number - lastClause);
     const isNextClause = step <= MAX_CLAUSE_STEP && step < Math.abs(number - lastArticle);
+    const beginsDraft = number === 1 && LINE_START.test(before);
+    const bare = SAID_INTERPRETATION.test(before)
+      ? interpretationNamedLast
+      : bareSource(before, laws, lawNamedLast);
     const owner = clause
       ? 'paper'
-      : (bareSource(before, laws, lawNamedLast) ?? named ?? (isNextClause ? 'paper' : lawNamedLast));
+      : (bare ?? named ?? (isNextClause || beginsDraft ? 'paper' : lawNamedLast));
     if (owner === 'paper') lastClause = number;
     else if (owner !== 'other law') {
-      lawNamedLast = owner;
+      noteNamed(owner);
       lastArticle = number;
     }
     return owner;

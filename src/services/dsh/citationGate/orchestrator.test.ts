@@ -101,12 +101,18 @@ test('nothing is looked up by the title of a paper of the case', async () => {
   );
   assert.deepEqual(asked, ['《最高人民法院关于适用〈民法典〉的解释（二）（2020修正）》 第1条', 'rewrite']);
 
-  const laws = ['融资担保公司监督管理条例', '关于适用〈中华人民共和国公司法〉若干问题的规定', '工伤认定办法'];
+  const laws = [
+    '融资担保公司监督管理条例',
+    '关于适用〈中华人民共和国公司法〉若干问题的规定',
+    '工伤认定办法',
+    '全国法院民商事审判工作会议纪要',
+  ];
   const ownRules = [
     '远山公司奖惩办法',
     '关于远山集团考勤的规定',
     '远山证券公司行为规则',
     '奖惩规定（远山医院）',
+    '最高人民法院关于远山公司破产的批复',
   ];
   const { asked: searches } = await runGate(
     [...ownRules, ...laws].map((name) => `《${name}》第一条`).join('，'),

@@ -19,6 +19,9 @@ const CASE_PAPERS = [
   '单',
 ];
 const LAWS = ['法', '法典', '条例', '规定', '解释', '细则', '规则', '通则', '总则', '修正案'];
+/** Whatever these have issued is law, whether it ends with 决定, 批复, 纪要 or 公约. */
+const LAWGIVER =
+  /^(?:中华人民共和国)?(?:全国人民代表大会|全国人大|国务院|最高人民法院|最高人民检察院|全国法院|联合国)/;
 const ORGANISATION = /公司|集团|银行|医院|学校|大学|中学|小学|厂|事务所|合作社/;
 /** What laws call organisations by, and what may stand before that. */
 const KINDS = [
@@ -42,7 +45,8 @@ export function isCasePaper(title: string): boolean {
 }
 
 export function isLawTitle(title: string): boolean {
-  return endsWithOneOf(withoutBracketed(title), LAWS) && !namesOrganisation(title);
+  const isLaw = LAWGIVER.test(title.trim()) || endsWithOneOf(withoutBracketed(title), LAWS);
+  return isLaw && !namesOrganisation(title);
 }
 
 /** Laws are about kinds of organisations (上市公司收购管理办法), a client's own rules about one with a name (远山公司奖惩办法). */

@@ -1,0 +1,15 @@
+// Second names for the marker store of document reading, an export each. The host itself goes by the row in
+// tools/markerTokenStore.ts.
+import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
+
+export { substituteDocumentReadingMarkersInText } from '../resourceContext/modelCalls/modelCallRewriting.ts';
+
+export const {
+  tag: DOCUMENT_READING_MARKER_TAG,
+  tokenPattern: DOCUMENT_READING_TOKEN_PATTERN,
+  markerPattern: DOCUMENT_READING_MARKER_PATTERN,
+  stalePlaceholder: DOCUMENT_READING_STALE_PLACEHOLDER,
+  formatMarker: formatDocumentReadingMarker,
+  createStore: createDocumentReadingTokenStore,
+  getSharedStore: getSharedDocumentReadingTokenStore,
+} = MARKER_TOKENS.documentReading;
