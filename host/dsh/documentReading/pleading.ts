@@ -1,12 +1,11 @@
 // The tool with which the model fills in a court's form: it looks for the form, keeps the values, and has the document
 // written. Reading the material, which comes in between, is the reading tools' work.
 import path from 'node:path';
-import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
 import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import { withoutUnknown } from '../elementIndictment/parties.ts';
+import { nameForm, withoutUnknown } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -18,7 +17,7 @@ import {
   refusalMeanwhile,
   withoutColons,
 } from './materialTools.ts';
-import { createElementDrafts, noteNewsForDrafts } from './pleadingDrafts.ts';
+import { createElementDrafts, isOwnerUnclear, noteNewsForDrafts } from './pleadingDrafts.ts';
 import { findDraft, findNamedDraft, titleOf } from './pleadingParties.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
 import { askForWhole, changeDraft } from './pleadingValues.ts';
@@ -84,23 +83,27 @@ export function createElementActions(deps: MaterialToolDeps) {
     const { fields } = loaded.template;
 
     const { draft: whose, ...told } = sent;
-    const said = comparingForm(textOrEmpty(whose));
+    const said = nameForm(textOrEmpty(whose));
     const given = withoutUnknown(fields, told);
     const conversation = askingSessionOf(sessionId);
     const kept = readElementDrafts(conversation, templateId);
+    const leaveOpen = () => writeElementDrafts(conversation, templateId, { ...kept, answer: null });
     const owner = findDraft(fields, kept, given, said);
     if ('question' in owner) {
-      writeElementDrafts(conversation, templateId, { ...kept, answer: '' });
+      leaveOpen();
       return refuse('BAD_REQUEST', { message: owner.question });
     }
     const { draft } = owner;
     const change = changeDraft(fields, kept, draft, { ...input, values: given, isNamed: said !== '' });
-    if (change.invalidChoices.length > 0)
+    if (change.invalidChoices.length > 0) {
+      // The corrected save may name nobody.
+      if (draft !== (kept.drafts[0] ?? null)) leaveOpen();
       return answer({
         status: 'invalid-choice',
         invalidChoices: change.invalidChoices.slice(0, MAX_INVALID_CHOICES),
         message: '存在不在模板允许选项内的选择值，请修正后再保存',
       });
+    }
     const updatedAt = new Date().toISOString();
     const saved = { templateId, sessionId: conversation, ...change.draft, updatedAt };
     const drafts = [saved, ...kept.drafts.filter((other) => other !== draft)];
@@ -122,9 +125,11 @@ export function createElementActions(deps: MaterialToolDeps) {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const place = placeOf(deps, sessionId);
-    const { drafts, hasNews } = draftsOf(sessionId, templateId);
+    const kept = draftsOf(sessionId, templateId);
+    const { drafts } = kept;
     const [draft] = drafts;
-    if (!draft || hasNews) return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
+    if (!draft || isOwnerUnclear(kept))
+      return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
     const request = {
       ...call,
       callId: '',

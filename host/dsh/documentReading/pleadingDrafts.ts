@@ -25,9 +25,12 @@ export interface ElementDrafts {
   readonly drafts: readonly ElementDraft[];
   /** Something was read since then, which may be about other parties. */
   readonly hasNews: boolean;
-  /** How the last save said whose it is. Empty where it didn't, or where that was asked again since. */
-  readonly answer: string;
+  /** How the last save said whose it is; empty where it didn't. Null while that is asked, and not answered yet. */
+  readonly answer: string | null;
 }
+
+/** Nobody knows whose the next values are, nor whose document is meant. */
+export const isOwnerUnclear = ({ hasNews, answer }: ElementDrafts): boolean => hasNews || answer === null;
 
 /** An id that would lead out of the folder has no draft. */
 const LEADS_ELSEWHERE = /[/\\\0]/;
@@ -114,7 +117,7 @@ function draftsIn(stored: unknown): ElementDrafts {
   return {
     drafts,
     hasNews: hasNews === true || (Array.isArray(readings) && readings.length > 0),
-    answer: textOrEmpty(answer),
+    answer: answer === null ? null : textOrEmpty(answer),
   };
 }
 

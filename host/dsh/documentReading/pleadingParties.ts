@@ -1,33 +1,34 @@
 // To which draft a save belongs. Each set of parties has its own, and none is ever replaced by another's: where a save
 // leaves open whose it is, the model is asked.
-import { comparingForm, namePattern } from '../../../src/services/dsh/nameSpellings.ts';
+import { namePattern } from '../../../src/services/dsh/nameSpellings.ts';
 import type { ElementFieldView, ElementValues } from '../elementIndictment/completion.ts';
-import { arePartiesChanged, areSameParties, partiesIn } from '../elementIndictment/parties.ts';
+import { arePartiesChanged, areSameParties, nameForm, partiesIn } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
-import type { ElementDraft, ElementDrafts } from './pleadingDrafts.ts';
+import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
 
 /** Said of a case that has no draft yet. */
 const ANOTHER_CASE = '另起';
 
-/** `answer` is what the model says to the question, as `comparingForm` gives it. The draft is null for new parties. */
+/** `answer` is what the model says to the question, as `nameForm` gives it. The draft is null for new parties. */
 export function findDraft(
   fields: readonly ElementFieldView[],
-  { drafts, hasNews, answer: formerAnswer }: ElementDrafts,
+  kept: ElementDrafts,
   given: Readonly<Record<string, unknown>>,
   answer: string,
 ): { readonly draft: ElementDraft | null } | { readonly question: string } {
+  const { drafts, hasNews } = kept;
   const [last] = drafts;
   if (!last) return { draft: null };
   const parties = partiesIn(fields, given);
   const named = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
   if (named) return { draft: named };
   // Some models repeat their answer in each later save, also in the next client's.
-  if (answer === '' || answer === formerAnswer) {
-    const isOpen = hasNews || arePartiesChanged(partiesIn(fields, last.values), parties);
+  if (answer === '' || answer === kept.answer) {
+    const isOpen = isOwnerUnclear(kept) || arePartiesChanged(partiesIn(fields, last.values), parties);
     if (!isOpen) return { draft: last };
   } else {
-    const meant = drafts.find(({ values }) => comparingForm(titleOf(fields, values)) === answer);
+    const meant = drafts.find(({ values }) => nameForm(titleOf(fields, values)) === answer);
     if (meant || answer === ANOTHER_CASE) return { draft: meant ?? null };
   }
   return { question: askWhose(new Set(drafts.map(({ values }) => titleOf(fields, values))), hasNews) };

@@ -29,6 +29,19 @@ test('what the model knows only in part never replaces the whole', () => {
   }
 });
 
+test('a list is whole again only with its end, though its lines are alike', () => {
+  const lines = Array.from(
+    { length: 24 },
+    (_, at) => `${2021 + Math.floor(at / 12)}年${(at % 12) + 1}月租金3000元未付；`,
+  );
+  const facts = lines.join('');
+  const shown = lines.slice(0, 7).join('');
+  for (const part of [shown, `${shown}2023年1月租金3000元未付；`, `${shown}被告已搬走。`])
+    assert.deepEqual(newValues({ facts: part }, { facts }, []), { values: {}, unclear: ['facts'] }, part);
+  const paid = { facts: lines.toSpliced(3, 1, '2021年4月租金已付；').join('') };
+  assert.deepEqual(newValues(paid, { facts }, []), { values: paid, unclear: [] });
+});
+
 test('repeated parts keep a number that the model gives masked', () => {
   const given = [{ name: '王五', id: '[已脱敏:身份证]' }];
   const known = [{ name: '王五', id: '110101199003070011' }];

@@ -8,13 +8,13 @@ import {
   evaluateElementCompletion,
   hasValue,
 } from '../elementIndictment/completion.ts';
-import { withoutLeaving } from '../elementIndictment/parties.ts';
+import { partiesIn, withoutLeaving } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
   holdsPlaceholder,
   redactSensitiveContent,
 } from '../resourceContext/index.ts';
-import type { ElementDraft, ElementDrafts } from './pleadingDrafts.ts';
+import { type ElementDraft, type ElementDrafts, isOwnerUnclear } from './pleadingDrafts.ts';
 import { shownValue } from './pleadingTemplate.ts';
 
 interface GivenBySave {
@@ -34,10 +34,11 @@ interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missin
 /** `draft` is the one of `drafts` that the save is for, or null for new parties. */
 export function changeDraft(
   fields: readonly ElementFieldView[],
-  { drafts, hasNews }: ElementDrafts,
+  kept: ElementDrafts,
   draft: ElementDraft | null,
   given: GivenBySave,
 ): DraftChange {
+  const { drafts, hasNews } = kept;
   const stored = draft?.values ?? {};
   const { values, unclear } = newValues(given.values, stored, drafts);
   const { invalidChoices } = evaluateElementCompletion(fields, values);
@@ -48,9 +49,12 @@ export function changeDraft(
     (id) => typeof id === 'string' && Object.hasOwn(merged, id),
   );
 
-  // A save may be there only to say whose it is. Any other gives the repeated parts anew.
-  const isChanged = Object.entries(values).some(([id, text]) => text !== ownValue(stored, id));
-  const isChoice = !isChanged && (hasNews || given.isNamed || draft !== drafts[0]);
+  // A save may be there only to say whose it is, also by the names. Any other gives the repeated parts anew.
+  const names = partiesIn(fields, values);
+  const isChanged = Object.entries(values).some(
+    ([id, text]) => !names.has(id) && text !== ownValue(stored, id),
+  );
+  const isChoice = !isChanged && (isOwnerUnclear(kept) || given.isNamed || draft !== drafts[0]);
   const storedGroups = draft?.repeatGroups ?? [];
   const givenGroups = given.repeatGroups ?? (isChoice ? storedGroups : []);
   const { repeatGroups, isPart } = newRepeatGroups(givenGroups, storedGroups);
@@ -133,21 +137,22 @@ function isAsShown(text: string, stored?: string): boolean {
 }
 
 const PIECE = 4;
-/** So many letters tell whether a text goes on where the shown part ended. */
-const NEXT_LETTERS = 8;
 
-/** Most of what was shown of a long text, also with another name, and neither what comes next nor most of the rest. */
+/**
+ * Most of what was shown of a long text, also with another name, and neither what follows there nor most of the rest.
+ * Lists repeat themselves, so each piece of the given text stands for one piece of the stored one.
+ */
 function isCut(text: string, stored = ''): boolean {
-  const shown = shownValue(stored);
+  const { length: end } = shownValue(stored);
   const masked = redactSensitiveContent(stored).text;
-  if (shown === masked) return false;
-  const known = new Set(piecesOf(text));
-  const holdsMost = (part: string) => {
-    const pieces = piecesOf(part);
-    return 2 * pieces.filter((piece) => known.has(piece)).length > pieces.length;
-  };
-  const rest = masked.slice(shown.length + 1 - PIECE);
-  return holdsMost(shown) && !holdsMost(rest.slice(0, PIECE - 1 + NEXT_LETTERS)) && !holdsMost(rest);
+  // Only who knows more than was shown has these letters in one piece.
+  const aroundEnd = masked.slice(end - 20, end + 6);
+  if (end === masked.length || text.includes(aroundEnd)) return false;
+  const given = Map.groupBy(piecesOf(text), (piece) => piece);
+  const isHeld = piecesOf(masked).map((piece) => given.get(piece)?.pop() !== undefined);
+  const holdsMost = (part: readonly boolean[]) => 2 * part.filter(Boolean).length > part.length;
+  const rest = end + 1 - PIECE;
+  return holdsMost(isHeld.slice(0, rest)) && !holdsMost(isHeld.slice(rest));
 }
 
 const piecesOf = (text: string): string[] =>

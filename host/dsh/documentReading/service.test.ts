@@ -470,6 +470,33 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   assert.match(String((await act('prepare', { resource: 'r2' })).text), /已有本地草稿[\s\S]*- name = 李四\n/);
 });
 
+test('until it is said whose the next values are, none is kept and nothing written', async (t) => {
+  const { act, save, written, asked } = openForm(t);
+  const repeatGroups = [{ name: '王五' }];
+  await act('save', { values: ZHANG, repeatGroups });
+  const facts = '运费未付';
+  for (const values of [
+    { name: '李四', facts },
+    { facts },
+    { name: '张三', facts },
+    { facts, draft: '哪份？' },
+  ]) {
+    assert.match(await save(values), /^400 BAD_REQUEST .*“张三、远山公司”/);
+    assert.match(String(await written()), /尚未保存/);
+  }
+  await save({ name: '张三', other: '远山公司' });
+  assert.deepEqual([await written(), asked.at(-1)!.params.repeat_groups], [ZHANG, repeatGroups]);
+
+  await save({ name: '李四' });
+  await save({ name: '李四', facts, draft: '“另起”' });
+  assert.deepEqual(await written(), { name: '李四', facts });
+  // What is corrected then may come without the names.
+  await save({ name: '张三', other: '远山公司', sex: '未知' });
+  assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST/);
+  await save({ sex: '女', draft: '「张三」、「远山公司」' });
+  assert.deepEqual(await written(), { ...ZHANG, sex: '女' });
+});
+
 test('a party joins and leaves a pleading, but not all of them', async (t) => {
   const { save, written } = openForm(t);
   await save({ name: '张三' });

@@ -69,7 +69,10 @@ export function withoutUnknown(
   return Object.fromEntries(Object.entries(given).filter(([id]) => !isEmpty(id)));
 }
 
-const isSame = (one = '', other = '') => comparingForm(one) === comparingForm(other);
+/** Two names are the same where these texts are. Some models put them into quotation marks. */
+export const nameForm = (name: string): string => comparingForm(name).replace(/\p{Quotation_Mark}/gu, '');
+
+const isSame = (one = '', other = '') => nameForm(one) === nameForm(other);
 
 /** Whether both name the same parties, and any at all. */
 export function areSameParties(one: Parties, other: Parties): boolean {
