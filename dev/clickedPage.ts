@@ -55,8 +55,10 @@ export class ClickedPage {
     const next = this.button(new RegExp(`以${userName}登录|重新连接`));
     await next.waitFor();
     while (!(await questionBox.isVisible())) {
-      // It goes while the service is asked.
-      await next.click({ timeout: 2000 }).catch(() => {});
+      // It goes while the service is asked, and a second click would ask again.
+      const pressed = await next.elementHandle();
+      await pressed?.click();
+      await pressed?.waitForElementState('hidden');
       await questionBox.or(next).waitFor();
     }
   }

@@ -154,7 +154,7 @@ describe('the cloud account', () => {
     // Pictures can't go with a question here, so the cloud answers.
     await submit('远山案', /\/tasks$/, { text: '照片上有什么', file: new File(['png'], '现场.png') });
     await untilWeb((text) => text.includes('关于“照片上有什么'));
-    assert.equal(await lawyer.button(/照片上有什么/).count(), 0);
+    await lawyer.button(/照片上有什么/).waitFor({ state: 'detached' });
   });
 
   test('instructions of one web conversation that come together stand in one conversation here', async () => {

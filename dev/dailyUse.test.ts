@@ -113,6 +113,7 @@ describe('daily use', () => {
   test('with forced colours, what is chosen and how something is can still be told', async () => {
     await lawyer.ask('先问我再答');
     await lawyer.button('先发函').click();
+    await page.getByRole('button', { name: '先发函', pressed: true }).waitFor();
     await page.emulateMedia({ forcedColors: 'active' });
     const look = (selector: string, pseudo = '') =>
       page.evaluate<string>(`{

@@ -12,7 +12,7 @@ export interface HostCommand {
 }
 
 export function standInCommand(mainScript = path.join(ROOT, 'build/host/main.cjs')): HostCommand {
-  const args = ['--enable-source-maps', '--import', path.join(ROOT, 'dev/shell/register.ts'), mainScript];
+  const args = ['--enable-source-maps', '--import', import.meta.resolve('./shell/register.ts'), mainScript];
   return { program: process.execPath, args, isStandIn: true };
 }
 

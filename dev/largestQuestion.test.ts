@@ -1,6 +1,5 @@
 // Page and host share their limits: whatever the page lets a user ask, the host has to take.
 import assert from 'node:assert/strict';
-import path from 'node:path';
 import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
 import {
@@ -9,9 +8,8 @@ import {
 } from '../src/services/dsh/protocol/bridgeTables.ts';
 
 // Imported by a computed name: Node's types and those of a browser don't mix.
-const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(
-  path.join(import.meta.dirname, 'ui/conversation/prompt.ts')
-);
+const page: string = './ui/conversation/prompt.ts';
+const { promptOf }: { promptOf(draft: object): { readonly text: string } } = await import(page);
 
 const id = (prefix: string) => `${prefix}_${'0123456789abcdef'.repeat(2)}`;
 

@@ -23,6 +23,12 @@ describe('a morning', () => {
       `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
     );
 
+  /** Until it is drawn, what is dropped goes into the one before. */
+  async function beginConversation(): Promise<void> {
+    await lawyer.button('新对话').click();
+    await lawyer.page.getByText('从哪里开始？').waitFor();
+  }
+
   const drawLate = () =>
     lawyer.page.evaluate(`{
       const draw = requestAnimationFrame;
@@ -47,7 +53,7 @@ describe('a morning', () => {
     await lawyer.ask('付款期限写清楚了吗？');
     await lawyer.ask('违约责任呢？');
     await lawyer.turn('付款期限').getByText('一、先确认事实').waitFor();
-    await lawyer.button('新对话').click();
+    await beginConversation();
     await questionBox().fill('还没写完的新问题');
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '签收单.txt': '三月八日' });
     await lawyer.button('不附上 签收单.txt').waitFor();
@@ -134,7 +140,7 @@ describe('a morning', () => {
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', answerAfter);
     await lawyer.restart();
     await lawyer.button(/证言/).waitFor();
-    await lawyer.button('新对话').click();
+    await beginConversation();
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '收条.txt': '三月九日' });
     await lawyer.button('付款期限写清楚了吗？').click();
     startAgent();
@@ -350,6 +356,7 @@ test('a question that was interrupted stays in its conversation where its words 
     await interrupted.waitFor({ timeout: 30_000 });
     await lawyer.page.getByLabel('问题').fill('上面写了什么');
     await lawyer.button('新对话').click();
+    await interrupted.waitFor({ state: 'detached' });
     await lawyer.button('谁来举证').click();
     await interrupted.waitFor({ timeout: 30_000 });
     await new Promise((resolve) => setTimeout(resolve, 1000));

@@ -69,7 +69,7 @@ describe('sources', () => {
     await page.reload();
     await page.locator('.composer').getByRole('button', { name: '更多' }).click();
     for (const { name } of data.slice(1)) await page.getByLabel(name, { exact: true }).check();
-    assert.equal(await page.getByLabel('第0库', { exact: true }).isDisabled(), true);
+    await page.getByRole('checkbox', { name: '第0库', exact: true, disabled: true }).waitFor();
     await page.keyboard.press('Escape');
     await ask('违约金怎么算？');
   });

@@ -43,7 +43,7 @@ async function check(name: string, command: string, ...args: string[]): Promise<
 }
 
 async function runTests(files: string[]): Promise<boolean> {
-  const reporter = path.join(import.meta.dirname, 'testReporter.ts');
+  const reporter = import.meta.resolve('./testReporter.ts');
   // A test that hangs, or leaves something running, must not keep the others' results from being told.
   const limits = ['--test-force-exit', '--test-timeout=480000'];
   const args = [

@@ -42,9 +42,9 @@ test('a scan ends when its user leaves, be it only the workspace, and goes on be
     return now;
   });
   await ask('setActiveWorkspace', scope);
-  const left = assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
-  await ask('setActiveWorkspace', elsewhere);
-  await left;
+  const change = ask('setActiveWorkspace', elsewhere);
+  await assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
+  await change;
   assert.equal((await ask<{ scanned: number }>('scan', scope)).scanned, 1);
   const foreign = assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
   await signIn('2');

@@ -28,6 +28,8 @@ export interface Delivery {
   readonly forbiddenRows: Set<number>;
   /** Conversations that were made for a row while the store couldn't be written, by the row's id. */
   readonly unstoredConversations: Map<number, string>;
+  /** Conversations that were made in this run, by what the turns of theirs named until then (`addressKey`). */
+  readonly madeConversations: Map<string, string>;
 }
 
 export interface AnsweredPost extends CloudReply {

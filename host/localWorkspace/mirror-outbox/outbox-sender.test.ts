@@ -231,6 +231,26 @@ test('a turn stays here when its sharing ends while the cloud makes or misses it
   assert.deepEqual(sentTurns(), ['t3'], 'only into the conversation that was gone');
 });
 
+test('a turn whose page has not heard of the new copy goes there, unless that was deleted', async (t) => {
+  const { store, sender, enqueue, requests } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  const sentTo = async (turn: string) => {
+    enqueue(turn);
+    await sender.sweepOnce();
+    return requests.at(-1)!.path.split('/').at(-2);
+  };
+  assert.deepEqual([await sentTo('t1'), await sentTo('t2')], ['c1', 'c1']);
+  store.upsertDeletionMark({
+    ...ANNA,
+    dshcConversationId: 'dshs_a',
+    cloudMirrorConversationId: 'c1',
+    cloudDeletedAtMs: 1,
+    cloudDeletedThroughTurnSeq: 2,
+  });
+  assert.deepEqual([await sentTo('t3'), await sentTo('t4')], ['c2', 'c2']);
+});
+
 test('a conversation that is gone is made anew once; a deleted one stays deleted', async (t) => {
   const { store, sender, cloud, enqueue, endOf, requests, notices } = startSender(t);
   sender.start();
@@ -260,11 +280,11 @@ test('a conversation that is gone is made anew once; a deleted one stays deleted
 
   requests.length = 0;
   cloud.reply = () => [404, { error_code: 'conversation_deleted' }];
-  for (const turn of ['t4', 't5']) enqueue(turn, { serverConversationId: 'c1' });
+  for (const turn of ['t4', 't5']) enqueue(turn, { serverConversationId: 'c2' });
   await sender.sweepOnce();
   assert.deepEqual([endOf(4), endOf(5)], Array(2).fill('terminal_skipped CONVERSATION_DELETED'));
   assert.equal(requests.length, 1);
-  assert.deepEqual([notices.at(-1)!.deleted, notices.at(-1)!.serverConversationId], [true, 'c1']);
+  assert.deepEqual([notices.at(-1)!.deleted, notices.at(-1)!.serverConversationId], [true, 'c2']);
   assert.equal(
     store.getDeletionMark({ ...ANNA, dshcConversationId: 'dshs_a' })!.cloudDeletedThroughTurnSeq,
     null,

@@ -99,6 +99,7 @@ export class MirrorOutboxSender extends LoopOwner<never> {
       loop: this.loop,
       forbiddenRows: new Set(),
       unstoredConversations: new Map(),
+      madeConversations: new Map(),
     };
   }
 

@@ -26,7 +26,7 @@ export async function deliverTurn(delivery: Delivery, sweep: Sweep, row: MirrorO
   if (workspace === null) return;
   const turn: Turn = { delivery, sweep, row, workspaceId: cloudWorkspaceId(delivery, workspace, row) };
 
-  const conversationId = row.serverConversationId || (await makeConversation(turn, ''));
+  const conversationId = followedAddress(turn) || (await makeConversation(turn, ''));
   if (conversationId === null || (await recordTurn(turn, conversationId)) !== 'conversation-gone') return;
 
   const isRebuilt = delivery.store.getRow(row.id)?.recreatedAtMs !== null;
@@ -51,6 +51,22 @@ interface Turn {
   readonly row: MirrorOutboxRow;
   /** The conversation's workspace in the cloud; may be empty. */
   readonly workspaceId: string;
+}
+
+const addressKey = ({ sweep, row, workspaceId }: Turn, serverConversationId: string) =>
+  JSON.stringify([sweep.ownerScope, row.dshcConversationId, workspaceId, serverConversationId]);
+
+/** A page that hasn't heard of a new conversation yet still names what was there before, and each turn would make one. */
+function followedAddress(turn: Turn): string {
+  const { delivery, row } = turn;
+  const { id, serverConversationId, turnSeq } = row;
+  const made = delivery.madeConversations.get(addressKey(turn, serverConversationId));
+  // As with the turns that waited when it was made, a place in the conversation is needed.
+  if (made === undefined || turnSeq === null) return serverConversationId;
+  const mark = readMark(turn);
+  if (mark?.cloudDeletedAtMs != null && mark.cloudMirrorConversationId === made) return serverConversationId;
+  delivery.store.updateConversationTarget({ id, serverConversationId: made });
+  return made;
 }
 
 /** The turn's workspace, or null for a turn that must not leave this PC. */
@@ -115,6 +131,7 @@ async function makeConversation(turn: Turn, previousId: string): Promise<string 
   unstoredConversations.set(row.id, conversationId);
   takeUpConversation(turn, previousId, conversationId);
   unstoredConversations.delete(row.id);
+  delivery.madeConversations.set(addressKey(turn, previousId), conversationId);
   // While it was made, the user may have cancelled the turn, or ended the sharing.
   return isStillCurrent(delivery, row) && passGates(delivery, turn.sweep, row) ? conversationId : null;
 }
