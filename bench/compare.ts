@@ -2,7 +2,7 @@
 
 /** Short work gets many rounds, so that even a busy machine leaves some of them undisturbed. */
 const LEAST_ROUNDS = 5;
-const LEAST_MS = 3000;
+const LEAST_MS = 10_000;
 
 export interface Comparison {
   readonly work: string;

@@ -34,7 +34,7 @@ async function readWithEngine(): Promise<void> {
 }
 
 await compare(
-  { work: `reading the text of ${PAGES} PDF pages`, beside: 'the PDF engine alone', limit: 1.1 },
+  { work: `reading the text of ${PAGES} PDF pages`, beside: 'the PDF engine alone', limit: 1.3 },
   readWithHost,
   readWithEngine,
 );

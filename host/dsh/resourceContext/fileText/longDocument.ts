@@ -20,8 +20,8 @@ export interface LongDocument {
 export const readOnHint = (fileId: string): string =>
   `请用 workspace_read(fileId="${fileId}", segment=k) 从 segment=1 起逐段读取全文，勿凭不完整内容作答。`;
 
-/** Ends a text that isn't all of the file, so that its last segment isn't taken for the end. */
-const UNREAD_REST = '\n（其后内容未读取）';
+/** Ends a text that isn't all of the file, so that its last line isn't taken for the end. */
+export const UNREAD_REST = '\n（其后内容未读取）';
 
 /** The wanted segment, counted from 1, or the note where none is wanted or there is no such segment. */
 export function presentLongDocument(

@@ -78,7 +78,7 @@ export async function tryCloudOcrReplacement(
   const reason = cloudOcrFallback ? needsCloudOcrFallback(local) : null;
   if (!cloudOcrFallback || reason === null) return null;
   const key = `${cacheKey}:cloud`;
-  const minLength = CLOUD_OCR_MIN_LOCAL_RATIO[reason] * local.text.length;
+  const minLength = CLOUD_OCR_MIN_LOCAL_RATIO[reason] * countSigns(local.text);
   const subject = `fileId=${entry.fileId} reason=${reason}`;
 
   let outcome = cache?.get(key) ?? null;
@@ -110,6 +110,9 @@ function asOutcome(text: string, { text: localText, pageCount }: ExtractedText):
 }
 
 function isAdoptable(text: string, minLength: number): boolean {
-  const read = text.replace(SCANNED_OCR_MARKER, '').trim();
-  return read.length > minLength && !/[\0\ufffd]/.test(read);
+  const read = text.replace(SCANNED_OCR_MARKER, '');
+  return countSigns(read) > minLength && !/[\0\ufffd]/.test(read);
 }
+
+/** White space isn't counted: half of a text that fell to pieces are ends of lines. */
+const countSigns = (text: string): number => text.replace(/\s+/g, '').length;

@@ -34,7 +34,7 @@ test('the texts used last outlive a restart, a hundred of them', (t) => {
   assert.equal(JSON.parse(readFileSync(filePath, 'utf8')).entries.length, 100);
 });
 
-test('a text that was kept for one file is found for its content', (t) => {
+test('a text that was kept for one file is found for the file and for its content', (t) => {
   const filePath = path.join(temporaryFolder(t), 'cache.json');
   const content = 'c'.repeat(64);
   const rows = ['', ':cloud'].map((kind) => ({
@@ -44,9 +44,10 @@ test('a text that was kept for one file is found for its content', (t) => {
   }));
   writeFileSync(filePath, JSON.stringify({ version: 1, entries: rows }));
   const cache = createPdfOcrCache({ ...documentFiles, filePath });
+  const keys = [content, `${content}:cloud`, ...rows.map(({ key }) => key)];
   assert.deepEqual(
-    [content, `${content}:cloud`].map((key) => cache.get(key)?.text),
-    ['全文', '全文:cloud'],
+    keys.map((key) => cache.get(key)?.text),
+    ['全文', '全文:cloud', '全文', '全文:cloud'],
   );
 });
 

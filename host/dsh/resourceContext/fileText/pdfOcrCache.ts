@@ -34,10 +34,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfO
     try {
       const document = files.existsSync(filePath) ? parseJson(files.readFileSync(filePath, 'utf8')) : null;
       const rows = isRecord(document) && Array.isArray(document.entries) ? document.entries : [];
-      return rows
-        .filter(isEntry)
-        .slice(0, MAX_ENTRIES)
-        .map((row) => ({ ...row, key: row.key.replace(FORMER_FILE_ID, '') }));
+      return rows.filter(isEntry).slice(0, MAX_ENTRIES);
     } catch {
       return [];
     }
@@ -54,7 +51,7 @@ export function createPdfOcrCache({ filePath, nowMs = Date.now, ...files }: PdfO
 
   return {
     get(key) {
-      const entry = load().findLast((entry) => entry.key === key);
+      const entry = load().findLast((row) => [row.key, row.key.replace(FORMER_FILE_ID, '')].includes(key));
       if (!entry) return null;
       keepLast({ ...entry, usedAt: nowMs() });
       const { text, stoppedEarly, pagesProcessed, pageCount } = entry;

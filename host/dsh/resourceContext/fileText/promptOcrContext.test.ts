@@ -98,3 +98,38 @@ test('the cloud reads a file in the name of the user, and is left alone while it
   await clock.advance(1);
   assert.equal(await ask(extracted('字')), '字');
 });
+
+test('a text that comes too late for one question serves the next, even while the cloud is left alone', async () => {
+  const clock = createTestClock();
+  const answers: ((text: string) => void)[] = [];
+  const read = createCloudOcrFallback({
+    baseUrl: 'https://cloud.test',
+    voktTokenProvider: () => 'token',
+    clock,
+    http: async () => {
+      const text = await new Promise<string>((resolve) => answers.push(resolve));
+      return { status: 200, text: async () => JSON.stringify({ data: { extracted_text: text } }) };
+    },
+  });
+  const ask = (filename: string) => read({ bytes: Buffer.from(filename), filename });
+  const askInVain = async (...names: string[]) => {
+    const asked = names.map(ask);
+    await clock.advance(30_000);
+    assert.deepEqual(await Promise.all(asked), Array(names.length).fill(null));
+  };
+
+  // However many wait for it, one reading is one failure: the third file is still sent.
+  await askInVain('一.pdf', '一.pdf', '一.pdf');
+  await askInVain('二.pdf', '一.pdf');
+  await askInVain('三.pdf');
+  assert.equal(answers.length, 3);
+  answers[0]!('第一份');
+  await clock.advance(0);
+  assert.deepEqual(await Promise.all(['一.pdf', '二.pdf', '四.pdf'].map(ask)), ['第一份', null, null]);
+  assert.equal(answers.length, 3);
+
+  // After five minutes a reading is given up, and the file is sent again.
+  await clock.advance(300_000);
+  await askInVain('二.pdf');
+  assert.equal(answers.length, 4);
+});

@@ -117,5 +117,6 @@ const EXTRACTION_MESSAGES = {
 } satisfies Record<ExtractionFailureReason | 'ocr-budget-exhausted', string>;
 
 function extractionMessage(reason: keyof typeof EXTRACTION_MESSAGES, extension: string): string {
-  return (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || EXTRACTION_MESSAGES[reason];
+  const message = (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || EXTRACTION_MESSAGES[reason];
+  return message ?? '无法提取该文件的文字内容';
 }

@@ -198,6 +198,17 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   assert.match(onDemandFullText.slice(-20), /^(?:😀)+\n（其后内容未读取）$/);
 });
 
+test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const text = '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别】\n第一条';
+  const counts = { stoppedEarly: true, pagesProcessed: 2, pageCount: 9 };
+  const extractDocumentText = async () => ({ ok: true, text, ...counts }) as const;
+  t.after(registerDocumentExtraction({ extractDocumentText }));
+  const { adapter, refTo } = openFiles(t, { '合同.pdf': '%PDF' });
+  const resolution = await resolveWorkspaceResourceRefs([refTo('合同.pdf')], adapter);
+  assert.equal(resolution.ok && resolution.files[0]?.content, `${text}\n（其后内容未读取）`);
+});
+
 test('scanned documents share the time for reading them, and a weak text gives way to a better one', async (t) => {
   const log: string[] = [];
   for (const level of ['info', 'warn'] as const)
@@ -210,6 +221,7 @@ test('scanned documents share the time for reading them, and a weak text gives w
     '二.pdf': pdf(['', '']),
     '三.pdf': pdf([' ']),
     '末页空白.pdf': pdf([clause, '']),
+    '碎片.pdf': pdf([[...clause].join('\n')]),
     '地址.pdf': pdf([amounts]),
     '地址副本.pdf': pdf([amounts]),
     '照片.pdf': pdf(['照片', '']),
@@ -263,6 +275,9 @@ test('scanned documents share the time for reading them, and a weak text gives w
     log.map((line) => /degraded|source=\w+/.exec(line)?.[0]),
     ['source=live', 'source=cache', 'degraded'],
   );
+
+  // Half of what fell to pieces are ends of lines.
+  assert.deepEqual(await read('碎片.pdf'), [clause]);
 
   // The cloud isn't asked again for a copy, be its text worse or none at all.
   cloudAnswers.length = 0;

@@ -14,7 +14,7 @@ import {
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
-import { type LongDocument, presentLongDocument } from './longDocument.ts';
+import { type LongDocument, presentLongDocument, UNREAD_REST } from './longDocument.ts';
 import type { OcrOfCall } from './pdfOcr.ts';
 import { wholeEnd } from './wholeCuts.ts';
 import { readDocumentFile } from './workspaceDocumentText.ts';
@@ -187,6 +187,7 @@ async function readFile(
     return { ok: true, file: { ...file, ...long, truncated: false } };
   }
   const { text: fitting } = truncateToUtf8ByteBudget(text, WORKSPACE_FILE_MAX_BYTES);
-  const content = text.slice(0, wholeEnd(text, 0, fitting.length));
+  const cut = text.slice(0, wholeEnd(text, 0, fitting.length));
+  const content = hasUnreadRest && !isIncomplete ? cut + UNREAD_REST : cut;
   return { ok: true, file: { ...file, content, byteLength: utf8Size(content), truncated: isIncomplete } };
 }

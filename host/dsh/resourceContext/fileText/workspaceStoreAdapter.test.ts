@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import type { LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { createWorkspaceResourceStoreAdapter } from './workspaceStoreAdapter.ts';
 
@@ -66,4 +67,24 @@ test('files are found in every area and read as what they are; each failure has 
   signedIn = '';
   failures.push([adapter.lookupFile(complaint), 'store-unavailable']);
   for (const [answer, reason] of failures) assert.deepEqual(await answer, { ok: false, reason });
+});
+
+test('what a store leaves out of a file is filled in, and a file without bytes counts as away', async () => {
+  const file = { workspaceId: 'lws_1', fileId: 'lf_1' };
+  const row = { id: 'lf_1', name: '甲', relative_path: '案卷.v2/甲.TXT' };
+  const store = {
+    listFiles: () => [],
+    findFileRowById: () => row,
+    readDocumentById: () => ({}),
+    readBinaryDocumentById: () => ({}),
+  } as unknown as LocalWorkspaceAccess['store'];
+  const adapter = createWorkspaceResourceStoreAdapter({ store, ownerScope: () => 'vokt-customer:7' });
+  const known = { ...file, name: '甲', extension: 'txt', contentHash: '', sizeBytes: 0 };
+  assert.deepEqual(await adapter.lookupFile(file), {
+    ok: true,
+    entry: { ...known, mediaType: 'text/plain;charset=utf-8', canReadText: false },
+  });
+  const page = { ...file, offset: 0, length: 9 };
+  assert.deepEqual(await adapter.readTextPage(page), { ok: true, content: '', hasMore: false });
+  assert.deepEqual(await adapter.readBinaryFile(file), { ok: false, reason: 'store-unavailable' });
 });

@@ -6,6 +6,7 @@ import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceRes
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
 import { type LocalWorkspaceErrorCode, storeError } from '../../../localWorkspace/store/errors.ts';
+import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
 import type { WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
 import { listNamedFiles, type NamedFile, type tellApart } from '../fileNames.ts';
 
@@ -83,13 +84,13 @@ export function createWorkspaceResourceStoreAdapter({
         const namesOf = namesOfWorkspace(workspace);
         const file = store.findFileRowById({ ...workspace, fileId });
         if (file === null) throw storeError('FILE_NOT_FOUND');
-        return { entry: { ...entryOf(file), ...namesOf(file) } };
+        return { entry: { ...entryOf(file, workspaceId), ...namesOf(file) } };
       }),
     async readTextPage({ workspaceId, fileId, offset, length }) {
       const page = await answer(() => {
         const page = { ownerScope: ownerScope(), workspaceId, fileId, offset, length };
-        const { content, has_more: hasMore } = store.readDocumentById(page);
-        return { content, hasMore };
+        const { content = '', has_more } = store.readDocumentById(page);
+        return { content, hasMore: has_more === true };
       });
       // The store reads the whole file for each page; everything else takes its turn between two of them.
       await new Promise((resolve) => setImmediate(resolve));
@@ -98,6 +99,7 @@ export function createWorkspaceResourceStoreAdapter({
     readBinaryFile: ({ workspaceId, fileId }) =>
       answer(() => {
         const { bytes } = store.readBinaryDocumentById({ ownerScope: ownerScope(), workspaceId, fileId });
+        if (!(bytes instanceof Uint8Array)) throw new Error('no bytes');
         return { bytes };
       }),
   };
@@ -119,15 +121,17 @@ async function answer<T>(ask: () => T): StoreAnswer<T> {
   }
 }
 
-function entryOf({ id, workspace_id, name, content_hash, size, capability }: PublicFile): WorkspaceFileEntry {
+/** A store may leave out what it doesn't know of a file. */
+function entryOf(row: Partial<PublicFile>, workspaceId: string): WorkspaceFileEntry {
+  const { id = '', workspace_id = workspaceId, name = '', relative_path = name, capability } = row;
   return {
     fileId: id,
     workspaceId: workspace_id,
     name,
-    extension: capability.file_ext,
-    contentHash: content_hash,
-    sizeBytes: size,
-    mediaType: capability.mime_type,
-    canReadText: capability.can_read_text,
+    extension: extensionOf(relative_path).slice(1),
+    contentHash: row.content_hash ?? '',
+    sizeBytes: row.size ?? 0,
+    mediaType: capability?.mime_type ?? 'text/plain;charset=utf-8',
+    canReadText: capability?.can_read_text === true,
   };
 }

@@ -17,16 +17,27 @@ function drawnPdf(lines: readonly string[]): Buffer {
       }),
     ),
   );
+  return pdfOf(texts);
+}
+
+function pdfOf(texts: readonly string[], firstFont = 'UniGB-UCS2-H'): Buffer {
   const content = `BT ${texts.join(' ')} ET`;
   const file = pdf(['一'])
     .toString()
     .replace('/F1 3 0 R', `/F1 3 0 R${SECOND_FONT}`)
+    .replace('UniGB-UCS2-H', firstFont)
     .replace(
       /<<\/Length \d+>>stream.*endstream/s,
       `<</Length ${content.length}>>stream\n${content}\nendstream`,
     );
   return Buffer.from(file);
 }
+
+/** Each text with its size and place. */
+const placed = (...texts: readonly (readonly [size: number, x: number, y: number, text: string])[]) =>
+  texts.map(
+    ([size, x, y, text]) => `/F1 ${size} Tf 1 0 0 1 ${x} ${y} Tm ${pdfText(text).replace('feff', '')} Tj`,
+  );
 
 test('a sign that was drawn after its line stands in the blank that was left for it', async (t) => {
   const cases = [
@@ -49,4 +60,27 @@ test('a sign that was drawn after its line stands in the blank that was left for
     read.ok && read.text.split('\n'),
     cases.map(([, text]) => text),
   );
+});
+
+test('small signs stay in their line, small texts below a heading and columns written downwards apart', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const textOf = async (file: Buffer) => {
+    const read = await extract('pdf', file);
+    return read.ok && read.text;
+  };
+  const lines = placed(
+    ...([
+      [28, 60, 780, '借款合同'],
+      [9, 60, 770, '编号八'],
+      [24, 60, 740, '租赁'],
+      [7, 108, 749, '①'],
+      [24, 115, 740, '合同'],
+      [12, 60, 700, '共五米'],
+      [7, 96, 705, '2'],
+      [12, 99.5, 700, '，二层'],
+    ] as const),
+  );
+  assert.equal(await textOf(pdfOf(lines)), '借款合同\n编号八\n租赁①合同\n共五米2，二层');
+  const columns = placed([12, 500, 780, '起诉状'], [12, 480, 780, '原告张三'], [12, 480, 710, '男']);
+  assert.equal(await textOf(pdfOf(columns, 'UniGB-UCS2-V')), '起诉状\n原告张三 男');
 });

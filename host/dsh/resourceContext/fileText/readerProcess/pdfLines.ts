@@ -8,6 +8,7 @@ interface DrawnText {
   readonly dir: string;
   readonly transform: readonly number[];
   readonly width: number;
+  readonly height: number;
   readonly fontName: string;
   readonly hasEOL: boolean;
 }
@@ -19,8 +20,9 @@ interface Piece {
   readonly end: number;
   readonly baseline: number;
   readonly font: string;
-  /** The width of a Chinese character. */
+  /** The width of a Chinese character. Recognised words behind a scan are drawn wider or narrower than high. */
   readonly size: number;
+  readonly height: number;
 }
 
 /** A longer one stays as it was drawn: for each sign all words of its line are looked at. */
@@ -48,10 +50,14 @@ export function createLineReader() {
   function moveTo(piece: Piece | undefined): string {
     const last = line.at(-1);
     if (!piece || !last) return isEnded ? takeLine() : '';
-    const distance = Math.abs(piece.baseline - last.baseline) / last.size;
-    // The engine errs about the lines of slanted text, and of words on a scan that lies a little askew.
-    if (distance < (isEnded ? NARROWEST_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
-    isEnded ||= distance > 1;
+    const lower = piece.baseline < last.baseline ? piece : last;
+    const distance = Math.abs(piece.baseline - last.baseline) / lower.height;
+    // The engine errs about the lines of slanted text and of words on a scan that lies a little askew. It measures by the
+    // height of the last text, so it also errs behind a small raised sign, and about a small text below a heading.
+    const isSure = isEnded && last.height > piece.height / 2;
+    if (distance < (isSure ? NARROWEST_GAP : 0.5) && line.length <= MAX_LINE_PIECES) return '';
+    const isBelowHeading = lower === piece && piece.height < last.height / 2;
+    isEnded ||= distance > (isBelowHeading ? 0.5 : 1);
     return takeLine();
   }
 
@@ -72,22 +78,25 @@ export function createLineReader() {
 
 const WIDE_LETTERS = /[\u2e80-\uff60]/g;
 
-/** Chinese fonts have two widths of letters. Text that runs from right to left lies nowhere, so it isn't moved. */
-function piecesOf({ str, dir, transform, width, fontName }: DrawnText): Piece[] {
+/** Chinese fonts have two widths of letters. Text that runs downwards or to the left lies nowhere, so it isn't moved. */
+function piecesOf({ str, dir, transform, width, height, fontName }: DrawnText): Piece[] {
   if (str === '') return [];
-  const [across = 0, up = 0, , , x = 0, y = 0] = transform;
+  const [across = 0, up = 0, slant = 0, upright = 0, x = 0, y = 0] = transform;
   const size = Math.hypot(across, up);
-  const baseline = (across * y - up * x) / size;
+  const along = (across * x + up * y) / size;
+  // The engine calls the blanks in a column "ltr".
+  const isDownwards = dir === 'ttb' || (str === ' ' && height > width);
+  const baseline = isDownwards ? along : (across * y - up * x) / size;
   const countWide = (text: string) => text.match(WIDE_LETTERS)?.length ?? 0;
   const wide = countWide(str);
   const narrowWidth = (width - wide * size) / (str.length - wide);
-  let end = dir === 'ltr' ? (across * x + up * y) / size : Number.NaN;
+  let end = dir === 'ltr' ? along : Number.NaN;
   const words = str.split(/(?<= )|(?= )/);
   return words.map((text) => {
     const start = end;
     const wide = countWide(text);
     end = words.length === 1 ? start + width : start + wide * size + (text.length - wide) * narrowWidth;
-    return { text, start, end, baseline, font: fontName, size };
+    return { text, start, end, baseline, font: fontName, size, height: Math.hypot(slant, upright) };
   });
 }
 
