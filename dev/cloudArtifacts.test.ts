@@ -132,7 +132,7 @@ test('what is no longer known here of a task is read from the cloud, its text wh
     question: '审核',
   });
   while (!(await cloud.getTask(tokenOf(lin), taskId)).isTerminal);
-  assert.equal((await stage(`${taskId}-1`, taskId)).outcome, 'created');
+  assert.equal((await stage('1', taskId)).outcome, 'created');
   // Made by the host for a text that no answer relays; the cloud doesn't list it.
   assert.equal((await stage(taskId, taskId)).outcome, 'created');
   assert.match(textOf('合同审核.md'), /^# 合同审核意见[\s\S]*并保留履行记录。$/);

@@ -1,7 +1,10 @@
 // Work that the agent hands on, to the cloud agent and to background assistants, clicked through on the page. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { docx } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
@@ -56,6 +59,42 @@ describe('work that is handed on', () => {
     await lawyer.button('请给一份正式意见').click();
     for (const question of ['违约金高不高？', '管辖怎么约定？'])
       await lawyer.turn(question).getByText('合同审核意见').waitFor();
+  });
+
+  test('a file that comes while no page listens stands under the question that chose the work', async () => {
+    const { options } = lawyer.backend.models;
+    await lawyer.button('新对话').click();
+    const known = lawyer.sessionFolders();
+    await lawyer.ask('先说说催款');
+    await lawyer.turn('先说说催款').getByText(LAST_WORDS).waitFor();
+    const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
+    const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
+    options.paceMs = 100;
+    await chooseReview();
+    await lawyer.ask('定金能退吗？');
+    await lawyer.ask('利息怎么算？');
+    await lawyer.turn('定金能退吗').getByText('一、先确认事实').waitFor();
+    await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
+    await lawyer.page.reload();
+    options.paceMs = 0;
+    while (record().split('"turn/end"').length <= 3) await setTimeout(10);
+    await lawyer.button('先说说催款').click();
+    await lawyer.turn('定金能退吗').getByText('合同审核意见').waitFor();
+    assert.equal(await lawyer.turn('利息怎么算').getByText('合同审核意见').count(), 0);
+  });
+
+  test('work that the cloud is slow to accept is not offered for sale again', async () => {
+    const { faults, models } = lawyer.backend;
+    const accepted = Promise.withResolvers<void>();
+    faults.set('POST /morvelin/api/cloud-agent/delegate', { answerAfter: accepted.promise });
+    models.options.refusals.push(400);
+    await chooseReview();
+    await lawyer.ask('押金能抵租金吗？');
+    const answer = lawyer.turn('押金能抵租金吗');
+    await answer.getByText('云端还在处理').waitFor();
+    assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0);
+    accepted.resolve();
+    await answer.getByText('合同审核意见').waitFor();
   });
 
   test('without 可读文件 an attached file goes to the cloud only with work that the user has chosen', async () => {

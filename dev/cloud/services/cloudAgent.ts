@@ -161,7 +161,7 @@ function makeFile(
 ) {
   const isDocument = dshDelegationCapabilityQualityOf(capabilityId).allowedArtifactTypes.includes('docx');
   const file = {
-    artifact_id: `${id}-1`,
+    artifact_id: '1',
     title: `${name}意见`,
     artifact_type: isDocument ? 'docx' : 'markdown',
   };

@@ -10,6 +10,7 @@ import {
 import type { PromptRequest } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeStreamEvent } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { eventsOf, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
+import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
 import { wordsForUnsentFile } from '../failures.ts';
@@ -370,15 +371,17 @@ export class Conversation {
   /** The host tells of every file whenever the session is followed, and of no file's turn: the first time counts. */
   addFile(file: ArtifactRefDto, turnId?: string): void {
     const isKnown = this.#questions.some(({ agentFiles }) =>
-      agentFiles?.some(({ artifactId }) => artifactId === file.artifactId),
+      agentFiles?.some((other) => artifactKeyOf(other) === artifactKeyOf(file)),
     );
     const question = isKnown ? null : this.#questionOf(turnId);
     if (question) this.#note(question, { agentFiles: [...(question.agentFiles ?? []), file] });
   }
 
-  removeFile({ artifactId }: ArtifactRefDto): void {
+  removeFile(file: ArtifactRefDto): void {
     for (const question of this.#questions)
-      question.agentFiles = question.agentFiles?.filter((file) => file.artifactId !== artifactId);
+      question.agentFiles = question.agentFiles?.filter(
+        (other) => artifactKeyOf(other) !== artifactKeyOf(file),
+      );
     this.#show();
     this.#keep();
   }

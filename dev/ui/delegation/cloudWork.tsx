@@ -19,7 +19,9 @@ export function noteCloudWork({ conversation, news }: AgentNews): void {
 
 function noteStage(conversation: Conversation, event: DshProjectedEventDto<'cloud.progress'>): void {
   const { taskId, stage, title, capabilityId } = event;
-  const isAfterAnswer = stage === CLOUD_TASK_AFTER_ANSWER.stage || stage === CLOUD_TASK_UNDONE_STAGE;
+  const isAnswering = conversation.turns.some(({ view }) => view?.status === 'streaming');
+  const isAfterAnswer =
+    !isAnswering || stage === CLOUD_TASK_AFTER_ANSWER.stage || stage === CLOUD_TASK_UNDONE_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, capabilityId) : undefined);
   if (stage === CLOUD_TASK_UNDONE_STAGE)
     conversation.noteUndoneTask(taskId, `云端的${nameOf(capabilityId)}没有完成：${title}`);

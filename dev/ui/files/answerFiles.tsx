@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
 import { Action } from '../frame/action.tsx';
 import {
@@ -20,7 +21,7 @@ export function AnswerFiles({ turn, conversation }: TurnProps) {
   return (
     <ul class="answer-files" aria-label="助手生成的文件">
       {agentFiles.map((file) => (
-        <li key={file.artifactId}>
+        <li key={artifactKeyOf(file)}>
           {isInCloud(file) ? (
             <>
               <b>{file.displayName}</b>

@@ -85,7 +85,7 @@ test('each failure is told by its kind', async () => {
     const { client } = createClient(answer);
     const input = { requestId: 'r', capabilityId: 'c', question: 'q' };
     const call = operation === 'delegate' ? client.delegate('t', input) : client[operation]('t', 'id');
-    const mayBeDone = [0, 500].includes(answer[0]);
+    const mayBeDone = [0, 500].includes(answer[0]) || answer[1] === '<html>';
     await assert.rejects(call, { name: 'CloudAgentError', kind, message, mayBeDone });
   }
   const { client, requests } = createClient([409, 'any']);

@@ -20,7 +20,7 @@ export interface Delegation {
   readonly isResumed: boolean;
   /** Null until the cloud has accepted it. */
   taskId: string | null;
-  /** The cloud may have it, but its answer got lost and is being asked for. */
+  /** The cloud may have it, but its answer is late, or got lost and is being asked for. */
   isUncertain: boolean;
   isCancelled: boolean;
   /** Null while the turn runs that has asked for it, and whose answer will tell the result. */

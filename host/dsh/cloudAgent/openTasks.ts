@@ -37,7 +37,7 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
     isItem: isOpenTask,
     maxItems: MAX_TASKS,
   });
-  /** What a full disk didn't take holds here all the same, and is written with the next change. */
+  /** What a full disk didn't take holds here all the same, and is written later. */
   let unwritten: readonly Change[] = [];
   const changed: Change = (tasks) => unwritten.reduce((before, next) => next(before), tasks);
   const list = () => changed(document.list());
@@ -47,7 +47,11 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
   /** A disk that fails is no reason to fail a task. */
   function change(next: Change): void {
     unwritten = [...unwritten, next];
-    if (document.change(changed)) unwritten = [];
+    write();
+  }
+
+  function write(): void {
+    if (unwritten.length > 0 && document.change(changed)) unwritten = [];
   }
 
   function strike(isSettled: (task: OpenTask) => boolean): void {
@@ -70,6 +74,7 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
         .map(([taskId]) => taskId);
       for (const taskId of ofTurn) relayed.delete(taskId);
       if (isCompleted && ofTurn.length > 0) strike(({ taskId }) => ofTurn.includes(taskId));
+      write();
     },
     /** Those of the conversation that no running turn will bring to the user. */
     leftIn: (sessionId: string, user: string): readonly OpenTask[] =>

@@ -61,8 +61,9 @@ export interface CloudAgentTaskStatus {
 /** The envelope's data; `endpoint` names the call in the error. */
 export function unwrapApiData(endpoint: string, body: string): Readonly<Record<string, unknown>> {
   const { data, problem } = readEnvelope(body);
-  if (data === null) throw new CloudAgentError('bad-response', `cloud agent ${endpoint} response ${problem}`);
-  return data;
+  if (data !== null) return data;
+  const message = `cloud agent ${endpoint} response ${problem}`;
+  throw new CloudAgentError('bad-response', message, { mayBeDone: parseJson(body) === undefined });
 }
 
 export function isDelegateVersionConflictBody(body: string): boolean {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { pause } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
@@ -270,6 +271,55 @@ test('a task whose acceptance was lost on the way is found again, and not paid f
   const inVain = call({ capabilityId: 'legal.document.write' });
   await clock.advance(63_000);
   assert.equal((await inVain).error.code, 'CLOUD_DELEGATE_UNAVAILABLE');
+});
+
+test('what the cloud is slow to accept counts as being done, and an earlier turn keeps its task', async (t) => {
+  const openTasks = createOpenTasks({
+    filePath: path.join(temporaryFolder(t), 'tasks.json'),
+    ...documentFiles,
+  });
+  const killed = startService({ openTasks });
+  void killed.call({ callId: 'before' });
+  await killed.clock.advance(0);
+
+  const told: string[] = [];
+  const { service, call, tell, cloud, clock, asked, cancelled } = startService({
+    openTasks,
+    onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
+  });
+  cloud.status = { isTerminal: false, status: 'running', capabilityId: REVIEW };
+  service.followOpenTasks(SESSION);
+  cloud.accept = () => pause(2_000, clock);
+  for (const callId of ['call_0', 'call_1']) cloud.taskIds.set(`dshd-${SESSION}-${callId}`, 'task1');
+  const answered = call({ callId: 'call_0' });
+  await clock.advance(499);
+  assert.deepEqual(new Set(told.splice(0)), new Set(['host.at-work task1']));
+  await clock.advance(3_501);
+  await tell(1, ['completed', { answer_preview: '好' }]);
+  assert.equal((await answered).taskId, 'task2');
+  const own = asked[1]!.requestId.slice(`dshd-${SESSION}-`.length);
+  assert.deepEqual(
+    [...new Set(told)],
+    [
+      'host.at-work call_0',
+      'host.over call_0',
+      `host.at-work ${own}`,
+      `host.over ${own}`,
+      'host.at-work task2',
+      'host.over task2',
+    ],
+  );
+
+  service.clearTurnTerminal(SESSION);
+  const stopped = call({ callId: 'call_1' });
+  await clock.advance(0);
+  await service.cancelSessionDelegations(SESSION);
+  await clock.advance(2_000);
+  assert.deepEqual(
+    [(await stopped).status, asked.length, cancelled],
+    [503, 3, []],
+    'nothing is bought for nobody',
+  );
 });
 
 test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
@@ -645,4 +695,11 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   assert.equal(left(), 1);
   await again.service.cancelSessionDelegations(SESSION);
   assert.equal(left(), 0, 'the user has cancelled it');
+
+  isDiskFull = true;
+  void again.call();
+  await again.clock.advance(0);
+  isDiskFull = false;
+  again.service.clearTurnTerminal(SESSION);
+  assert.equal(left(), 1, 'the disk has room again');
 });

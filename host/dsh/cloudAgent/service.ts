@@ -3,7 +3,7 @@
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { DELEGATION_CAPABILITY_ID_PATTERN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { type Clock, realClock } from '../../common/clock.ts';
+import { type Clock, realClock, type TimerHandle } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools/markerTokenStore.ts';
 import { joinCall, readToolCall, refuseCall, storedAnswer, type ToolCall } from '../tools/toolCall.ts';
@@ -53,6 +53,10 @@ export interface CloudAgentToolServiceDeps extends TaskListeners {
   readonly tokenStore?: MarkerTokenStore<FamilyEntry<'cloudDelegate'>>;
   readonly randomToken?: () => string;
   readonly clock?: Clock;
+  /** In place of a clock. Without `setTimer`, `now` only dates things, and waiting goes by the real time. */
+  readonly now?: () => number;
+  readonly setTimer?: (delayMs: number, handler: () => void) => TimerHandle;
+  readonly clearTimer?: (handle: TimerHandle) => void;
   readonly deadlineMs?: number;
   readonly pollIntervalMs?: number;
 }
@@ -69,12 +73,13 @@ const REFUSALS: Readonly<Record<CloudAgentErrorKind, readonly [status: number, c
 type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
 
 export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
-  const { openTasks, logger, clock = realClock } = deps;
+  const { openTasks, logger, clock = clockOf(deps) } = deps;
+  const { now = clock.now } = deps;
   const { pollIntervalMs = CLOUD_DELEGATE_POLL_INTERVAL_MS } = deps;
   const client = deps.client ?? new CloudAgentHttpClient({ baseUrl: deps.baseUrl, logger, clock });
-  const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now: clock.now, logger });
+  const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now, logger });
   const store = deps.tokenStore ?? MARKER_TOKENS.cloudDelegate.getSharedStore();
-  const outcomes = createTaskOutcomes(clock.now);
+  const outcomes = createTaskOutcomes(now);
   const notices = createTaskNotices(deps);
   const accessNow = () => createTaskAccess(client, deps.voktTokenProvider);
   const relayResult = createResultRelay({
@@ -91,8 +96,8 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     pollIntervalMs,
   });
   const running = new Set<Delegation>();
-  const choices = createTurnChoices(clock.now);
-  const callNames = createCallNames(clock.now);
+  const choices = createTurnChoices(now);
+  const callNames = createCallNames(now);
 
   /** False once nobody is there for whom to do it. */
   function isWanted(delegation: Delegation): boolean {
@@ -160,7 +165,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const delegation = newDelegation(call, capabilityId, access, {
       isFallback,
       isAbandoned,
-      askedAt: clock.now(),
+      askedAt: now(),
     });
     running.add(delegation);
     try {
@@ -209,20 +214,25 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   async function askCloud(delegation: Delegation, request: CloudAgentDelegateInput): Promise<AcceptedTask> {
-    const { call, access, capabilityId } = delegation;
+    const { call, askingSessionId, access, capabilityId } = delegation;
     const isRepeated = callNames.wasSent(call);
     callNames.noteSent(call);
-    // The user would ask for it once more, thinking that nothing is done.
-    const onLost = () => {
+    const onLate = () => {
       delegation.isUncertain = true;
       if (!delegation.isCancelled) notices.tellWork(delegation, true);
     };
-    const patience = { clock, intervalMs: pollIntervalMs, onLost };
+    const patience = { clock, intervalMs: pollIntervalMs, onLate };
     const accepted = await askUntilAnswered(access, request, patience);
-    const isOwn = !accepted.idempotentReplay || isRepeated || accepted.wasAskedAgain;
-    if (isOwn || !(await isAnother(access, accepted.taskId, capabilityId))) return accepted;
+    const { taskId, idempotentReplay, wasAskedAgain } = accepted;
+    if (!idempotentReplay || isRepeated) return accepted;
+    const isLeft = openTasks?.leftIn(askingSessionId, access.user).some((task) => task.taskId === taskId);
+    if (!isLeft && (wasAskedAgain || !(await isAnother(access, taskId, capabilityId)))) return accepted;
     // That is the task of an earlier turn, from before the host was started or long ago.
+    if (delegation.isCancelled)
+      throw new CloudAgentError('unreachable', 'nobody waits for the task any more');
+    notices.tellWork(delegation, false);
     delegation.call = withNewId(call);
+    notices.tellWork(delegation, true);
     callNames.noteSent(delegation.call);
     const requestId = toDelegateRequestId(call.sessionId, delegation.call.callId);
     return askUntilAnswered(access, { ...request, requestId }, patience);
@@ -242,7 +252,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       callId,
       requestId,
       capabilityId,
-      registeredAt: clock.now(),
+      registeredAt: now(),
       countTowardsGate: delegation.turnEndedAt === null,
     });
     logger?.info(
@@ -258,7 +268,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   async function resume({ taskId, capabilityId, sessionId }: OpenTask, access: TaskAccess): Promise<void> {
     const callId = `resumed-${crypto.randomUUID()}`;
     const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
-    const registeredAt = clock.now();
+    const registeredAt = now();
     const delegation: Delegation = {
       ...newDelegation(call, capabilityId, access, { isFallback: true, askedAt: registeredAt }),
       isResumed: true,
@@ -278,7 +288,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     choices.clearTurnTerminal(sessionId, endedAt);
     for (const delegation of running)
       if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
-        delegation.turnEndedAt ??= Math.min(endedAt, clock.now());
+        delegation.turnEndedAt ??= Math.min(endedAt, now());
     followOpenTasks(sessionId);
   }
 
@@ -288,10 +298,14 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const followed = new Set([...running].map(({ taskId }) => taskId));
     for (const task of openTasks?.leftIn(sessionId, access.user) ?? [])
       if (!followed.has(task.taskId)) void resume(task, access);
-    for (const delegation of running) {
-      const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
-      if (isOwn && !delegation.isCancelled) notices.tellWork(delegation, true);
-    }
+    const tellAll = () => {
+      for (const delegation of running) {
+        const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
+        if (isOwn && !delegation.isCancelled) notices.tellWork(delegation, true);
+      }
+    };
+    // Where a turn has ended, the page is to hear of that first: the work isn't the running answer's.
+    queueMicrotask(tellAll);
   }
 
   /** Answers how many tasks the cloud has cancelled. */
@@ -402,7 +416,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     },
 
     /** For an answer that the user has stopped, the end of which may be known already. */
-    cancelSessionDelegations: (sessionId: string, stoppedAt = clock.now()) =>
+    cancelSessionDelegations: (sessionId: string, stoppedAt = now()) =>
       cancelDelegations(sessionId, (delegation) => isStoppedAt(delegation, stoppedAt)),
     noteNothingConcluded: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal,
@@ -424,9 +438,18 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
       tasks.disposeAll();
       store.disposeAll();
       outcomes.clear();
-      for (const delegation of running) delegation.turnEndedAt ??= clock.now();
+      for (const delegation of running) delegation.turnEndedAt ??= now();
       choices.disposeAll();
     },
+  };
+}
+
+function clockOf({ now, setTimer, clearTimer }: CloudAgentToolServiceDeps): Clock {
+  if (!setTimer) return realClock;
+  return {
+    now: now ?? realClock.now,
+    setTimeout: (handler, delayMs) => setTimer(delayMs, handler),
+    clearTimeout: clearTimer ?? realClock.clearTimeout,
   };
 }
 

@@ -25,9 +25,9 @@ export interface TaskListeners {
   readonly onLiveDelta?: (delta: OfTask<{ sequence: number; text: string; written: string }>) => void;
   readonly onProgress?: (progress: OfTask<{ capabilityId: string; stage: string; title: string }>) => void;
   /** Where the user has asked: that the cloud works on it, and how this ends. False where no page was there. */
-  readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => boolean;
+  readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => unknown;
   /** False where no page was there to show it. */
-  readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => boolean;
+  readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => unknown;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
 }
@@ -112,10 +112,10 @@ export function createTaskNotices(listeners: TaskListeners) {
   return { newsOf, tellWork, tellUndone, tellArtifact, tellUnseenFiles, tellCitations };
 }
 
-/** Whoever listens can't break the delegation. True where he says that it was seen. */
+/** Whoever listens can't break the delegation. False where he has failed, or says that nobody saw it. */
 function tell(notify: () => unknown): boolean {
   try {
-    return notify() === true;
+    return notify() !== false;
   } catch {
     return false;
   }

@@ -6,6 +6,8 @@ import { type CloudAgentDelegateInput, CloudAgentError, type CloudAgentHttpClien
 import type { TaskAccess } from './taskAccess.ts';
 
 const ASKED_FOR_MS = 60_000;
+/** After that the user would ask for it once more, thinking that nothing is done. */
+const ACCEPTED_WITHIN_MS = 500;
 
 type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
 
@@ -16,14 +18,17 @@ export async function askUntilAnswered(
   {
     clock: given,
     intervalMs,
-    onLost,
-  }: { readonly clock: Clock; readonly intervalMs: number; readonly onLost: () => void },
+    onLate,
+  }: { readonly clock: Clock; readonly intervalMs: number; readonly onLate: () => void },
 ): Promise<AcceptedTask & { readonly wasAskedAgain: boolean }> {
   const clock = createAwakeClock(given);
   let isTimeUp = false;
-  const timer = clock.setTimeout(() => {
-    isTimeUp = true;
-  }, ASKED_FOR_MS);
+  const timers = [
+    clock.setTimeout(onLate, ACCEPTED_WITHIN_MS),
+    clock.setTimeout(() => {
+      isTimeUp = true;
+    }, ASKED_FOR_MS),
+  ];
   try {
     for (let wasAskedAgain = false; ; wasAskedAgain = true) {
       try {
@@ -33,10 +38,9 @@ export async function askUntilAnswered(
         // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is being renewed.
         if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
       }
-      onLost();
       await pause(intervalMs, clock);
     }
   } finally {
-    clock.clearTimeout(timer);
+    for (const timer of timers) clock.clearTimeout(timer);
   }
 }

@@ -1,5 +1,6 @@
 // How the texts of a turn grow. Live frames append to them; what the engine keeps (a final text, an attempt,
 // the baseline of a stream followed anew) is compared with what was shown, which it completes or replaces.
+import { isFilled } from '../../../src/services/dsh/text.ts';
 import {
   type DshWireDurableEvent,
   extractAssistantFinalText,
@@ -57,7 +58,7 @@ export function applyDelegationDelta(
   { taskId, sequence, text, written }: DelegationDelta,
 ): ProjectionBatch {
   const turn = fold.runningTurn();
-  if (text === '') return skipDelta(fold, 'empty-live-delta');
+  if (!isFilled(text)) return skipDelta(fold, 'empty-live-delta');
   if (turn === null) return skipDelta(fold, 'no-running-turn');
   return fold.once(`live:frame:cloud-delegate:${taskId}:${sequence}`, () => {
     const { delegatedAnswer } = fold;
@@ -90,10 +91,11 @@ function isStepSettled(turn: TurnRecord): boolean {
 }
 
 function beginStep(fold: SessionFold, turn: TurnRecord, text: string): void {
+  const isFirstText = turn.liveDeltaText === '' && !turn.finalTextProjected;
   turn.finalTextProjected = false;
   turn.nextLiveDeltaReplaces = false;
   turn.liveDeltaText = text;
-  fold.emitText('answer', 'replace', turn.turnId, text);
+  fold.emitText('answer', isFirstText ? 'delta' : 'replace', turn.turnId, text);
 }
 
 /** The durable final text of one step. */

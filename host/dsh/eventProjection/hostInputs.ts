@@ -2,6 +2,7 @@
 // engine cannot report. Each input is checked first and projected once.
 import { maxCloudStageTitleLength } from '../../../src/services/dsh/cloudTaskStages.ts';
 import {
+  artifactKeyOf,
   isArtifactRef,
   isId,
   isNonEmptyString,
@@ -118,7 +119,7 @@ export function applyUserQuestionRequest(
 
 export function applyArtifactCreated(fold: SessionFold, artifact: unknown): ProjectionBatch {
   if (!isArtifactRef(artifact)) return skip('invalid-artifact-ref');
-  return fold.once(`artifact:${artifact.artifactId}:${artifact.version ?? ''}`, () => {
+  return fold.once(`artifact:${artifactKeyOf(artifact)}:${artifact.version ?? ''}`, () => {
     fold.emit('artifact.created', { artifact });
   });
 }

@@ -320,7 +320,8 @@ test('cards and cloud results reach the page once', () => {
     () => pipeline.applyApprovalRequest({ approvalId: 'a', risk: 'low', summary: '读取文件' }),
     () =>
       pipeline.applyUserQuestionRequest({ questionId: 'q', questions: [{ id: '1', question: '继续？' }] }),
-    () => pipeline.applyCloudDelegateArtifact({ artifactId: 'f', uri: 'artifact://f' }),
+    () => pipeline.applyCloudDelegateArtifact({ artifactId: '1', uri: 'cloud-artifact://t/1' }),
+    () => pipeline.applyCloudDelegateArtifact({ artifactId: '1', uri: 'cloud-artifact://u/1' }),
     () => pipeline.applyCloudDelegateCitations({ taskId: 't', citations: [{ document_title: '民法典' }] }),
     () => pipeline.applyCloudDelegateProgress({ taskId: 't', stage: 's', title: '处理中' }),
   ];
@@ -330,6 +331,7 @@ test('cards and cloud results reach the page once', () => {
       inputs.map(() => expected),
     );
   assert.equal(events.length, 1 + inputs.length);
+  assert.equal(events[1]!.type, 'answer.delta', 'there is nothing to replace yet');
 
   log.length = 0;
   pipeline.applyApprovalRequest({ approvalId: 'b', risk: 'extreme', summary: 's' });

@@ -62,6 +62,7 @@ test('a turn is told whole, and told twice it stays as it is', () => {
     ...['甲', '乙', '甲'].map((title) => number('cloud.progress', { taskId: 'task', stage: title, title })),
     number('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://f' } }),
     number('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://f', version: '2' } }),
+    number('artifact.created', { artifact: { artifactId: 'f', uri: 'artifact://g' } }),
     number('turn.completed', { turnId: 't1', thinkingElapsedMs: 70, gateNotice: '请核对引用' }),
   ];
   assert.equal(projection.applyAll(events), events.length);
@@ -88,7 +89,7 @@ test('a turn is told whole, and told twice it stays as it is', () => {
     citationGateNotice: '请核对引用',
     restoredAnswerText: '',
     tools: [{ ...search, phase: 'completed' }],
-    artifacts: [artifact],
+    artifacts: [artifact, { ...artifact, uri: 'artifact://g' }],
     questions: [{ questionId: 'card', questions: [{ ...question, options: [{ label: '甲方' }] }] }],
     citations: [citation, { document_title: '合同法' }],
     cloudStages: ['甲', '乙'],
@@ -123,7 +124,7 @@ test('a turn is told whole, and told twice it stays as it is', () => {
   };
   assert.deepEqual(views, [expected]);
   assert.deepEqual(Object.keys(views[0]), Object.keys(expected));
-  assert.deepEqual(projection.artifacts(), [artifact]);
+  assert.deepEqual(projection.artifacts(), expected.artifacts);
 
   // What was handed out is a copy, and what was taken is not taken again.
   (views[0].questions[0].questions as unknown[]).length = 0;

@@ -9,6 +9,7 @@ import {
 } from '../protocol/eventFields.ts';
 import {
   applySessionEvent,
+  artifactKeyOf,
   createInitialSessionEventState,
   isNonEmptyString,
   type TurnTerminalStatus,
@@ -111,7 +112,7 @@ export function createDshMessageProjection({
     'artifact.created': ({ artifact }) => {
       const chip = toArtifactChip(artifact);
       for (const chips of [artifacts, ownerTurn()?.artifacts])
-        if (chips && !chips.has(chip.artifactId)) chips.set(chip.artifactId, chip);
+        if (chips && !chips.has(artifactKeyOf(chip))) chips.set(artifactKeyOf(chip), chip);
     },
     'citations.attached': ({ taskId, citations }) => {
       const turn = turnOf(turnOfSources(taskId)) ?? ownerTurn();

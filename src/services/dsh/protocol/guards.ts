@@ -150,3 +150,8 @@ export function isArtifactRef(value: unknown): value is ArtifactRef {
     !hasForbiddenContentField(value)
   );
 }
+
+/** Tells a file from all others. Tasks in the cloud may number theirs alike, so its address belongs to it. */
+export function artifactKeyOf({ artifactId, uri }: Pick<ArtifactRef, 'artifactId' | 'uri'>): string {
+  return `${artifactId} ${uri}`;
+}
