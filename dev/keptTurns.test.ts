@@ -70,6 +70,17 @@ test('a conversation that is too long for one document is exported in several, w
   }
 });
 
+test('an exported answer says that it is not complete, before its sources', () => {
+  const citations = [{ document_title: '民法典', category: '网页' }];
+  const exportedAs = (status: 'completed' | 'failed' | 'cancelled', answerText = '可以解除[1]') =>
+    documentsOf([{ text: '', view: { status, answerText, citations } }])[0]?.[0]?.content;
+  const sources = '\n\n来源：\n\n[1] 民法典（网页）';
+  assert.equal(exportedAs('completed'), `可以解除[1]${sources}`);
+  for (const status of ['failed', 'cancelled'] as const)
+    assert.equal(exportedAs(status), `可以解除[1]\n\n（这个回答不完整）${sources}`);
+  assert.equal(exportedAs('failed', ''), undefined);
+});
+
 test('what the host could not keep is sent again, but not what is too long', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let refusal = 'database or disk is full';

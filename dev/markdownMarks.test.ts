@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseInline } from 'marked';
-import { textReading } from './markdownMarks.ts';
+import { lexer, parseInline, type Tokens } from 'marked';
+import { numbersIn, textReading } from './markdownMarks.ts';
 
 const read = (text: string) => parseInline(text, textReading());
 
@@ -15,7 +15,21 @@ test('sums keep their signs', () => {
   ];
   for (const sum of sums) assert.equal(read(sum), sum);
   assert.equal(read('**违约金=本金*3%*12**'), '<strong>违约金=本金*3%*12</strong>');
+  assert.equal(read('**2*（3+4）*5=70**'), '<strong>2*（3+4）*5=70</strong>');
   assert.equal(read('*注：本金*利率*天数*'), '<em>注：本金*利率*天数</em>');
+  assert.equal(read('*注：本金*（1+利率）*天数*'), '<em>注：本金*（1+利率）*天数</em>');
+});
+
+test('masked names and numbers keep their stars, and blanks to fill in their length', () => {
+  const texts = [
+    '张**，男；李**，女',
+    '原告张**、李**和王**均到庭',
+    '138****5678、139****1234',
+    '京A***88、京B***99',
+    '甲方：____，乙方：____。',
+  ];
+  for (const text of texts) assert.equal(read(text), text);
+  assert.equal(read('**原告张*，被告李*。**'), '<strong>原告张*，被告李*。</strong>');
 });
 
 test('marks need no blank beside Chinese words', () => {
@@ -25,9 +39,16 @@ test('marks need no blank beside Chinese words', () => {
     ['**甲（下称“甲”）**与**乙**', '<strong>甲（下称“甲”）</strong>与<strong>乙</strong>'],
     ['***甲：***乙，*丙*。', '<em><strong>甲：</strong></em>乙，<em>丙</em>。'],
     ['**“*甲*”**', '<strong>“<em>甲</em>”</strong>'],
+    ['*注*（见下）', '<em>注</em>（见下）'],
     ['~~三十日。~~六十日', '<del>三十日。</del>六十日'],
   ];
   for (const [text, html] of cases) assert.equal(read(text), html);
+});
+
+test('clauses keep the numbers that are written', () => {
+  const numbersOf = (text: string) => numbersIn(lexer(text)[0] as Tokens.List);
+  assert.deepEqual(numbersOf('3. 甲\n\n   续\n7. 乙\n12. 丙'), [3, 7, 12]);
+  assert.deepEqual(numbersOf('1. 甲\n1. 乙\n1. 丙'), [1, 2, 3]);
 });
 
 test('no link looks like the number of a source', () => {

@@ -1,16 +1,20 @@
 // Markdown as the few kinds of blocks from which every format is written.
 import { lexer, type Token, type Tokens } from 'marked';
-import { textReading } from '../markdownMarks.ts';
+import { numbersIn, textReading } from '../markdownMarks.ts';
 
-export interface Run {
+interface Looks {
+  readonly bold?: boolean;
+  readonly italics?: boolean;
+}
+
+export interface Run extends Looks {
   readonly text: string;
-  readonly bold: boolean;
 }
 
 export type Block =
   | { readonly kind: 'heading'; readonly level: number; readonly runs: readonly Run[] }
   | { readonly kind: 'paragraph'; readonly runs: readonly Run[] }
-  /** `mark` is what stands before the text: a dot, or the number. */
+  /** `mark` is what stands before the text. An item's further paragraphs have none. */
   | { readonly kind: 'item'; readonly depth: number; readonly mark: string; readonly runs: readonly Run[] }
   | { readonly kind: 'table'; readonly rows: readonly (readonly string[])[] };
 
@@ -33,10 +37,10 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
       return [];
     case 'heading':
       return [{ kind: 'heading', level: token.depth, runs: runsOf(token.tokens) }];
-    case 'list':
-      return (token as Tokens.List).items.flatMap((item, index) =>
-        itemBlocks(token as Tokens.List, item, index, depth),
-      );
+    case 'list': {
+      const marks = marksOf(token as Tokens.List);
+      return (token as Tokens.List).items.flatMap((item, index) => itemBlocks(item, marks[index]!, depth));
+    }
     case 'blockquote':
       return (token.tokens ?? []).flatMap((inner) => blocksOfToken(inner, depth));
     case 'table': {
@@ -49,33 +53,44 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
       ];
     }
     case 'code':
-      return token.text
-        .split('\n')
-        .map((text: string) => ({ kind: 'paragraph', runs: [{ text, bold: false }] }));
+      return token.text.split('\n').map((text: string) => ({ kind: 'paragraph', runs: [{ text }] }));
     default:
       return [{ kind: 'paragraph', runs: runsOf((token as Tokens.Generic).tokens ?? [token]) }];
   }
 }
 
-function itemBlocks(
-  { ordered, start }: Tokens.List,
-  item: Tokens.ListItem,
-  index: number,
-  depth: number,
-): Block[] {
-  const mark = ordered ? `${Number(start || 1) + index}.` : '•';
-  const isOwnText = ({ type }: Token) => type === 'text' || type === 'paragraph';
-  const runs = item.tokens.filter(isOwnText).flatMap((token) => runsOf([token]));
-  const inner = item.tokens.filter((token) => !isOwnText(token));
-  return [{ kind: 'item', depth, mark, runs }, ...inner.flatMap((token) => blocksOfToken(token, depth + 1))];
+/** An item's own words and what else it holds, in their order. */
+function itemBlocks(item: Tokens.ListItem, mark: string, depth: number): Block[] {
+  const isOwnText = (token?: Token) => token?.type === 'text' || token?.type === 'paragraph';
+  const tokens = item.tokens.filter(({ type }) => type !== 'checkbox');
+  const first = isOwnText(tokens[0]) ? tokens.splice(0, 1) : [];
+  const inner = tokens.flatMap((token): Block[] =>
+    isOwnText(token)
+      ? [{ kind: 'item', depth, mark: '', runs: runsOf([token]) }]
+      : blocksOfToken(token, depth + 1),
+  );
+  return [{ kind: 'item', depth, mark, runs: runsOf(first) }, ...inner];
 }
 
-function runsOf(tokens: readonly Token[] = [], bold = false): Run[] {
+/** What stands before each item: a dot, its number, or the box that is ticked or not. */
+export function marksOf(list: Tokens.List): readonly string[] {
+  const numbers = list.ordered ? numbersIn(list) : [];
+  return list.items.map(({ task, checked }, index) => {
+    const box = checked ? '☑' : '☐';
+    if (!list.ordered) return task ? box : '•';
+    return `${numbers[index]}.${task ? ` ${box}` : ''}`;
+  });
+}
+
+function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
   return tokens.flatMap((token) => {
-    if (token.type === 'br') return [{ text: '\n', bold }];
+    if (token.type === 'checkbox') return [];
+    if (token.type === 'br') return [{ ...looks, text: '\n' }];
     // Without its marks ~~30~~60日 would say 3060日.
-    if (token.type === 'del') return [{ text: token.raw, bold }];
-    if ('tokens' in token && token.tokens) return runsOf(token.tokens, bold || token.type === 'strong');
-    return [{ text: 'text' in token ? String(token.text) : token.raw, bold }];
+    if (token.type === 'del') return [{ ...looks, text: token.raw }];
+    if (token.type === 'strong') return runsOf(token.tokens, { ...looks, bold: true });
+    if (token.type === 'em') return runsOf(token.tokens, { ...looks, italics: true });
+    if ('tokens' in token && token.tokens) return runsOf(token.tokens, looks);
+    return [{ ...looks, text: 'text' in token ? String(token.text) : token.raw }];
   });
 }

@@ -1,11 +1,11 @@
 // Writes a copy of a document in which personal data and the user's own words are masked.
 import path from 'node:path';
-import { xlsx } from '../../host/common/testDocuments.ts';
+import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
 import { markdownOf } from './markdown.ts';
-import { textOf } from './reading.ts';
+import { textOf, UNREAD_REST } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
 /** Longer numbers first, or a part of one would pass for a shorter. */
@@ -17,6 +17,7 @@ const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] =
 ];
 const NOT_LOOKED_FOR =
   '没有查找座机号码、护照号码、姓名、地址、公司名称，以及中间有空格的证件号和银行卡号，请核对副本；要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”';
+const NOT_WHOLE = '文件太长，副本里只有它的前一部分';
 /** Whoever asks for more has to say first what matters. */
 const MOST_WORDS = 50;
 /** In which the copy can be written; anything else becomes a Word file. */
@@ -47,9 +48,10 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const isLeft = (category: string) => isRecord(policy) && policy[category] === false;
   for (const [category, pattern] of PERSONAL_DATA) if (!isLeft(category)) mask(category, pattern);
   // The longest first, so that a word within another doesn't count.
-  for (const word of words.toSorted((one, other) => other.length - one.length)) mask('指定词', word);
+  for (const word of words.toSorted((one, other) => other.length - one.length))
+    mask('指定词', format === 'pdf' ? acrossLines(word) : word);
   const maskChar = textOrEmpty(params.mask_char) || '*';
-  const text = source.replace(/./gs, (letter, index: number) => (isMasked[index] ? maskChar : letter));
+  const text = source.replace(/./g, (letter, index: number) => (isMasked[index] ? maskChar : letter));
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
   const copy = await writeCopy({ text, format, wanted }, signal);
@@ -57,10 +59,18 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   return {
     artifact_b64: copy.toString('base64'),
     output_suffix: `.${wanted}`,
-    condition_notes: [NOT_LOOKED_FOR],
+    condition_notes: source.endsWith(UNREAD_REST) ? [NOT_WHOLE, NOT_LOOKED_FOR] : [NOT_LOOKED_FOR],
     unresolved_conditions: condition ? [condition] : [],
     masked_summary: summary,
   };
+}
+
+/** A line of a PDF may end anywhere within a name. */
+function acrossLines(word: string): RegExp {
+  const letters = Array.from(word.trim(), (letter) =>
+    /\s/.test(letter) ? String.raw`\s{1,4}` : `\\u{${letter.codePointAt(0)!.toString(16)}}`,
+  );
+  return new RegExp(letters.join(String.raw`(?: ?\n)?`), 'gu');
 }
 
 async function writeCopy(
@@ -74,10 +84,10 @@ async function writeCopy(
 }
 
 /** The text of a spreadsheet names each sheet, and has a line for each row. */
-function sheetsOf(text: string): { name: string; rows: string[][] }[] {
+function sheetsOf(text: string): XlsxSheet[] {
   const [, ...sheets] = text.split(/^## Sheet: /m);
   return sheets.map((sheet) => {
     const [name = '', ...rows] = sheet.trimEnd().split('\n');
-    return { name, rows: rows.map((row) => row.split(' | ')) };
+    return { name, rows: rows.map((row) => row.split(' | ').map((cell) => cell || null)) };
   });
 }

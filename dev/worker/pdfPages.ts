@@ -1,17 +1,18 @@
 // Makes PDF files: whatever the source, it becomes a web page, which Chromium prints.
-import { buffer as readWhole } from 'node:stream/consumers';
 import { convertToHtml } from 'mammoth';
-import { parse } from 'marked';
+import { parse, Renderer, type Tokens } from 'marked';
 import { type Browser, chromium } from 'playwright-core';
-import { fromBufferPromise } from 'yauzl';
-import { zip } from '../../host/common/testDocuments.ts';
 import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { withFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
 import { withoutHiddenTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxHiddenTexts.ts';
+import { withPlainMarkup } from '../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
 import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { textReading } from '../markdownMarks.ts';
 import { WorkFailure } from './failure.ts';
+import { marksOf } from './markdown.ts';
+import { changeParts } from './officeParts.ts';
 import { type SourceFile, textOf } from './reading.ts';
 
 const STYLE = `
@@ -25,6 +26,10 @@ const STYLE = `
   img { max-width: 100%; }
 `;
 const MARGIN = '2.5cm';
+/** Between the margins of A4, in the browser's measure. */
+const TEXT_WIDTH = 604;
+/** The browser prints nothing smaller. */
+const SMALLEST_SCALE = 0.1;
 
 export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
   const { format, bytes } = file;
@@ -43,29 +48,54 @@ const LONG_WORD = /(?:[!-%'-;=?-~]|&amp;){40,}/g;
 const withLongWords = (html: string): string =>
   html.replace(/>[^<]+/g, (text) => text.replace(LONG_WORD, '<span>$&</span>'));
 
+/** What a page shows beside the words: their looks, the ends of lines, and pictures. */
+const LOOKS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
+const DRAWINGS = /<w:drawing(?=[\s>])(?:(?!<w:drawing[\s>]).)*?<\/w:drawing>/gs;
+
+/** The reader's simplification, which keeps words only, with all this left as it is. */
+function withPlainTexts(document: string): string {
+  const hide = (xml: string) => xml.replace(/<\/?/g, '$&shown-');
+  const hidden = document
+    .replace(DRAWINGS, (drawing) => (drawing.includes('<a:blip') ? hide(drawing) : drawing))
+    .replace(LOOKS, hide);
+  return withPlainMarkup(hidden).replace(/(?<=<\/?)shown-/g, '');
+}
+
 /**
- * A web page would show what Word hides, and number every list 1, 2, 3. So the former is taken away, and the numbers are
- * written out in place of the lists.
+ * A web page would show what Word hides, leave out what its fields and formulas show, and number every list 1, 2, 3. So all
+ * this is written out first, as it is for the reader.
  */
-async function wordHtml(bytes: Buffer): Promise<string> {
-  const archive = await fromBufferPromise(bytes, { autoClose: false });
-  const parts = new Map<string, Buffer>();
-  for await (const entry of archive.eachEntry())
-    parts.set(entry.fileName, await readWhole(await archive.openReadStreamPromise(entry)));
-  const [document, numbering, styles] = ['document', 'numbering', 'styles'].map(
-    (name) => parts.get(`word/${name}.xml`)?.toString() ?? '',
-  );
-  if (document !== '') {
-    const shown = withoutHiddenTexts(document, styles);
-    parts.set('word/document.xml', Buffer.from(withNumbers({ document: shown, numbering, styles })));
+async function wordHtml(file: Buffer): Promise<string> {
+  const buffer = await changeParts(file, (parts) => {
+    const [document, numbering, styles] = ['document', 'numbering', 'styles'].map(
+      (name) => parts.get(`word/${name}.xml`)?.toString() ?? '',
+    );
+    if (document === '') return;
+    const numbered = withNumbers({ document: withoutHiddenTexts(document, styles), numbering, styles });
+    parts.set('word/document.xml', Buffer.from(withPlainTexts(withFieldTexts(numbered))));
     parts.delete('word/numbering.xml');
+  });
+  // A box to tick is written out, too.
+  return (await convertToHtml({ buffer })).value.replace(/<input[^>]*>/g, '');
+}
+
+class PageRenderer extends Renderer {
+  override list(list: Tokens.List): string {
+    const marks = marksOf(list);
+    const items = list.items.map((item, index) =>
+      this.listitem(item).replace('<li>', `<li style="list-style-type: '${marks[index]} '">`),
+    );
+    return `<ul>${items.join('')}</ul>`;
   }
-  const buffer = zip(Array.from(parts, ([name, content]) => ({ name, content })));
-  return (await convertToHtml({ buffer })).value;
+
+  /** It stands before the item. */
+  override checkbox(): string {
+    return '';
+  }
 }
 
 export const markdownPdf = async (markdown: string, signal: AbortSignal): Promise<Buffer> =>
-  print(await parse(markdown, { ...textReading(), breaks: true }), signal);
+  print(await parse(markdown, { ...textReading(), breaks: true, renderer: new PageRenderer() }), signal);
 
 /** Sheets and slides come as text: a heading for each, and cells divided by strokes. */
 function linesAsHtml(text: string): string {
@@ -88,8 +118,12 @@ async function print(html: string, signal: AbortSignal): Promise<Buffer> {
   try {
     // The documents are other people's: they may neither run anything nor tell anybody that they are read.
     const page = await browser.newPage({ javaScriptEnabled: false, offline: true });
+    await page.setViewportSize({ width: TEXT_WIDTH, height: TEXT_WIDTH });
     await page.setContent(`<!doctype html><meta charset="utf-8"><style>${STYLE}</style>${html}`);
+    // A wide table would lose its last columns.
+    const width = await page.locator('html').evaluate(({ scrollWidth }) => scrollWidth);
     return await page.pdf({
+      scale: Math.max(SMALLEST_SCALE, TEXT_WIDTH / width),
       format: 'A4',
       margin: { top: MARGIN, right: MARGIN, bottom: MARGIN, left: MARGIN },
       outline: true,

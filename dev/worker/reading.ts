@@ -6,6 +6,7 @@ import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWo
 import { createDocumentExtraction } from '../../host/dsh/resourceContext/fileText/documentText.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { WorkFailure } from './failure.ts';
+import { inColumns, withColumnSigns } from './sheetColumns.ts';
 
 export interface SourceFile {
   readonly name: string;
@@ -23,6 +24,8 @@ const { extractDocumentText } = createDocumentExtraction({
   readerProcess: path.join(FILE_TEXT, 'readerProcess.ts'),
 });
 
+/** Ends the text of a document that wasn't read to its end. */
+export const UNREAD_REST = '\n（其后内容未读取）';
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 const MAX_PAGES = 1000;
 const MAX_SCANNED_PAGES = 50;
@@ -41,7 +44,8 @@ export async function textOf({ format, bytes }: SourceFile, signal: AbortSignal)
   if (READ_IMAGE_FORMATS.includes(format)) return recognise(bytes, signal);
   if (['txt', 'md', 'csv', 'html'].includes(format)) return decodeText(bytes);
   const extraction = await extractDocumentText({
-    bytes,
+    // What can't be unpacked is for the reader to judge.
+    bytes: format === 'xlsx' ? await withColumnSigns(bytes).catch(() => bytes) : bytes,
     extension: format,
     byteBudget: MAX_TEXT_BYTES,
     maxPages: MAX_PAGES,
@@ -56,7 +60,10 @@ export async function textOf({ format, bytes }: SourceFile, signal: AbortSignal)
       timeoutMs: SCANNED_PAGES_LIMIT_MS,
     },
   });
-  if (extraction.ok) return extraction.text;
+  if (extraction.ok) {
+    const text = format === 'xlsx' ? inColumns(extraction.text) : extraction.text;
+    return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST : text;
+  }
   if (extraction.reason === 'no-text') return '';
   throw new WorkFailure(extraction.reason === 'unsupported-type' ? 'unsupported_format' : 'parse_failed');
 }

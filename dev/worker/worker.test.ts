@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
 import path from 'node:path';
 import { after, test } from 'node:test';
-import { docx, xlsx } from '../../host/common/testDocuments.ts';
+import { docx, pdf, xlsx } from '../../host/common/testDocuments.ts';
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
@@ -80,6 +80,24 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   );
 });
 
+test('the clauses of a list keep their numbers, boxes and paragraphs', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const list = Buffer.from(
+    '3. 付款\n\n   逾期计息。\n\n   - 首期\n\n   均为工作日。\n7. 违约\n\n核实：\n\n- [x] 主体\n- [ ] 账户\n',
+  );
+  for (const format of ['docx', 'pdf']) {
+    const read = await extract(
+      format,
+      fileOf(await work('条款.md', list, 'generate', { output_format: format })),
+    );
+    assert.equal(
+      read.ok && read.text.replace(/\s+/g, ' '),
+      '3. 付款 逾期计息。 • 首期 均为工作日。 7. 违约 核实： ☑ 主体 ☐ 账户',
+      format,
+    );
+  }
+});
+
 test('a PDF keeps the lines of its source, and long addresses whole', async (t) => {
   const { extract } = createTestExtraction(t);
   const address = `https://example.com/${'abcdefghi/'.repeat(30)}end`;
@@ -101,6 +119,40 @@ test('a PDF keeps the lines of its source, and long addresses whole', async (t) 
     const shown = list.ok ? list.text : '';
     assert.ok(shown.replace(/\s/g, '').includes(address) && shown.includes('30,000.00'), name);
   }
+
+  const months = Array.from({ length: 16 }, (_, index) => `${index + 10},000,000.00`);
+  const wide = await extract('pdf', fileOf(await work('年表.docx', docx([{ table: [months] }]), 'convert')));
+  assert.equal(wide.ok && wide.text, months.join(' '));
+});
+
+test('a PDF shows what the fields and formulas of a Word file show', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const words = (text: string) => run(`<w:t>${text}</w:t>`);
+  const field = (instruction: string, settings = '') =>
+    run(`<w:fldChar w:fldCharType="begin">${settings}</w:fldChar>`) +
+    run(`<w:instrText> ${instruction} </w:instrText>`) +
+    run('<w:fldChar w:fldCharType="end"/>');
+  const list =
+    '<w:ffData><w:ddList><w:result w:val="1"/><w:listEntry w:val="仲裁"/><w:listEntry w:val="诉讼"/></w:ddList></w:ffData>';
+  const box = '<w:ffData><w:checkBox><w:checked/></w:checkBox></w:ffData>';
+  const formula =
+    '<m:oMath xmlns:m="urn:schemas-microsoft-com:math"><m:r><m:t>本金×利率</m:t></m:r></m:oMath>';
+  const xml = [
+    `${words('委托人：')}<w:fldSimple w:instr="MERGEFIELD 姓名">${words('张三')}</w:fldSimple>`,
+    words('争议解决：') + field('FORMDROPDOWN', list),
+    field('eq \\o\\ac(□,√)') + words('特别授权') + field('FORMCHECKBOX', box) + words('一般代理'),
+    words('利息=') + formula + run('<w:br/>') + words('按日计算'),
+  ];
+  const form = docx([{ xml: xml.map((content) => `<w:p>${content}</w:p>`).join('') }]);
+  const read = await extract('pdf', fileOf(await work('委托书.docx', form, 'convert')));
+  assert.deepEqual(read.ok && read.text.split('\n'), [
+    '委托人：张三',
+    '争议解决：诉讼',
+    '☑特别授权☑一般代理',
+    '利息=本金×利率',
+    '按日计算',
+  ]);
 });
 
 test('a masked copy differs from its source in what is masked', async (t) => {
@@ -116,12 +168,50 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   assert.partialDeepStrictEqual(await extract('xlsx', await mask('名单.xlsx', sheet)), {
     text: `## Sheet: 名单\n张三 | ${'*'.repeat(11)}`,
   });
+  const payments = xlsx([
+    {
+      name: '付款',
+      rows: [
+        ['期次', '应付', '已付', '付款人'],
+        ['一期', null, 100, '张三\n李四'],
+        [null, 300, null, '王五'],
+      ],
+    },
+  ]);
+  const written = await mask('付款.xlsx', payments, { extra_terms: ['张三'], output_format: 'txt' });
+  assert.equal(
+    written.toString(),
+    '\ufeff## Sheet: 付款\n期次 | 应付 | 已付 | 付款人\n一期 |  | 100 | ** 李四\n | 300 |  | 王五',
+  );
+  const copy = await mask('付款.xlsx', payments);
+  assert.equal(
+    (await work('副本.xlsx', copy, 'read')).snapshot?.blocks[2]?.text,
+    '一期 |  | 100 | 张三 李四',
+  );
 
   const letter = docx(['13800138000', '    1. 张三丰公司的法务张三', '+86 138-0013-8000']);
   const words = { extra_terms: ['138', '张三', '公司的', '张三丰公司'] };
   assert.partialDeepStrictEqual(await extract('docx', await mask('函.docx', letter, words)), {
     text: ['*'.repeat(11), '\u00a0\u00a0\u00a0\u00a01. ******法务**', '*'.repeat(17)].join('\n\n'),
   });
+});
+
+test('in a masked copy of a PDF no name stays at the end of a line, and its own end is told', async () => {
+  const call = await manager.ensure();
+  const mask = async (pages: readonly string[]) => {
+    const content_b64 = pdf(pages).toString('base64');
+    const words = { extra_terms: ['张三', 'John Smith'], output_format: 'txt' };
+    const answer = await call('desensitize', { filename: '笔录.pdf', content_b64, ...words });
+    const { condition_notes: notes = [] } = answer as { readonly condition_notes?: readonly string[] };
+    return { text: fileOf(answer).toString(), notes: notes.join() };
+  };
+  // A line may end within a name.
+  const record = await mask(['证人张\n三与John\nSmith到庭']);
+  assert.equal(record.text, '\ufeff证人*\n*与****\n*****到庭');
+  assert.doesNotMatch(record.notes, /前一部分/);
+  const long = await mask(Array(1001).fill('页'));
+  assert.match(long.text, /页\n（其后内容未读取）$/);
+  assert.match(long.notes, /前一部分/);
 });
 
 test('a pleading has its values as they were typed', async (t) => {

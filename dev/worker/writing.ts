@@ -44,7 +44,7 @@ const csvLine = (cells: readonly string[]) =>
 function textLine(block: Block): string {
   if (block.kind === 'table') return block.rows.map((cells) => cells.join('\t')).join('\n');
   const text = plain(block.runs);
-  return block.kind === 'item' ? `${'  '.repeat(block.depth)}${block.mark} ${text}` : text;
+  return block.kind === 'item' ? `${'  '.repeat(block.depth)}${block.mark || ' '} ${text}` : text;
 }
 
 const HEADINGS = Object.values(HeadingLevel);
@@ -72,9 +72,10 @@ function wordBlock(block: Block): Paragraph | Table {
   const children = block.runs.flatMap(wordRuns);
   if (block.kind === 'heading') return new Paragraph({ heading: HEADINGS[block.level - 1], children });
   if (block.kind === 'paragraph') return new Paragraph({ spacing: { after: 120, line: 360 }, children });
-  const indent = { left: 420 * (block.depth + 1), hanging: 420 };
-  return new Paragraph({ indent, children: [new TextRun(`${block.mark} `), ...children] });
+  const indent = { left: 420 * (block.depth + 1), hanging: block.mark ? 420 : 0 };
+  const mark = block.mark ? [new TextRun(`${block.mark} `)] : [];
+  return new Paragraph({ indent, children: [...mark, ...children] });
 }
 
-const wordRuns = ({ text, bold }: Run): TextRun[] =>
-  text.split('\n').map((line, index) => new TextRun({ text: line, bold, break: index === 0 ? 0 : 1 }));
+const wordRuns = ({ text, ...looks }: Run): TextRun[] =>
+  text.split('\n').map((line, index) => new TextRun({ ...looks, text: line, break: index === 0 ? 0 : 1 }));

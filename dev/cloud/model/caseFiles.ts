@@ -1,4 +1,5 @@
 // How the scripted model reads a file of the case, and the row for a question that names one without attaching it.
+import { listedName } from '../../../host/dsh/resourceContext/fileNames.ts';
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { ModelStep, Row, ToolResult } from './row.ts';
 
@@ -9,7 +10,11 @@ export function readCaseFile(name: string, results: readonly ToolResult[]): read
   const [found, ...read] = results;
   if (!found) return [{ call: { name: 'workspace_search', args: { query: name } } }];
   const answer = parseJson(found.text);
-  const [file] = isRecord(answer) && Array.isArray(answer.candidates) ? answer.candidates : [];
+  const candidates = isRecord(answer) && Array.isArray(answer.candidates) ? answer.candidates : [];
+  // For 合同.docx the search also finds 补充合同.docx, and it tells names without brackets.
+  const isMeant = ({ fileName }: { readonly fileName: string }) =>
+    [name, listedName(name)].includes(fileName);
+  const file = candidates.find(isMeant) ?? candidates[0];
   if (!file) return [];
   const { fileId } = file;
   if (read.length === 0) return [{ call: { name: 'workspace_read', args: { fileId } } }];
@@ -35,9 +40,9 @@ export const readNamedFile: Row = {
     if (files.includes(name)) return [`已阅读附件《${name}》。`];
     const read = results.filter(({ tool }) => tool === 'workspace_read');
     if (read.length === 0) return [`没有找到《${name}》，请看看文件名是否写全。`];
-    const lines = linesRead(read.at(-1)!);
-    if (lines.length === 0) return [`《${name}》的正文没有读到。`];
+    const last = linesRead(read.at(-1)!).findLast((line) => line.trim() !== '');
+    if (!last) return [`《${name}》的正文没有读到。`];
     const segments = read.length > 1 ? `，一共 ${read.length - 1} 段` : '';
-    return [`已读《${name}》${segments}。最后写的是：\n\n`, `> ${lines.at(-1)!.slice(-200)}`];
+    return [`已读《${name}》${segments}。最后写的是：\n\n`, `> ${last.slice(-200)}`];
   },
 };

@@ -7,7 +7,7 @@ import { sourceName } from '../sources/sourceName.ts';
 
 interface AnsweredQuestion {
   readonly text: string;
-  readonly view: Pick<DshTurnView, 'answerText' | 'citations'> | null;
+  readonly view: Pick<DshTurnView, 'status' | 'answerText' | 'citations'> | null;
 }
 
 type Message = ConversationToExport['messages'][number];
@@ -36,9 +36,13 @@ export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Messag
 
 /** With the sources to which its numbers lead. */
 function answerOf(view: AnsweredQuestion['view']): string {
-  if (!view || isBlank(view.answerText) || view.citations.length === 0) return view?.answerText ?? '';
+  if (!view || isBlank(view.answerText)) return '';
   const sources = view.citations.map((source, index) => `[${index + 1}] ${sourceName(source)}`);
-  return [view.answerText, '来源：', ...sources].join('\n\n');
+  return [
+    view.answerText,
+    ...(view.status === 'completed' ? [] : ['（这个回答不完整）']),
+    ...(sources.length > 0 ? ['来源：', ...sources] : []),
+  ].join('\n\n');
 }
 
 function messagesOf(role: Message['role'], text: string): readonly Message[] {

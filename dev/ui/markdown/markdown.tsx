@@ -3,6 +3,7 @@
 import type { MarkedToken, Token, Tokens } from 'marked';
 import { type ComponentChildren, h } from 'preact';
 import { useMemo, useRef } from 'preact/hooks';
+import { numbersIn } from '../../markdownMarks.ts';
 import { decodeCharacters } from './characters.ts';
 import { NOTHING_READ, readMarkdown } from './reading.ts';
 
@@ -100,8 +101,13 @@ function draw(given: Token, drawWords: DrawWords): ComponentChildren {
 type Inside = (tokens: readonly Token[]) => ComponentChildren;
 
 function List({ list, inside }: { readonly list: Tokens.List; readonly inside: Inside }) {
-  const items = list.items.map(({ tokens }, index) => <li key={index}>{inside(tokens)}</li>);
-  return list.ordered ? <ol start={Number(list.start)}>{items}</ol> : <ul>{items}</ul>;
+  const numbers = list.ordered ? numbersIn(list) : [];
+  const items = list.items.map(({ tokens }, index) => (
+    <li key={index} value={numbers[index]}>
+      {inside(tokens)}
+    </li>
+  ));
+  return list.ordered ? <ol>{items}</ol> : <ul>{items}</ul>;
 }
 
 function Table({

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { readNamedFile } from './caseFiles.ts';
+
+test('the file with exactly the asked name is read, and its last words are quoted', () => {
+  const turnAfter = (fileNames: readonly string[], ...read: readonly string[]) => ({
+    task: '《合同 (2).txt》写了什么？',
+    question: '',
+    files: [],
+    results: [
+      {
+        tool: 'workspace_search',
+        text: JSON.stringify({ candidates: fileNames.map((fileName) => ({ fileName, fileId: fileName })) }),
+      },
+      ...read.map((text) => ({ tool: 'workspace_read', text })),
+    ],
+  });
+  // Names are told without brackets.
+  assert.deepEqual(readNamedFile.next(turnAfter(['补充合同 2 .txt', '合同 2 .txt'])), [
+    { call: { name: 'workspace_read', args: { fileId: '合同 2 .txt' } } },
+  ]);
+  const frame = ['一', '二', '三'];
+  const text = [...frame, '甲方付款', ' ', '', ...frame.slice(1)].join('\n');
+  assert.equal(readNamedFile.answer?.(turnAfter(['合同 2 .txt'], text)).at(-1), '> 甲方付款');
+});
