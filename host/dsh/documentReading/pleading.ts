@@ -5,7 +5,7 @@ import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
-import { nameForm, withoutUnknown } from '../elementIndictment/parties.ts';
+import { nameForm, withBareNames, withoutUnknown } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
@@ -84,7 +84,7 @@ export function createElementActions(deps: MaterialToolDeps) {
 
     const { draft: whose, ...told } = sent;
     const said = nameForm(textOrEmpty(whose));
-    const given = withoutUnknown(fields, told);
+    const given = withBareNames(fields, withoutUnknown(fields, told));
     const conversation = askingSessionOf(sessionId);
     const kept = readElementDrafts(conversation, templateId);
     const leaveOpen = () => writeElementDrafts(conversation, templateId, { ...kept, answer: null });

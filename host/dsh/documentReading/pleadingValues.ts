@@ -54,7 +54,7 @@ export function changeDraft(
   const isChanged = Object.entries(values).some(
     ([id, text]) => !names.has(id) && text !== ownValue(stored, id),
   );
-  const isChoice = !isChanged && (isOwnerUnclear(kept) || given.isNamed || draft !== drafts[0]);
+  const isChoice = !isChanged && (isOwnerUnclear(kept) || given.isNamed || drafts.length > 1);
   const storedGroups = draft?.repeatGroups ?? [];
   const givenGroups = given.repeatGroups ?? (isChoice ? storedGroups : []);
   const { repeatGroups, isPart } = newRepeatGroups(givenGroups, storedGroups);

@@ -493,8 +493,13 @@ test('until it is said whose the next values are, none is kept and nothing writt
   // What is corrected then may come without the names.
   await save({ name: '张三', other: '远山公司', sex: '未知' });
   assert.match(await save({ sex: '女' }), /^400 BAD_REQUEST/);
-  await save({ sex: '女', draft: '「张三」、「远山公司」' });
-  assert.deepEqual(await written(), { ...ZHANG, sex: '女' });
+  await act('save', { values: { sex: '女', draft: '「张三」、「远山公司」' }, repeatGroups });
+  // Among several, some models name the parties before each document, as they were quoted.
+  await save({ name: '“张三”', other: '「远山公司」' });
+  assert.deepEqual(
+    [await written(), asked.at(-1)!.params.repeat_groups],
+    [{ ...ZHANG, sex: '女' }, repeatGroups],
+  );
 });
 
 test('a party joins and leaves a pleading, but not all of them', async (t) => {

@@ -69,7 +69,18 @@ export function withoutUnknown(
   return Object.fromEntries(Object.entries(given).filter(([id]) => !isEmpty(id)));
 }
 
-/** Two names are the same where these texts are. Some models put them into quotation marks. */
+const QUOTED = /^\p{Quotation_Mark}(\P{Quotation_Mark}+)\p{Quotation_Mark}$/u;
+
+/** Some models give the names as they were quoted to them, and a court's form shows them as they are given. */
+export function withBareNames(
+  fields: readonly ElementFieldView[],
+  given: Readonly<Record<string, unknown>>,
+): Readonly<Record<string, unknown>> {
+  const names = Array.from(partiesIn(fields, given), ([id, name]) => [id, name.replace(QUOTED, '$1')]);
+  return { ...given, ...Object.fromEntries(names) };
+}
+
+/** Two names are the same where these texts are. Quotation marks don't count. */
 export const nameForm = (name: string): string => comparingForm(name).replace(/\p{Quotation_Mark}/gu, '');
 
 const isSame = (one = '', other = '') => nameForm(one) === nameForm(other);

@@ -50,20 +50,27 @@ function hasIdCheckDigit(digits: string): boolean {
   return rest === 1;
 }
 
-/** Not within a sum such as 520,000 or 520.00; behind four digits a comma begins the next cell of a CSV file. */
-const END = '(?!\\d|(?<!\\d{4}),\\d{3}(?!\\d)|\\.\\d\\d)';
+/** A comma behind four digits, or behind a number that follows one, begins the next cell of a CSV file. */
+const NEXT_CELL = '(?:\\d{4}|,[\\d\\s-]{18,24}),';
+/** Not within a sum such as 520,000 or 520.00 */
+const END = `(?!\\d|,(?<!${NEXT_CELL})\\d{3}(?!\\d)|\\.\\d\\d)`;
 /** Behind another group of four, the next one is a figure. */
 const NO_GROUP_BEFORE = '(?<!\\d|(?<!\\d)\\d{4}[ -])';
 const FIRST_GROUP = '[34569]\\d{3}';
 /** Files of Windows end their lines with two characters. */
 const BETWEEN = '(?:[ \\n-]|\\r\\n)';
+/** A sum may stand before the next card, also at the end of the line above. */
+const NO_CARD_BEHIND = `(?!${BETWEEN}62)`;
 /** "2024年" or "2024-05" behind sixteen digits, whose year would otherwise pass for a fifth group. */
 const BEFORE_DATE = '(?=[ -](?:19|20)\\d{2}(?: ?年|[-/.](?:0?[1-9]|1[0-2])(?!\\d)))';
 
 export const CARD_NUMBERS: readonly NumberShape[] = [
   // In groups of four, as on the card itself. Before two more groups these are figures.
   ...withCheckDigit(
-    `${NO_GROUP_BEFORE}${FIRST_GROUP}(?:${BETWEEN}${NO_DAY}\\d{4}){3}(?!(?:${BETWEEN}\\d{4}(?!\\d)){2})`,
+    [
+      `${NO_GROUP_BEFORE}${FIRST_GROUP}${NO_CARD_BEHIND}(?:${BETWEEN}${NO_DAY}\\d{4}){3}`,
+      `(?!${BETWEEN}\\d{4}${NO_CARD_BEHIND}${BETWEEN}\\d{4}(?!\\d))`,
+    ].join(''),
   ),
   // One that begins with 62 may be parted anywhere. Later, as a group within another may begin so.
   ...withCheckDigit(`(?<!\\d)${parted(`6 2(?: ${NO_DAY}\\d){14}`)}`),
