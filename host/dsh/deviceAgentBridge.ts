@@ -3,6 +3,7 @@
 import { hostname as systemHostname } from 'node:os';
 import { cutText, isRecord, parseJson, withoutTrailing } from '../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, tokenHeader } from '../common/backendClient.ts';
+import { DEFAULT_BASE_URL } from '../common/backendOrigins.ts';
 import { deviceIdOf, readDeviceId } from '../localWorkspace/device-agent/device-id.ts';
 
 const REQUEST_TIMEOUT_MS = 10_000;
@@ -12,7 +13,7 @@ export interface DeviceAgentBridgeDeps {
   /** Folder of "device.json". */
   readonly stateDir: string;
   /** Base of the backend's API. */
-  readonly baseUrl: string;
+  readonly baseUrl?: string;
   readonly http?: BackendHttp;
   readonly hostname?: string;
   readonly log?: (message: string) => void;
@@ -38,7 +39,7 @@ export function createDeviceAgentBridge(deps: DeviceAgentBridgeDeps): DeviceAgen
       }
       const deviceName = cutText(deps.hostname || systemHostname() || 'PC', DEVICE_NAME_MAX_LENGTH);
       const reply = await callBackend({
-        url: `${withoutTrailing(deps.baseUrl, '/')}/devices/register`,
+        url: `${withoutTrailing(deps.baseUrl || DEFAULT_BASE_URL, '/')}/devices/register`,
         headers: tokenHeader.device(voktToken),
         json: { client_type: 'desktop', device_id: deviceId, device_name: deviceName },
         timeoutMs: requestTimeoutMs,

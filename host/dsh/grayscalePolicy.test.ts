@@ -63,7 +63,7 @@ function sync() {
     baseUrl: 'http://backend',
     tokenProvider: () => state.token,
     getAppVersion: () => '1.0',
-    getDeviceId: () => '',
+    getDeviceId: () => JSON.parse('5'),
     now: () => state.now,
     setTimer: () => 0,
     clearTimer: () => {},

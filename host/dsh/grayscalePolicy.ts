@@ -141,7 +141,7 @@ export function getGrayscalePolicySnapshot(): GrayscalePolicySnapshot {
   return {
     policy: usable?.policy ?? null,
     resolvedUserId: usable?.resolvedUserId ?? null,
-    deviceId: sync?.deps.getDeviceId() || null,
+    deviceId: textOrEmpty(sync?.deps.getDeviceId()) || null,
     clientVersion: textOrEmpty(sync?.deps.getAppVersion()),
     killSwitch: usable?.policy.kill_switch === true,
     fetchedAt: sync?.cache?.fetchedAt ?? null,

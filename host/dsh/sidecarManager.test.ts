@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { createTestClock } from '../common/testClock.ts';
@@ -85,18 +85,44 @@ test('a shutdown waits for an engine that a failed start is still ending', async
   assert.equal((await stopped) - askedAt, DEFAULT_SIDECAR_TIMEOUTS.stopTimeoutMs);
 });
 
-test('a preset that cannot be adapted fails the start', async (t) => {
-  const { manager, clock, launches, folder } = silentEngine(t);
-  mkdirSync(path.join(folder, 'apps/cli'), { recursive: true });
-  writeFileSync(path.join(folder, 'apps/cli/package.json'), '{"version":"0.2.1"}');
-  const presets = path.join(folder, 'packages/bundle/web-app/presets');
-  mkdirSync(presets, { recursive: true });
-  writeFileSync(path.join(presets, 'standard.patch.yml'), '- insert:\n    - id: tool-bash\n');
-  void manager.start();
-  await clock.advance(1_000);
-  assert.equal(manager.currentState, 'degraded');
-  assert.match(manager.health().detail ?? '', /persona anchor drifted/);
-  assert.equal(launches.length, 0);
+test('a changed persona keeps no engine from starting, but a shell that stays does', async (t) => {
+  const entries = '- id: persona\n- id: tool-bash\n- id: present\n';
+  const engines = [
+    {
+      version: '0.1.9',
+      preset: 'packages/preset/agent-presets/presets/standard/agent.cordis.yml',
+      content: entries,
+      result: 'home/.agent-presets/hollarvine/agent.cordis.yml',
+    },
+    {
+      version: '0.2.1',
+      preset: 'packages/bundle/web-app/presets/standard.patch.yml',
+      content: `- insert:\n${entries}`,
+      result: 'home/profiles/test/cordis.patch.yml',
+    },
+  ];
+  for (const { version, preset, content, result } of engines) {
+    const { manager, clock, launches, folder } = silentEngine(t);
+    const write = (file: string, text: string) => {
+      mkdirSync(path.dirname(path.join(folder, file)), { recursive: true });
+      writeFileSync(path.join(folder, file), text);
+    };
+    write('apps/cli/package.json', JSON.stringify({ version }));
+    write(preset, '- insert:\n    - id: tool-bash\n');
+    void manager.start();
+    await clock.advance(1_000);
+    assert.equal(manager.currentState, 'degraded');
+    assert.match(manager.health().detail ?? '', /would keep the engine's own shell/);
+    assert.equal(launches.length, 0);
+
+    write(preset, content);
+    void manager.start();
+    await clock.advance(1_000);
+    assert.equal(launches.length, 1);
+    const adapted = readFileSync(path.join(folder, result), 'utf8');
+    assert.match(adapted, /^- id: persona\n- id: present$/m);
+    await manager.shutdown();
+  }
 });
 
 test('the first readiness window comes from the environment, within bounds', () => {

@@ -24,7 +24,7 @@ import { runStartAttempt } from './sidecarManager/startAttempt.ts';
 import { createTrackedSessions, type SessionCreatedHook } from './sidecarManager/trackedSessions.ts';
 import { revokeDshCredentialFile, SidecarProcess } from './sidecarProcess.ts';
 import type { SidecarReadiness } from './sidecarProtocol.ts';
-import { createSidecarSandboxController, type SidecarSandboxController } from './sidecarSandbox.ts';
+import { createSidecarSandboxController, type GivenSandbox } from './sidecarSandbox.ts';
 
 export { systemPromptPersonaPatchRow, withTimeout } from './engineProfile/engineProfile.ts';
 export * from './sidecarManager/readinessWindow.ts';
@@ -55,7 +55,7 @@ export interface SidecarManagerDeps extends Omit<EngineProfileDeps, 'logger'>, G
   readonly onGatewayCredentialRefused?: (authorization: string | undefined) => void;
   /** The engine in use no longer takes the host's commands, and only a new one will. */
   readonly onCookieRefused?: () => void;
-  readonly sandbox?: SidecarSandboxController;
+  readonly sandbox?: GivenSandbox;
   readonly firstStartReadinessTimeoutMs?: number;
   readonly onSandboxCleanup?: () => void;
 }
@@ -82,7 +82,7 @@ export class SidecarManager {
   private readonly deps: SidecarManagerDeps;
   private readonly logger: BoundedLogger;
   private readonly redactor: Redactor;
-  private readonly sandbox: SidecarSandboxController;
+  private readonly sandbox: GivenSandbox;
   private readonly callbackServers: CallbackServers;
   private readonly engineNote: ReturnType<typeof createEngineNote>;
   private readonly takeReadinessWindow: ReturnType<typeof createReadinessWindow>;

@@ -52,6 +52,10 @@ export interface SidecarSandboxController {
   clean(): void;
 }
 
+/** One without folders for sessions has them all work in the root. */
+export type GivenSandbox = Omit<SidecarSandboxController, 'ensureSessionFolder'> &
+  Partial<SidecarSandboxController>;
+
 export function createSidecarSandboxController(deps: SidecarSandboxDeps = {}): SidecarSandboxController {
   const { fs = realSandboxFs } = deps;
   let kept: string | null = null;

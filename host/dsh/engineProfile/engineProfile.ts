@@ -203,7 +203,14 @@ function layerFs(deps: EngineProfileDeps, face: ToolFace): ProfileAssemblyFs {
   return given[face.key] ?? realProfileAssemblyFs;
 }
 
-/** The rows that give sessions the product's persona; their place and form depend on the engine's generation. */
+const UNSAFE_TOOLS_LEFT =
+  "persona preset layer skipped: sessions would keep the engine's own shell and file tools";
+
+/**
+ * The rows that give sessions the product's persona and take the engine's own shell and file tools from them; their
+ * place and form depend on the engine's generation. Where the persona doesn't fit, the engine's own stays; where the
+ * tools can't be taken out, the start fails.
+ */
 function preparePersona(
   deps: EngineProfileDeps,
   dshRoot: string,
@@ -212,39 +219,47 @@ function preparePersona(
   const { config, logger } = deps;
   const fsToolsEnabled = config.fsTools?.enabled === true;
   if (dshEngineAtLeast02(engineVersion)) {
-    const row = derivePersonaRow(deps, dshRoot, fsToolsEnabled);
-    const outcome = row === null ? 'rc3-preset-patch-row-missing-source' : 'rc3-preset-patch-row';
-    logger.info(`persona preset layer: ${outcome} (engine=${engineVersion})`);
-    return { firstRows: row === null ? [] : [row], lastRows: [] };
+    return { firstRows: restatePreset(deps, dshRoot, engineVersion, fsToolsEnabled), lastRows: [] };
   }
-  const outcome = ensurePersonaPresetLayer({
+  const layer = {
     fs: deps.profileAssemblyFs ?? realProfileAssemblyFs,
     dshRoot,
     dshHome: config.resolver.dshHome,
-    personaText: DSH_PERSONA_PREFIX_TEXT,
     fsToolsEnabled,
     logger,
-  });
+  };
+  let outcome = ensurePersonaPresetLayer({ ...layer, personaText: DSH_PERSONA_PREFIX_TEXT });
+  if (outcome === 'source-invalid') outcome = ensurePersonaPresetLayer({ ...layer, personaText: null });
   logger.info(`persona preset layer: ${outcome}`);
-  if (outcome === 'source-invalid')
-    throw new Error(
-      "persona preset layer skipped: sessions would keep the engine's own shell and file tools",
-    );
+  if (outcome === 'source-invalid') throw new Error(UNSAFE_TOOLS_LEFT);
   return { firstRows: [], lastRows: personaPresetLayerReady(outcome) ? [agentPresetsDefaultPatchRow()] : [] };
 }
 
-/**
- * Null only where the engine ships no standard preset. A preset that is there but can't be adapted fails the
- * start: sessions would run with the engine's shell and file tools because a line moved.
- */
-function derivePersonaRow(
-  { fs, logger }: EngineProfileDeps,
+/** No row where the engine ships no standard preset. */
+function restatePreset(
+  deps: EngineProfileDeps,
   dshRoot: string,
+  engineVersion: string | null,
   fsToolsEnabled: boolean,
-): string | null {
-  const skipped =
-    'rc3 preset persona row skipped (standard.patch.yml missing or persona anchor drifted); sessions run the ' +
-    'upstream standard persona — explicit degradation, not a silent mismatch';
+): readonly string[] {
+  const { logger } = deps;
+  const preset = readStandardPresetPatch(deps, dshRoot);
+  const rowWith = (personaText: string | null) =>
+    preset === null ? null : deriveRc3PresetPersonaPatchRow(preset, personaText, { fsToolsEnabled });
+  const personaRow = rowWith(DSH_PERSONA_PREFIX_TEXT);
+  if (personaRow === null)
+    logger.warn(
+      'rc3 preset persona row skipped (standard.patch.yml missing or persona anchor drifted); sessions run the ' +
+        'upstream standard persona — explicit degradation, not a silent mismatch',
+    );
+  const outcome = personaRow === null ? 'rc3-preset-patch-row-missing-source' : 'rc3-preset-patch-row';
+  logger.info(`persona preset layer: ${outcome} (engine=${engineVersion})`);
+  const row = personaRow ?? rowWith(null);
+  if (row === null && preset !== null) throw new Error(UNSAFE_TOOLS_LEFT);
+  return row === null ? [] : [row];
+}
+
+function readStandardPresetPatch({ fs, logger }: EngineProfileDeps, dshRoot: string): string | null {
   const presetFile = standardPresetPatchCandidates(dshRoot).find((file) => {
     try {
       return fs.existsSync(file);
@@ -252,19 +267,13 @@ function derivePersonaRow(
       return false;
     }
   });
-  if (presetFile === undefined) {
-    logger.warn(skipped);
-    return null;
-  }
+  if (presetFile === undefined) return null;
   try {
-    const row = deriveRc3PresetPersonaPatchRow(fs.readFileSync(presetFile), DSH_PERSONA_PREFIX_TEXT, {
-      fsToolsEnabled,
-    });
-    if (row !== null) return row;
+    return fs.readFileSync(presetFile);
   } catch (error) {
     logger.warn(`rc3 preset persona derive read failed: ${(error as Error).message.slice(0, 120)}`);
+    throw new Error(UNSAFE_TOOLS_LEFT);
   }
-  throw new Error(skipped);
 }
 
 export function systemPromptPersonaPatchRow(): string {

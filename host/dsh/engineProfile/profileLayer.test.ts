@@ -82,6 +82,11 @@ test('the copy follows every change of the package, byte for byte', () => {
   }
 });
 
+test('a package with a fingerprint of its own is installed once', () => {
+  writeSource({ 'package.json': manifest('1.0.0'), [PROFILE_FINGERPRINT_FILE]: 'its own' });
+  assert.deepEqual([ensure(), ensure()], ['installed', 'up-to-date']);
+});
+
 test('a file that was emptied or taken away comes back', () => {
   writeSource({ 'package.json': manifest('1.0.0'), 'lib/index.js': 'code', 'lib/empty.js': '' });
   ensure();

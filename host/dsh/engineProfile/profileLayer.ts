@@ -133,14 +133,20 @@ export function profileLayer(key: ToolFaceKey) {
   };
 }
 
-/** Virus checkers take files away, and a power cut empties what was just written. */
+/**
+ * Virus checkers take files away, and a power cut empties what was just written. A fingerprint among the files gave way
+ * to the folder's own.
+ */
 export function hasFiles(
   fs: ProfileAssemblyFs,
   directory: string,
   files: ReadonlyMap<string, Buffer>,
 ): boolean {
   try {
-    return files.entries().every(([name, content]) => fs.read(path.join(directory, name)).equals(content));
+    return files
+      .entries()
+      .filter(([name]) => name !== PROFILE_FINGERPRINT_FILE)
+      .every(([name, content]) => fs.read(path.join(directory, name)).equals(content));
   } catch {
     return false;
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { GatewayCredentialClient } from './index.ts';
 import { createTestSession, HOUR, tokenOf } from './testSession.ts';
 
 test('a request that breaks a rule is refused before anything happens', async () => {
@@ -152,6 +153,11 @@ test('what the gateway refuses is told by its kind and changes nothing', async (
   const outcome = signIn('anna');
   await clock.advance(10_000);
   assert.deepEqual(await outcome, { ok: false, failure: unreachable });
+
+  const signInPage = async () => ({ status: 200, text: async () => '<html>' });
+  const client = new GatewayCredentialClient({ baseUrl: 'http://gateway.test', http: signInPage });
+  const inHotel = createTestSession({ client });
+  assert.deepEqual(await inHotel.signIn('anna'), { ok: false, failure: unreachable });
 });
 
 test('a device that the gateway has forgotten is registered again', async () => {

@@ -184,12 +184,12 @@ function problemOf(input: GatewayBootstrapInput): string | null {
 }
 
 function failureOf(error: unknown): GatewayBootstrapFailure {
-  const kind = error instanceof GatewayCredentialError ? error.kind : null;
-  if (kind === null)
+  const { kind, isForeign } = error instanceof GatewayCredentialError ? error : {};
+  if (kind === undefined)
     return { kind: 'internal-error', message: 'gateway bootstrap internal error', retryable: false };
   if (kind === 'auth-required')
     return { kind, message: 'vokt identity rejected by gateway', retryable: false };
-  if (kind === 'unreachable')
+  if (kind === 'unreachable' || isForeign)
     return { kind: 'gateway-unreachable', message: 'gateway endpoint unreachable', retryable: true };
   return { kind: 'internal-error', message: 'gateway rejected credential request', retryable: true };
 }

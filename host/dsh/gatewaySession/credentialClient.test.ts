@@ -62,7 +62,7 @@ test('each bad answer is told by its kind', async () => {
     [403, '', 'auth-required', 'vokt identity rejected by gateway'],
     [409, '', 'server-error', 'gateway issue failed with http 409'],
     [0, '', 'unreachable', 'gateway endpoint unreachable'],
-    [200, '<html>', 'unreachable', 'gateway issue response not JSON'],
+    [200, '<html>', 'bad-response', 'gateway issue response not JSON'],
     [200, [good], 'bad-response', 'gateway issue response not an object'],
     [200, { data: [good] }, 'bad-response', 'gateway issue response missing ApiResponse.data'],
     [200, { data: { ...good, token: 'abcdef' } }, 'bad-response', shape],

@@ -36,10 +36,13 @@ export class GatewayCredentialError extends Error {
   readonly kind: GatewayCredentialErrorKind;
   /** Whether the gateway has said no, and will say so again. */
   readonly isRefusal: boolean;
+  /** Whether somebody answered in the gateway's place, such as the sign-in page of a hotel's network. */
+  readonly isForeign: boolean;
 
-  constructor(kind: GatewayCredentialErrorKind, message: string, status = 0) {
+  constructor(kind: GatewayCredentialErrorKind, message: string, { status = 0, isForeign = false } = {}) {
     super(message);
     this.kind = kind;
+    this.isForeign = isForeign;
     this.isRefusal = status >= 400 && status < 500 && !PASSING_STATUSES.includes(status);
   }
 }
@@ -114,7 +117,9 @@ export class GatewayCredentialClient {
   async renew(voktToken: string, token: string): Promise<{ expiresAt: number }> {
     const { status, body } = await this.post(voktToken, GATEWAY_CREDENTIAL_RENEW_PATH, { token });
     if (status === 409 || status === 422)
-      throw new GatewayCredentialError('renew-rejected', 'gateway cannot extend credential further', status);
+      throw new GatewayCredentialError('renew-rejected', 'gateway cannot extend credential further', {
+        status,
+      });
     refuseUnlessOk('renew', status);
     const expiresAt = parseGatewayTime(unwrapApiData(body, 'renew', validateRenewData).expires_at);
     this.logger?.info(`gateway credential renewed: expiresAt=${expiresAt}`);
@@ -154,17 +159,15 @@ export class GatewayCredentialClient {
 
 function refuseUnlessOk(endpoint: string, status: number): void {
   if (status === 401 || status === 403)
-    throw new GatewayCredentialError('auth-required', 'vokt identity rejected by gateway', status);
+    throw new GatewayCredentialError('auth-required', 'vokt identity rejected by gateway', { status });
   if (status !== 200)
-    throw new GatewayCredentialError(
-      'server-error',
-      `gateway ${endpoint} failed with http ${status}`,
+    throw new GatewayCredentialError('server-error', `gateway ${endpoint} failed with http ${status}`, {
       status,
-    );
+    });
 }
 
-function badResponse(message: string): GatewayCredentialError {
-  return new GatewayCredentialError('bad-response', message);
+function badResponse(message: string, isForeign = false): GatewayCredentialError {
+  return new GatewayCredentialError('bad-response', message, { isForeign });
 }
 
 export function unwrapApiData<T>(
@@ -173,9 +176,7 @@ export function unwrapApiData<T>(
   isData: (data: Record<string, unknown>) => data is T & Record<string, unknown>,
 ): T {
   const { data, problem } = readEnvelope(body);
-  // What is no JSON comes from the sign-in page of a hotel's network, which answers in the gateway's place.
-  const kind = problem === 'not JSON' ? 'unreachable' : 'bad-response';
-  if (data === null) throw new GatewayCredentialError(kind, `gateway ${endpoint} response ${problem}`);
+  if (data === null) throw badResponse(`gateway ${endpoint} response ${problem}`, problem === 'not JSON');
   if (!isData(data)) throw badResponse(`gateway ${endpoint} response data does not satisfy DTO`);
   return data;
 }

@@ -41,7 +41,7 @@ export function createCredentialDelivery(
   const currentToken = () => session.record.credential?.token ?? null;
 
   async function ensureCredentialDelivery(): Promise<DeliveryResult> {
-    while (restart !== null && delivery === null) await restart.catch(() => {});
+    while (restart !== null && delivery === null) await restart;
     if (delivery !== null) return delivery;
     const engine = deps.sidecarDeliveryProbe?.() ?? null;
     const token = currentToken();
@@ -105,15 +105,19 @@ export function createCredentialDelivery(
 
   async function restartEngine(): Promise<void> {
     while (restart !== null) {
-      await restart.catch(() => {});
+      await restart;
       // It may have begun before the credential was there, or just after.
       if (engineHasCurrentToken()) return;
     }
-    const running = (async () => deps.restartSidecar?.())().finally(() => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    // In force before the engine is stopped: its end must not revoke the credential that it is to come back with.
+    restart = promise;
+    try {
+      await deps.restartSidecar?.();
+    } finally {
       restart = null;
-    });
-    restart = running;
-    await running;
+      resolve();
+    }
   }
 
   async function restartWhenIdle(isStillWanted: () => boolean): Promise<void> {

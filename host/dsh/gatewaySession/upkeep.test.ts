@@ -242,6 +242,16 @@ test('an engine that cannot be given the credential gets no turns until a later 
   assert.deepEqual(takeEvents(), ['restart with nothing', 'restart with c1']);
 });
 
+test('an engine that is stopped for a new credential is known to come back', async () => {
+  const known: boolean[] = [];
+  const { session, gateway, clock } = await signedIn({
+    restartSidecar: async () => void known.push(session.isReissueRestartInProgress),
+  });
+  gateway.statuses.renew.push(409);
+  await clock.advance(RENEWAL_DUE);
+  assert.deepEqual([known, session.isReissueRestartInProgress], [[true], false]);
+});
+
 test('turns that do not end hold a delivery up for ten seconds and no longer', async () => {
   const cancelled: string[] = [];
   const { session, engine, signIn, clock, takeEvents } = await signedIn({

@@ -103,6 +103,38 @@ test('the file tools stay only while nothing else hides under their entry', () =
   );
 });
 
+test('an unsafe tool goes wherever it stands, also under a persona that stays as it is', () => {
+  const bash = "name: '@deepseek-ai/dsh-tool-bash'";
+  const around = (entry: string) =>
+    `- id: persona\n  config:\n    prefix: You have changed.\n${entry}- id: present\n`;
+  for (const [entry, left] of [
+    [`- id: shell\n  ${bash}\n`, []],
+    [`-\n  "name": &shell\n    "@deepseek-ai/dsh-tool-bash"\n`, []],
+    [`- {id: shell, ${bash}}\n`, []],
+    [`- id: group\n  tools: {shell: {${bash}}}\n`, []],
+    ['- id: group\n  tools: # own\n  - id: tool-bash\n  - id: tool-web\n', [{ id: 'group', tools: [] }]],
+    [
+      '- id: group\n  tools:\n    - id: model\n      config:\n    - id: tool-bash\n',
+      [{ id: 'group', tools: [{ id: 'model', config: null }] }],
+    ],
+    [`- id: present\n  tools:\n    - ${bash}\n`, [{ id: 'present', tools: [] }]],
+    [`- id: model\n  # ${bash}\n  # - id: tool-bash\n  limit: 3\n`, [{ id: 'model', limit: 3 }]],
+  ] as const) {
+    const expected = [{ id: 'persona', config: { prefix: 'You have changed.' } }, ...left, { id: 'present' }];
+    assert.deepEqual(parse(personaPresetComposition(around(entry), null) ?? ''), expected, entry);
+    const patch = `- insert:\n  - id: standard\n    entries:\n${indent(around(entry), 4)}`;
+    const [row] = parse(deriveRc3PresetPersonaPatchRow(patch, null) ?? '');
+    assert.deepEqual(row.insert[0].entries, expected, entry);
+  }
+});
+
+test('a preset that keeps its tools somewhere else gives nothing', () => {
+  for (const source of ['', '[]', '- insert:\n    - id: standard\n      entriesFrom: tools.yml\n']) {
+    assert.equal(personaPresetComposition(source, null), null);
+    assert.equal(deriveRc3PresetPersonaPatchRow(source, null), null);
+  }
+});
+
 test('a preset whose persona is not where it was gives nothing', () => {
   const composed: readonly (readonly [source: string, persona: string])[] = [
     [ENTRIES, ''],
@@ -120,9 +152,6 @@ test('a preset whose persona is not where it was gives nothing', () => {
     PATCH + PATCH,
     PATCH.replace('a coding agent', 'an agent'),
     PATCH.replace('id: persona', 'id: persona-x'),
-    // A shell one level deeper, and in braces.
-    `${PATCH}          - id: group\n            children:\n              - id: tool-bash\n`,
-    `${PATCH}          - {name: '@deepseek-ai/dsh-tool-bash', "id": "tool-bash"}\n`,
   ];
   for (const source of derived) assert.equal(deriveRc3PresetPersonaPatchRow(source, PERSONA), null);
 });

@@ -5,6 +5,7 @@ import {
   DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
   DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST,
   DSH_FS_TOOLS_PLUGIN_NAME,
+  DSH_PERSONA_PLUGIN_NAME,
   ENGINE_TOOL_PLUGIN_PREFIX,
 } from '../engineProfile/enginePackages.ts';
 
@@ -27,24 +28,55 @@ export const DSH_BUILTIN_PRESET_ENTRY_DENYLIST: readonly string[] = [
   'tool-web',
   'tool-plugin-manager',
 ];
+export const DSH_PRESET_ENTRY_RC3_DENYLIST_EXTRA = 'tool-schedule';
 
-/** Drops each entry of the list that `isDenied` names, and keeps every other line as it is. */
+// These lists name entries by id and by plug-in.
+const UNSAFE_TOOLS: readonly string[] = [
+  ...DSH_BUILTIN_PRESET_ENTRY_DENYLIST,
+  DSH_PRESET_ENTRY_RC3_DENYLIST_EXTRA,
+  ...DSH_BUILTIN_PRESET_PLUGIN_DENYLIST,
+];
+const FS_TOOLS: readonly string[] = [DSH_FS_TOOLS_PRESET_ENTRY_ID, DSH_FS_TOOLS_PLUGIN_NAME];
+/** What the workbench keeps of every standard preset. */
+const KEPT_ENTRIES: readonly string[] = [
+  'persona',
+  DSH_PERSONA_PLUGIN_NAME,
+  ...DSH_BUILTIN_PRESET_ENTRY_ALLOWLIST,
+  ...DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST,
+];
+
+/** Drops each entry that `isDenied` names, at any depth, and keeps every other line as it is. */
 export function pruneEntries(
   lines: readonly string[],
-  indent: number,
-  isDenied: (id: string | null, block: readonly string[]) => boolean,
+  isDenied: (block: readonly string[]) => boolean,
 ): string[] {
   const kept: string[] = [];
   for (let index = 0; index < lines.length; ) {
     const line = lines[index];
-    const isEntry = indentOf(line) === indent && line.startsWith('- ', indent);
-    const end = isEntry ? entryEnd(lines, index) : index + 1;
-    const block = lines.slice(index, end);
-    if (!isEntry || !isDenied(entryId(block), block)) kept.push(...block);
-    index = end;
+    const end = isEntryStart(line) ? entryEnd(lines, index) : index;
+    if (end > index && isDenied(lines.slice(index, end))) {
+      const next = lines.find((other, at) => at >= end && isSignificant(other)) ?? '';
+      if (!isEntryStart(next) || indentOf(next) !== indentOf(line)) endList(kept, indentOf(line));
+      index = end;
+    } else {
+      kept.push(line);
+      index += 1;
+    }
   }
   return kept;
 }
+
+/** Where nothing of a list is left behind its key, the engine would find null instead. */
+function endList(kept: string[], indent: number): void {
+  const last = kept.findLastIndex(isSignificant);
+  const line = kept[last] ?? '';
+  const isKey = indentOf(line) < indent || (indentOf(line) === indent && !isEntryStart(line));
+  if (isKey) kept[last] = line.replace(/:(?=\s*(?:#.*)?$)/, ': []');
+}
+
+const isComment = (line: string) => line.trimStart().startsWith('#');
+const isSignificant = (line: string) => !isBlank(line) && !isComment(line);
+const isEntryStart = (line: string) => /^\s*-(?:\s|$)/.test(line);
 
 /**
  * The line after the entry's last one. The entry goes on as long as lines are indented deeper; blank lines and
@@ -57,13 +89,14 @@ export function entryEnd(lines: readonly string[], start: number): number {
     const line = lines[index];
     if (isBlank(line)) continue;
     if (indentOf(line) > indent) end = index + 1;
-    else if (!line.trimStart().startsWith('#')) break;
+    else if (!isComment(line)) break;
   }
   return end;
 }
 
 /** The id stands first as a rule, but any of the entry's own lines may give it. */
 function entryId(block: readonly string[]): string | null {
+  if (/^\s*-\s+\{/.test(block[0])) return idsWithin(block)[0] ?? null;
   const keysAt = /^ *- +/.exec(block[0])?.[0].length ?? 0;
   for (const [index, line] of block.entries()) {
     if (index > 0 && indentOf(line) !== keysAt) continue;
@@ -74,19 +107,59 @@ function entryId(block: readonly string[]): string | null {
 }
 
 /** Every id that the lines give, at any depth and in any form. */
-export function idsWithin(lines: readonly string[]): string[] {
-  return lines
-    .filter((line) => !line.trimStart().startsWith('#'))
-    .flatMap((line) => [...line.matchAll(/(?<![\w.-])id["']?\s*:\s*(['"]?)([\w.-]+)\1/g)])
-    .map(([, , id]) => id);
+function idsWithin(lines: readonly string[]): string[] {
+  return valuesOf(/\bid["']?\s*:/, lines);
 }
+
+/** Every plug-in that they name, likewise; an anchored one may be meant elsewhere. */
+export function pluginNames(lines: readonly string[]): string[] {
+  return valuesOf(/(?:name["']?\s*:|&[\w-]+\s)/, lines);
+}
+
+/** Values may have an anchor or a tag, and stand on the next line. */
+function valuesOf(key: RegExp, lines: readonly string[]): string[] {
+  const pattern = new RegExp(`${key.source}\\s*(?:[&!>|][\\w!+-]*\\s+)*["']?([\\w.@/-]+)`, 'g');
+  const text = lines.filter((line) => !isComment(line)).join('\n');
+  return [...text.matchAll(pattern)].map(([, value]) => value);
+}
+
+/** The entry without those that are nested in it. */
+function ownLines(block: readonly string[]): string[] {
+  const own = [block[0]];
+  for (let index = 1; index < block.length; ) {
+    const end = isEntryStart(block[index]) ? entryEnd(block, index) : index;
+    if (end === index) own.push(block[index]);
+    index = Math.max(end, index + 1);
+  }
+  return own;
+}
+
+/** Whether the entry itself, and not one nested in it, is a tool that no session may have. */
+export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean): boolean {
+  const unsafe = fsToolsEnabled ? UNSAFE_TOOLS.filter((tool) => !FS_TOOLS.includes(tool)) : UNSAFE_TOOLS;
+  return namesWithin(ownLines(block)).some((name) =>
+    unsafe.some((tool) => name === tool || name.startsWith(`${tool}/`)),
+  );
+}
+
+/** False where the engine's list of tools must lie somewhere else, unsafe ones included. */
+export function holdsPresetEntries(lines: readonly string[]): boolean {
+  return namesWithin(lines).some((name) => KEPT_ENTRIES.includes(name));
+}
+
+const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];
 
 export function topLevelEntryId(line: string): string | null {
   return line.startsWith('- ') ? entryId([line]) : null;
 }
 
 export function pruneUnsafeBuiltInPresetEntries(lines: readonly string[], fsToolsEnabled: boolean): string[] {
-  return pruneEntries(lines, 0, (id, block) => isDeniedPresetEntry(id, block, fsToolsEnabled));
+  const topIndent = indentOf(lines.find(isEntryStart) ?? '');
+  return pruneEntries(lines, (block) =>
+    indentOf(block[0]) === topIndent
+      ? isDeniedPresetEntry(entryId(block), block, fsToolsEnabled)
+      : isUnsafeTool(block, fsToolsEnabled),
+  );
 }
 
 export function isDeniedPresetEntry(
@@ -119,9 +192,4 @@ export function entryContainsDeniedPlugin(block: readonly string[]): boolean {
       (name.startsWith(ENGINE_TOOL_PLUGIN_PREFIX) &&
         !DSH_BUILTIN_PRESET_TOOL_PLUGIN_ALLOWLIST.includes(name)),
   );
-}
-
-/** Whatever the entry names at any depth, in quotes or without. */
-export function pluginNames(block: readonly string[]): string[] {
-  return [...block.join('\n').matchAll(/name:\s*(['"]?)([^\s'"]+)\1/g)].map(([, , name]) => name);
 }

@@ -6,6 +6,20 @@ import type { SessionCreateOptions, SidecarClient } from '../sidecarClient.ts';
 import { createSidecarSandboxController, sessionFolderOf } from '../sidecarSandbox.ts';
 import { createTrackedSessions } from './trackedSessions.ts';
 
+test('a sandbox without folders for sessions has them work in its root', async () => {
+  const told: unknown[] = [];
+  const engine = {
+    async sessionCreate({ sessionId, cwd }: SessionCreateOptions) {
+      told.push(cwd);
+      return { sessionId };
+    },
+  } as unknown as SidecarClient;
+  await createTrackedSessions({ ensureRoot: () => '/root' }, { warn() {} })
+    .track(engine)
+    .sessionCreate({ cwd: '/' });
+  assert.deepEqual(told, ['/root']);
+});
+
 test('each session works in its own folder, which every new engine is told before anything else', async (t) => {
   const tempDir = temporaryFolder(t);
   const sandbox = createSidecarSandboxController({ tempDir: () => tempDir, isDev: false });

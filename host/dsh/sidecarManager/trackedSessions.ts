@@ -5,17 +5,19 @@ import { isFilled } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import type { SessionCreateOptions, SessionPromptRequest, SidecarClient } from '../sidecarClient.ts';
-import type { SidecarSandboxController } from '../sidecarSandbox.ts';
+import type { GivenSandbox } from '../sidecarSandbox.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 
 export type SessionCreatedHook = (sessionId: string) => void;
 
 export function createTrackedSessions(
-  sandbox: Pick<SidecarSandboxController, 'ensureSessionFolder'>,
+  sandbox: Pick<GivenSandbox, 'ensureRoot' | 'ensureSessionFolder'>,
   logger: Pick<BoundedLogger, 'warn'>,
 ) {
   const sessionIds = new Set<string>();
   let onCreated: SessionCreatedHook | null = null;
+
+  const ensureFolderOf = (owner: string) => sandbox.ensureSessionFolder?.(owner) ?? sandbox.ensureRoot();
 
   function note(sessionId: string): void {
     sessionIds.add(sessionId);
@@ -39,7 +41,7 @@ export function createTrackedSessions(
       async function sessionCreate(options: SessionCreateOptions = {}) {
         const sessionId = options.sessionId || `dshs_${randomBytes(16).toString('hex')}`;
         const owner = options.askedBy ?? askingSessionOf(sessionId);
-        const created = await client.sessionCreate({ sessionId, cwd: sandbox.ensureSessionFolder(owner) });
+        const created = await client.sessionCreate({ sessionId, cwd: ensureFolderOf(owner) });
         if (isFilled(created?.sessionId)) {
           owners.set(created.sessionId, owner);
           note(created.sessionId);
@@ -51,7 +53,7 @@ export function createTrackedSessions(
       async function ensureFolder(sessionId: string): Promise<void> {
         const owner = owners.get(sessionId);
         if (owner === undefined) await sessionCreate({ sessionId });
-        else sandbox.ensureSessionFolder(owner);
+        else ensureFolderOf(owner);
       }
 
       const own: Readonly<Record<PropertyKey, unknown>> = {
