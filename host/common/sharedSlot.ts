@@ -5,7 +5,7 @@ export interface SharedSlot<T> {
   /** Publishes the value; gives the function that takes exactly this registration back. */
   register(value: T): () => void;
   get(): T | null;
-  /** Empties the slot, so that one test does not meet the services of another. */
+  /** Empties the slot: at the application's end, and so that one test does not meet the services of another. */
   reset(): void;
 }
 

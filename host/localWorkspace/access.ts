@@ -34,7 +34,7 @@ export function getLocalWorkspaceAccess(): LocalWorkspaceAccess | null {
 }
 
 /** Null while nobody is signed in. */
-export function ownerScopeOf(workspace: Pick<LocalWorkspaceAccess, 'ownerScope'> | null): string | null {
+export function ownerScopeOf(workspace: { ownerScope(): string | null } | null): string | null {
   try {
     return workspace?.ownerScope() || null;
   } catch {

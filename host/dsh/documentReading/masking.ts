@@ -88,7 +88,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
 
     const manager = deps.getWorker();
     const worker = await manager?.ensure().catch(() => null);
-    if (!worker) return refuse('UNAVAILABLE', { message: manager?.needsRestart() });
+    if (!worker) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
     try {
       await configureWorker(worker, place);
     } catch {

@@ -22,13 +22,13 @@ export interface MaterialToolDeps extends DocumentToolDeps {
 
 /** An attached file by its number, any other by its id. */
 export function fileRefOf(
-  { contextStore }: Pick<MaterialToolDeps, 'contextStore'>,
+  { resourceContextStore }: Pick<MaterialToolDeps, 'resourceContextStore'>,
   sessionId: string,
   workspaceId: string,
   resource: string,
 ): WorkspaceFileRef | null {
   return TURN_RESOURCE_PATTERN.test(resource)
-    ? resolveTurnResource(contextStore, sessionId, resource)
+    ? resolveTurnResource(resourceContextStore, sessionId, resource)
     : { workspaceId, fileId: resource };
 }
 
@@ -59,7 +59,7 @@ export async function keepDocument(
   const { fileId, fileName } = saved;
   const { workspaceId } = place;
   try {
-    onFileWritten({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
+    onFileWritten?.({ sessionId, workspaceId, fileId, fileName, size: bytes.length });
   } catch {
     // The file is there, and will be seen with the next look at the folder.
   }

@@ -155,7 +155,8 @@ function createWorkerReader(around: ReadingSurroundings): WorkerReader {
   async function prepare() {
     const manager = getWorker();
     const running = await manager?.ensure().catch(() => null);
-    if (!manager || !running) throw new Refused(refuse('UNAVAILABLE', { message: manager?.needsRestart() }));
+    if (!manager || !running)
+      throw new Refused(refuse('UNAVAILABLE', { message: manager?.needsRestart?.() }));
     const worker = workerWhileSignedIn(running, isForeign);
     ready = { worker, cancel: () => void manager.cancel(requestId) };
     await configureWorker(worker, place);

@@ -45,7 +45,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     try {
       return await work(await manager.ensure());
     } catch {
-      return refuse(reason, { message: manager.needsRestart() ?? message });
+      return refuse(reason, { message: manager.needsRestart?.() ?? message });
     }
   }
 

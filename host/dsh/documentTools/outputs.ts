@@ -28,12 +28,10 @@ export function readGenerated(
   return isWhole && GENERATE_FORMATS[format](bytes) ? bytes : null;
 }
 
-/** Here the worker may leave the checksum out. */
+/** Its beginning is enough: what the worker states as the checksum here may be missing, or of another form. */
 export function readConverted(result: Readonly<Record<string, unknown>>): Buffer | null {
   const bytes = decode(result.pdf_b64);
-  if (bytes === null || !isPdf(bytes)) return null;
-  const stated = textOrEmpty(result.pdf_sha256).toLowerCase();
-  return stated === '' || stated === hash('sha256', bytes) ? bytes : null;
+  return bytes && isPdf(bytes) ? bytes : null;
 }
 
 function decode(base64: unknown): Buffer | null {

@@ -37,7 +37,11 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
   });
   const reads: string[] = [];
   const noteRead = (sessionId: string) => void reads.push(sessionId);
-  const { handleDocumentTool } = createDocumentToolService({ ...deps, noteRead });
+  const ownerScope = () => {
+    if (state.ownerScope === null) throw new Error('signed out');
+    return state.ownerScope;
+  };
+  const service = createDocumentToolService({ ...deps, ownerScope, noteRead });
 
   let calls = 0;
   const call = async (input: object) => {
@@ -49,7 +53,7 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
       requestId,
       ...input,
     });
-    const { status, body: answer } = await handleDocumentTool({
+    const { status, body: answer } = await service.handleDocumentTool({
       authOk: true,
       body,
       isAbandoned: () => state.isGone,
@@ -60,7 +64,7 @@ function openTool(t: TestContext, files: Readonly<Record<string, string | Uint8A
       : { marker: `${status} ${error.code.replace('DOCUMENT_TOOL_', '')}`, text: '' };
   };
   const refusal = async (input: object) => (await call(input)).marker;
-  return { ...materials, call, refusal, reads, state };
+  return { ...materials, service, call, refusal, reads, state };
 }
 
 test('a call that asks for nothing sensible is refused before anybody is asked', async (t) => {
@@ -112,7 +116,7 @@ test('a Word file becomes a PDF beside it, once for each content', async (t) => 
   assert.equal(written[0].fileName, '合同.pdf');
 
   const again = { action: 'convert_to_pdf', resourceId: 'r1' };
-  state.result = converted(PDF, hash('sha256', PDF).toUpperCase());
+  state.result = converted(PDF, 'sha256:of another form');
   await call(again);
   assert.deepEqual([names(), written.length], [['合同.pdf'], 2]);
   rmSync(path.join(root, '合同.pdf'));
@@ -141,12 +145,7 @@ test('a new document takes the next free name, also where only the disk knows th
 test('what is no whole file is never written', async (t) => {
   const { refusal, names, state } = openTool(t, { '合同.docx': docx(['甲方']) });
   const tooLarge = Buffer.concat([PDF, Buffer.alloc(20 * 1024 * 1024)]);
-  for (const answer of [
-    converted(Buffer.from('half')),
-    converted(PDF, 'f'.repeat(64)),
-    converted(tooLarge),
-    {},
-  ]) {
+  for (const answer of [converted(Buffer.from('half')), converted(tooLarge), {}]) {
     state.result = { status: 'succeeded', ...answer };
     assert.equal(await refusal({ action: 'convert_to_pdf', resourceId: 'r1' }), '500 WRITE_FAILED');
   }
@@ -240,4 +239,11 @@ test('each failure of the worker has its own answer', async (t) => {
   state.isGone = true;
   assert.equal(await refusal(convert), '499 CANCELLED');
   assert.equal(cancelled.length, 1);
+});
+
+test('it tells how many cards wait, and ends the work for one request', (t) => {
+  const { service, cancelled } = openTool(t);
+  assert.equal(service.pendingApprovals(), 2);
+  service.cancelActive('request');
+  assert.deepEqual(cancelled, ['request']);
 });

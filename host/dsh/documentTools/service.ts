@@ -3,10 +3,16 @@
 import { hash } from 'node:crypto';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../common/errorText.ts';
+import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import { type DocumentToolDeps, type Place, placeOf } from '../documentWorker/documentTool.ts';
 import { READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from '../documentWorker/fileFormats.ts';
 import { documentToolsLogger } from '../documentWorker/logger.ts';
 import { type SavedDocument, saveDocument } from '../documentWorker/saveDocument.ts';
+import {
+  createDocumentWorkerSource,
+  type DocumentWorkerSource,
+  type WorkerPlaces,
+} from '../documentWorker/sharedManager.ts';
 import { renderSnapshotText } from '../documentWorker/snapshotText.ts';
 import { resolveTurnResource } from '../documentWorker/turnResource.ts';
 import {
@@ -21,6 +27,7 @@ import {
   workerWhileSignedIn,
 } from '../documentWorker/workerFiles.ts';
 import { workerGoneCode } from '../documentWorker/workerProcess.ts';
+import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { DOCUMENT_CAPABILITY_TOOL_ID } from '../permissionBroker/permissionBroker.ts';
 import {
   asTold,
@@ -43,14 +50,18 @@ interface Result {
   readonly logLine: string;
 }
 
-interface DocumentServiceDeps extends DocumentToolDeps {
+interface DocumentServiceDeps extends Omit<DocumentToolDeps, 'getWorker'>, WorkerPlaces {
+  readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
+  /** Instead of the shared manager. */
+  readonly getWorker?: DocumentWorkerSource;
   /** The model gets to read a document, which may be another client's than the last one. */
-  noteRead(sessionId: string): void;
+  noteRead?(sessionId: string): void;
 }
 
 const { documentTool } = MARKER_TOKENS;
 
 export function createDocumentToolService(deps: DocumentServiceDeps) {
+  const { getWorker = createDocumentWorkerSource(deps) } = deps;
   const logger = documentToolsLogger(deps.logger, 'service');
   const store = documentTool.getSharedStore();
 
@@ -60,13 +71,14 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     const place = placeOf(deps, sessionId);
     if (place === null) return refuse('UNAVAILABLE');
     const { ownerScope, workspaceId } = place;
-    const ref = resourceId === '' ? null : resolveTurnResource(deps.contextStore, sessionId, resourceId);
+    const ref =
+      resourceId === '' ? null : resolveTurnResource(deps.resourceContextStore, sessionId, resourceId);
     if (resourceId !== '' && ref === null) return refuse('NOT_FOUND');
     if (ref && ref.workspaceId !== workspaceId) return refuse('FORBIDDEN');
 
     const leave = await authorize(request, ref);
     if ('status' in leave) return leave;
-    if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
+    if (ownerScopeOf(deps) !== ownerScope) return refuse('UNAVAILABLE');
 
     const file = ref ? await loadFile(ref, action) : fileFromText(request.content, workspaceId);
     if ('status' in file) return file;
@@ -85,7 +97,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       registeredAt: Date.now(),
     };
     const answer = registerAnswer(store, entry);
-    if (answer && action === 'read') deps.noteRead(sessionId);
+    if (answer && action === 'read') deps.noteRead?.(sessionId);
     if (answer) logger.info(`document ${logLine} via=${leave.via}`);
     return answer ?? refuse('UNAVAILABLE');
   }
@@ -130,10 +142,10 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     allGone: () => boolean,
   ): Promise<Result | ToolEndpointOutcome> {
     const { requestId } = request.call;
-    const manager = deps.getWorker();
+    const manager = getWorker();
     const call = await manager?.ensure().catch(() => null);
-    if (!manager || !call) return refuse('UNAVAILABLE', { message: manager?.needsRestart() });
-    const worker = workerWhileSignedIn(call, () => deps.ownerScope() !== place.ownerScope);
+    if (!manager || !call) return refuse('UNAVAILABLE', { message: manager?.needsRestart?.() });
+    const worker = workerWhileSignedIn(call, () => ownerScopeOf(deps) !== place.ownerScope);
     try {
       await configureWorker(worker, place);
       await registerWorkerFile(worker, file);
@@ -149,7 +161,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
         const [status, reason] = workerRefusal(outcome.code);
         return refuse(reason, { status });
       }
-      if (deps.ownerScope() !== place.ownerScope) return refuse('UNAVAILABLE');
+      if (ownerScopeOf(deps) !== place.ownerScope) return refuse('UNAVAILABLE');
       return request.action === 'read'
         ? textRead(file, outcome.result)
         : await writeFile(request, place, file, outcome.result, allGone);
@@ -187,7 +199,7 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     const { fileId, fileName: displayName, reused } = saved;
     const { workspaceId } = place;
     const size = bytes.length;
-    deps.onFileWritten({ sessionId: call.sessionId, workspaceId, fileId, fileName: displayName, size });
+    deps.onFileWritten?.({ sessionId: call.sessionId, workspaceId, fileId, fileName: displayName, size });
     const made = { displayName, byteLength: size, sha256: hash('sha256', bytes) };
     return {
       displayName,
@@ -211,6 +223,10 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
       if ('status' in request) return request;
       return storedAnswer(store, call) ?? joinCall(call, isAbandoned, (allGone) => run(request, allGone));
     },
+    /** How many cards wait for the user. */
+    pendingApprovals: () => deps.channel.pendingCount(),
+    /** Ends what the worker does for this request. */
+    cancelActive: (requestId: string) => getWorker()?.cancel(requestId),
   };
 }
 

@@ -7,8 +7,8 @@ import { EXPORT_FAILURES } from '../../../src/services/dsh/protocol/bridgeTables
 import { isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
-import type { DocumentWorkerSource } from './sharedManager.ts';
-import { DocumentWorkerError, workerGoneCode } from './workerProcess.ts';
+import { createDocumentWorkerSource, type DocumentWorkerSource, type WorkerPlaces } from './sharedManager.ts';
+import { workerErrorCode, workerGoneCode } from './workerProcess.ts';
 
 export class ConversationExportError extends Error {
   /** The message of "needs-restart" is for the user. */
@@ -28,19 +28,23 @@ const MEDIA_TYPES: Readonly<Record<ConversationToExport['format'], string>> = {
 /** Fails with a `ConversationExportError`. */
 export type ConversationExport = (conversation: ConversationToExport) => Promise<ExportedConversation>;
 
-export function createConversationExportInvoker(deps: {
-  readonly getWorker: DocumentWorkerSource;
+export interface ConversationExportDeps extends WorkerPlaces {
+  /** Instead of the shared manager. */
+  readonly getWorkerManager?: DocumentWorkerSource;
   readonly logger?: LogDelegate;
-}): ConversationExport {
+}
+
+export function createConversationExportInvoker(deps: ConversationExportDeps): ConversationExport {
+  const { getWorkerManager = createDocumentWorkerSource(deps) } = deps;
   const logger = documentToolsLogger(deps.logger, 'conversationExport');
 
   return async ({ title, format, messages }) => {
-    const manager = deps.getWorker();
+    const manager = getWorkerManager();
     const unavailable = new ConversationExportError('unavailable', EXPORT_FAILURES.noWorker);
     if (manager === null) throw unavailable;
     const call = await manager.ensure().catch((error) => {
       logger.warn(`conversation export worker unavailable: ${errorText(error)}`);
-      const words = manager.needsRestart();
+      const words = manager.needsRestart?.();
       throw words ? new ConversationExportError('needs-restart', words) : unavailable;
     });
     const conversation = {
@@ -66,10 +70,11 @@ export function createConversationExportInvoker(deps: {
 }
 
 function failureOf(error: unknown): ConversationExportError {
-  if (error instanceof DocumentWorkerError && error.code === 'invalid-params')
+  const code = workerErrorCode(error);
+  if (code === 'invalid-params')
     return new ConversationExportError('invalid-request', 'conversation export params rejected by worker');
-  const kind = workerGoneCode(error) ? 'unavailable' : 'render-failed';
-  return new ConversationExportError(kind, EXPORT_FAILURES.notWritten);
+  const isGone = workerGoneCode(error) !== null || code === 'DOCUMENT_TOOL_WORKER_SHUTDOWN';
+  return new ConversationExportError(isGone ? 'unavailable' : 'render-failed', EXPORT_FAILURES.notWritten);
 }
 
 /** One name, which leads into no other folder. */

@@ -1,6 +1,7 @@
 // What the tools that work on the user's documents have in common: what they need of the application, for whom and where
 // a call works, and the statuses of their refusals.
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
+import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ResourceContextStore } from '../resourceContext/index.ts';
 import type { ToolAuthority } from '../tools/authorizeToolCall.ts';
 import type { LogDelegate } from './logger.ts';
@@ -12,10 +13,11 @@ export interface DocumentToolDeps extends ToolAuthority {
   /** Null while nobody is signed in. */
   ownerScope(): string | null;
   /** The workspace in which the session was asked; null where none is open. */
-  workspaceOf(sessionId: string): string | null;
-  readonly contextStore: Pick<ResourceContextStore, 'findLatestBySession'>;
+  activeWorkspaceId(sessionId: string): string | null;
+  /** Without it no attached file is found by its number. */
+  readonly resourceContextStore?: Pick<ResourceContextStore, 'findLatestBySession'>;
   readonly getWorker: DocumentWorkerSource;
-  onFileWritten(written: DocumentFileWritten): void;
+  onFileWritten?(written: DocumentFileWritten): void;
   readonly logger?: LogDelegate;
 }
 
@@ -27,11 +29,12 @@ export interface Place {
 
 /** Null while nobody is signed in or no workspace is open. */
 export function placeOf(
-  { ownerScope, workspaceOf }: Pick<DocumentToolDeps, 'ownerScope' | 'workspaceOf'>,
+  deps: Pick<DocumentToolDeps, 'ownerScope' | 'activeWorkspaceId'>,
   sessionId: string,
 ): Place | null {
-  const place = { ownerScope: ownerScope() ?? '', workspaceId: workspaceOf(sessionId) ?? '' };
-  return place.ownerScope && place.workspaceId ? place : null;
+  const ownerScope = ownerScopeOf(deps);
+  const workspaceId = deps.activeWorkspaceId(sessionId);
+  return ownerScope && workspaceId ? { ownerScope, workspaceId } : null;
 }
 
 /** By the ends of the tools' codes. */

@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import type { ImageToRead } from '../resourceContext/index.ts';
 import { createWorkspaceImageOcrReader } from './imageOcrReader.ts';
 import type { DocumentWorkerManager } from './manager.ts';
-import { DocumentWorkerError } from './workerProcess.ts';
 
 function openReader() {
   const state = {
@@ -11,6 +10,7 @@ function openReader() {
     ownerScope: 'someone' as string | null,
     onWorkerStart: () => {},
     isUsedUp: false,
+    needsRestart: (() => '请重新启动应用') as (() => string) | undefined,
     asked: [] as { method: string; params: Readonly<Record<string, unknown>> }[],
   };
   const manager = {
@@ -19,7 +19,9 @@ function openReader() {
       if (state.isUsedUp) throw new Error('worker restart budget exhausted');
       return answer;
     },
-    needsRestart: () => (state.isUsedUp ? '请重新启动应用' : undefined),
+    get needsRestart() {
+      return state.needsRestart;
+    },
   };
   const answer = async (method: string, params: Readonly<Record<string, unknown>>) => {
     state.asked.push({ method, params });
@@ -28,7 +30,10 @@ function openReader() {
   };
   const read = createWorkspaceImageOcrReader({
     getWorker: () => manager as unknown as DocumentWorkerManager,
-    ownerScope: () => state.ownerScope,
+    ownerScope() {
+      if (state.ownerScope === null) throw new Error('signed out');
+      return state.ownerScope;
+    },
   });
   const image = (entry: Partial<ImageToRead['entry']> = {}): ImageToRead => ({
     workspaceId: 'w',
@@ -73,8 +78,8 @@ test('each reason for which an image gives no text has its own kind', async () =
     [failed('parse_failed'), 'unsupported'],
     [failed(), 'internal'],
     [{ status: 'succeeded', snapshot: { blocks: [{ text: ' ' }] } }, 'unsupported'],
-    [new DocumentWorkerError('DOCUMENT_TOOL_TIMEOUT'), 'unavailable'],
-    [new DocumentWorkerError('worker-error'), 'internal'],
+    [Object.assign(new Error('no'), { code: 'DOCUMENT_TOOL_TIMEOUT' }), 'unavailable'],
+    [new Error('no'), 'internal'],
   ];
   for (const [answer, kind] of kinds) {
     state.answer = answer;
@@ -85,6 +90,8 @@ test('each reason for which an image gives no text has its own kind', async () =
   assert.equal(await kindOf(image({ sizeBytes: 20 * 1024 * 1024 + 1 })), 'too-large');
   state.isUsedUp = true;
   assert.equal(await kindOf(), 'needs-restart');
+  state.needsRestart = undefined;
+  assert.equal(await kindOf(), 'unavailable');
   state.isUsedUp = false;
   state.onWorkerStart = () => {
     state.ownerScope = 'somebody else';

@@ -1,10 +1,11 @@
 // Reads the text on one image through the document worker: a photo in the workspace, or a page of a scanned PDF.
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import { errorText } from '../../common/errorText.ts';
+import { ownerScopeOf } from '../../localWorkspace/access.ts';
 import type { ImageOcrFailure, ImageOcrReader, ImageToRead } from '../resourceContext/index.ts';
 import { documentFormatForExtension, READ_IMAGE_FORMATS, READ_IMAGE_MAX_BYTES } from './fileFormats.ts';
 import { documentToolsLogger, type LogDelegate } from './logger.ts';
-import type { DocumentWorkerSource } from './sharedManager.ts';
+import { createDocumentWorkerSource, type DocumentWorkerSource, type WorkerPlaces } from './sharedManager.ts';
 import { renderSnapshotText } from './snapshotText.ts';
 import {
   configureWorker,
@@ -15,8 +16,9 @@ import {
 } from './workerFiles.ts';
 import { type DocumentWorkerCall, workerGoneCode } from './workerProcess.ts';
 
-export interface ImageOcrDeps {
-  readonly getWorker: DocumentWorkerSource;
+export interface ImageOcrDeps extends WorkerPlaces {
+  /** Instead of the shared manager. */
+  readonly getWorker?: DocumentWorkerSource;
   /** Null while nobody is signed in. */
   readonly ownerScope: () => string | null;
   readonly logger?: LogDelegate;
@@ -33,6 +35,7 @@ const FAILURES: Readonly<Record<string, ImageOcrFailure>> = {
 };
 
 export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReader {
+  const { getWorker = createDocumentWorkerSource(deps) } = deps;
   const logger = documentToolsLogger(deps.logger, 'service');
   const fail = (kind: ImageOcrFailure, line?: string) => {
     if (line) logger.warn(`workspace image ocr ${line}`);
@@ -44,16 +47,16 @@ export function createWorkspaceImageOcrReader(deps: ImageOcrDeps): ImageOcrReade
     if (!READ_IMAGE_FORMATS.includes(documentFormatForExtension(extension)))
       return fail('unsupported-format', `rejected: unsupported-format ext=${extension}`);
     if (sizeBytes > READ_IMAGE_MAX_BYTES) return fail('too-large', `rejected: too-large size=${sizeBytes}`);
-    const ownerScope = deps.ownerScope();
+    const ownerScope = ownerScopeOf(deps);
     if (ownerScope === null) return fail('unavailable', 'unavailable: ownerScope=null (identity missing)');
-    const manager = deps.getWorker();
+    const manager = getWorker();
     if (manager === null)
       return fail('unavailable', 'unavailable: worker manager=null (loadWorkerManager threw/returned null)');
     let call: DocumentWorkerCall;
     try {
-      call = workerWhileSignedIn(await manager.ensure(), () => deps.ownerScope() !== ownerScope);
+      call = workerWhileSignedIn(await manager.ensure(), () => ownerScopeOf(deps) !== ownerScope);
     } catch (error) {
-      const kind = manager.needsRestart() ? 'needs-restart' : 'unavailable';
+      const kind = manager.needsRestart?.() ? 'needs-restart' : 'unavailable';
       return fail(kind, `unavailable: manager.ensure() threw: ${detailOf(error)}`);
     }
     try {

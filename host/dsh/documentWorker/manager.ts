@@ -27,7 +27,9 @@ export interface DocumentWorkerManagerDeps {
   readonly clock?: Clock;
 }
 
-export type DocumentWorkerManager = ReturnType<typeof createDocumentWorkerManager>;
+type Manager = ReturnType<typeof createDocumentWorkerManager>;
+/** A manager that a caller brings may have no words for the user. */
+export type DocumentWorkerManager = Omit<Manager, 'needsRestart'> & Partial<Manager>;
 
 export const NEEDS_RESTART = '本机的文档组件接连异常退出，请重新启动应用后再试';
 

@@ -11,12 +11,18 @@ const shared = createSlot<DocumentWorkerManager>('first');
 export const getSharedDocumentWorkerManager = shared.get;
 let isEnding = false;
 
+/** The first one stays. Gives the one that is in force afterwards. */
+export function registerSharedDocumentWorkerManager(manager: DocumentWorkerManager): DocumentWorkerManager {
+  shared.register(manager);
+  return shared.get() ?? manager;
+}
+
 /** Null where the worker can't be had. */
 export type DocumentWorkerSource = () => DocumentWorkerManager | null;
 
 export interface WorkerPlaces {
   /** See `defaultWorkerLaunch`. */
-  readonly checkoutRoot: string;
+  readonly checkoutRoot?: string;
   readonly workerRootDir?: () => string | null;
   /** Null in a development run. */
   readonly workerLaunch?: () => DocumentWorkerLaunch | null;
@@ -24,7 +30,7 @@ export interface WorkerPlaces {
 
 /** Makes the shared manager at the first use that can. */
 export function createDocumentWorkerSource(places: WorkerPlaces): DocumentWorkerSource {
-  const { checkoutRoot, workerRootDir, workerLaunch } = places;
+  const { checkoutRoot = process.cwd(), workerRootDir, workerLaunch } = places;
   return () => {
     if (shared.get() === null && !isEnding) {
       try {
@@ -42,4 +48,5 @@ export function createDocumentWorkerSource(places: WorkerPlaces): DocumentWorker
 export async function shutdownSharedDocumentWorker(timeoutMs: number): Promise<void> {
   isEnding = true;
   await shared.get()?.shutdown(timeoutMs);
+  shared.reset();
 }

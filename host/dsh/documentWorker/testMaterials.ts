@@ -78,10 +78,11 @@ export function openTestMaterials(
         state.onCard();
         return state.decision;
       },
+      pendingCount: () => 2,
     },
     ownerScope: () => state.ownerScope,
-    workspaceOf: () => scope.workspaceId,
-    contextStore,
+    activeWorkspaceId: () => scope.workspaceId as string | null,
+    resourceContextStore: contextStore,
     getWorker: () => manager as unknown as DocumentWorkerManager,
     onFileWritten: (file: { readonly fileName: string }) => void written.push(file),
   };

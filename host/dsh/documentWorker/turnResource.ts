@@ -4,14 +4,14 @@ import {
   parseWorkspaceFileRefUri,
   type WorkspaceFileRef,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import type { ResourceContextStore } from '../resourceContext/index.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
+import type { DocumentToolDeps } from './documentTool.ts';
 
 export const TURN_RESOURCE_PATTERN = /^r[1-9]\d{0,3}$/;
 
 /** Null unless the session's latest prompt with files has one of that number. A sub-agent has the files of its turn. */
 export function resolveTurnResource(
-  contextStore: Pick<ResourceContextStore, 'findLatestBySession'>,
+  contextStore: DocumentToolDeps['resourceContextStore'],
   sessionId: string,
   resourceId: string,
 ): WorkspaceFileRef | null {
@@ -21,7 +21,7 @@ export function resolveTurnResource(
 
 /** The ids of all of them. */
 export function attachedToTurn(
-  contextStore: Pick<ResourceContextStore, 'findLatestBySession'>,
+  contextStore: DocumentToolDeps['resourceContextStore'],
   sessionId: string,
 ): string[] {
   return turnMarkers(contextStore, sessionId).flatMap(
@@ -29,7 +29,7 @@ export function attachedToTurn(
   );
 }
 
-function turnMarkers(contextStore: Pick<ResourceContextStore, 'findLatestBySession'>, sessionId: string) {
-  const context = contextStore.findLatestBySession(askingSessionOf(sessionId));
+function turnMarkers(contextStore: DocumentToolDeps['resourceContextStore'], sessionId: string) {
+  const context = contextStore?.findLatestBySession(askingSessionOf(sessionId));
   return extractDurableResourceMarkers((context?.markerLines ?? []).join('\n')).markers;
 }

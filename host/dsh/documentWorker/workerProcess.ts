@@ -2,7 +2,7 @@
 // documents, so their length has no limit. When to start and stop one is the manager's business.
 import { hash, randomUUID } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
-import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { Clock, TimerHandle } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
 import { createLineSplitter } from '../sidecarProcess.ts';
@@ -25,9 +25,13 @@ const GONE_CODES = [
   'DOCUMENT_TOOL_WORKER_EXITED',
 ];
 
+/** Whatever class the error has: a caller may bring a manager of its own. Empty where there is no code. */
+export const workerErrorCode = (error: unknown): string => (isObject(error) ? textOrEmpty(error.code) : '');
+
 /** The error's code where a call found no worker, or lost it; null for any other failure. */
 export function workerGoneCode(error: unknown): string | null {
-  return error instanceof DocumentWorkerError && GONE_CODES.includes(error.code) ? error.code : null;
+  const code = workerErrorCode(error);
+  return GONE_CODES.includes(code) ? code : null;
 }
 
 export const workerUnavailable = (message: string) =>

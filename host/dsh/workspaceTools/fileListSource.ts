@@ -3,6 +3,7 @@
 import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { getLocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
+import { extensionOf } from '../../localWorkspace/store/file-kinds.ts';
 import { ATTACHMENT_SESSION_ID_PATTERN } from '../../localWorkspace/store/input.ts';
 import { MAX_LISTED_FILES } from '../../localWorkspace/store/listings.ts';
 import { createNameSearch, listNamedFiles, type NamedFile } from '../resourceContext/index.ts';
@@ -70,6 +71,7 @@ export async function createDefaultWorkspaceFileListSource(): Promise<WorkspaceF
   };
 }
 
-function listRow({ id, name, size, capability, updated_at }: PublicFile): WorkspaceFileListRow {
-  return { fileId: id, name, extension: capability.file_ext, sizeBytes: size, updatedAtRaw: updated_at };
+function listRow({ id, name, relative_path, size, updated_at }: PublicFile): WorkspaceFileListRow {
+  const extension = extensionOf(relative_path).slice(1);
+  return { fileId: id, name, extension, sizeBytes: size, updatedAtRaw: updated_at };
 }

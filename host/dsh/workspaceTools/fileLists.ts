@@ -141,7 +141,7 @@ function fileMeta(row: WorkspaceFileListRow) {
     fileId,
     fileName: nameInList(row),
     fileType: extension,
-    sizeBytes,
+    sizeBytes: Number.isFinite(sizeBytes) ? Math.max(0, Math.floor(sizeBytes)) : 0,
     updatedAt: Date.parse(updatedAtRaw) || 0,
   };
 }

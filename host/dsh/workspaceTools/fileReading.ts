@@ -41,7 +41,7 @@ export interface ReadDeps {
   /** The prompt that the session is answering. */
   runningPrompt?(sessionId: string): string | undefined;
   /** Told of each file that the model gets to read. */
-  noteRead(sessionId: string, fileId: string): void;
+  noteRead?(sessionId: string, fileId: string): void;
 }
 
 const MAX_SEGMENT = 10_000;
@@ -104,7 +104,7 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
     call.audit('register-limit', { fileId });
     return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
   }
-  deps.noteRead(sessionId, fileId);
+  deps.noteRead?.(sessionId, fileId);
   deps.logger?.info(`workspace read issued: bytes=${byteLength} truncated=${truncated} via=${leave.via}`);
   call.audit(`broker=${leave.via}`, { fileId, truncated });
   return answer;

@@ -48,7 +48,7 @@ function openTools(
   const log: string[] = [];
   const noted: string[] = [];
   const write = (line: unknown) => void log.push(`${line}`.replace(/ durationMs=\d+/, ''));
-  const { handleWorkspaceRead } = createWorkspaceToolService({
+  const service = createWorkspaceToolService({
     broker: {
       decide: ({ toolId }: ClientToolRequest) =>
         state.isDenied
@@ -60,6 +60,7 @@ function openTools(
         asked.push([reason, target, dataEgress?.contentClass].filter(Boolean).join(' '));
         return state.answer;
       },
+      pendingCount: () => 2,
     },
     activeWorkspaceId: () => state.workspaceId,
     noteRead: (_, fileId) => void noted.push(fileId),
@@ -75,7 +76,7 @@ function openTools(
       requestId: `${scope.workspaceId} ${calls}`,
       ...input,
     });
-    const { status, body: answer } = await handleWorkspaceRead({ authOk: true, body });
+    const { status, body: answer } = await service.handleWorkspaceRead({ authOk: true, body });
     return { status, answer: JSON.parse(answer) };
   };
   const refusal = async (toolId: string, input?: object) => {
@@ -91,7 +92,7 @@ function openTools(
     const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1]!;
     return getSharedWorkspaceReadTokenStore().lookup(token)!.injection.split('\n').slice(3, -2).join('\n');
   };
-  return { call, refusal, read, idOf, state, asked, log, noted, store, scope, addFile, clock };
+  return { service, call, refusal, read, idOf, state, asked, log, noted, store, scope, addFile, clock };
 }
 
 test('the agent finds a file by its name and reads it, a long one segment by segment', async (t) => {
@@ -203,6 +204,14 @@ test('without consent the user is asked, and nothing goes to the cloud', async (
   state.isDenied = true;
   assert.equal(await refusal('workspace_read', { fileId }), '403 WORKSPACE_READ_DENIED');
   assert.deepEqual(noted, [fileId, fileId, fileId, fileId]);
+});
+
+test('a caller may bring the consent, and need not hear of what is read', async (t) => {
+  const aiRead = { aiReadFor: () => false };
+  const { service, read, asked } = openTools(t, { '合同.txt': '甲方' }, { aiRead, noteRead: undefined });
+  assert.equal(await read('合同.txt'), '甲方');
+  assert.deepEqual(asked, ['助手请求读取一个本地工作空间文件 《合同.txt》']);
+  assert.equal(service.pendingApprovals(), 2);
 });
 
 test('a call that is wrong or comes at a wrong time is refused with its reason', async (t) => {

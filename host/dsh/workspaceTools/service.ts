@@ -2,7 +2,8 @@
 // text only a marker, until the next model call takes it in after consent and redaction.
 import { isFilled, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
-import { getSharedWorkspaceAiReadSource } from '../resourceContext/index.ts';
+import type { ApprovalChannel } from '../permissionBroker/approvalChannel.ts';
+import { getSharedWorkspaceAiReadSource, type WorkspaceAiReadSource } from '../resourceContext/index.ts';
 import type { ApprovalCardText, ToolAuthority } from '../tools/authorizeToolCall.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { joinCall, readToolCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
@@ -12,6 +13,9 @@ import { answerList, answerSearch, type FileListDeps } from './fileLists.ts';
 import { answerRead, type ReadDeps } from './fileReading.ts';
 
 export interface WorkspaceToolDeps extends ToolAuthority, ReadDeps, FileListDeps {
+  readonly channel: Pick<ApprovalChannel, 'askLocal' | 'pendingCount'>;
+  /** Instead of the shared source. */
+  readonly aiRead?: WorkspaceAiReadSource;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
   readonly env?: NodeJS.ProcessEnv;
 }
@@ -48,7 +52,7 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
   let hasWarned = false;
 
   function aiReadAllowed(toolId: ToolId, sessionId: string): boolean {
-    const source = getSharedWorkspaceAiReadSource();
+    const source = deps.aiRead ?? getSharedWorkspaceAiReadSource();
     if (source !== null) return source.aiReadFor(sessionId);
     const setting = textOrEmpty(env['MORVELIN_WORKSPACE_AIREAD']).trim().toLowerCase();
     if (['0', 'false'].includes(setting)) return false;
@@ -99,6 +103,8 @@ export function createWorkspaceToolService(deps: WorkspaceToolDeps) {
       const { toolId } = call;
       return joinCall(call, isAbandoned, () => TOOLS[toolId](openCall(call, toolId), deps));
     },
+    /** How many cards wait for the user. */
+    pendingApprovals: () => deps.channel.pendingCount(),
   };
 }
 

@@ -26,7 +26,7 @@ export function createDocumentParts(
   registerImageOcrReader(createWorkspaceImageOcrReader({ getWorker, ownerScope: currentOwnerScope, logger }));
   return {
     documentWorker: getWorker,
-    exportConversation: createConversationExportInvoker({ getWorker, logger }),
+    exportConversation: createConversationExportInvoker({ getWorkerManager: getWorker, logger }),
   };
 }
 
@@ -38,8 +38,8 @@ export const makeDocumentService: MakeToolService = (assembly) => {
     broker,
     channel,
     ownerScope,
-    workspaceOf,
-    contextStore,
+    activeWorkspaceId: workspaceOf,
+    resourceContextStore: contextStore,
     getWorker,
     onFileWritten,
     noteRead: (sessionId) => noteReadForDrafts(bridge, sessionId),

@@ -39,8 +39,8 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     broker,
     channel,
     ownerScope,
-    workspaceOf,
-    contextStore,
+    activeWorkspaceId: workspaceOf,
+    resourceContextStore: contextStore,
     getWorker: parts.documentWorker ?? getSharedDocumentWorkerManager,
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
