@@ -186,25 +186,47 @@ test('an upstream that fails answers 502, or breaks the answer off once it has b
   assert.equal(misconfigured.status, 500);
 });
 
-test('no redirect takes the token of a signed-in user to another server', async (t) => {
+test('a signed-in page gets a file from another server once, and its token stays with the backend', async (t) => {
   t.mock.method(console, 'error', () => {});
   let location = '';
+  const received: [method?: string, url?: string, headers?: object][] = [];
+  using store = await startUpstream(({ method, url, headers }, response) => {
+    received.push([method, url, headers]);
+    if (url === '/on') response.writeHead(302, { location: '/file' });
+    response.end('卷宗');
+  });
   using upstream = await startUpstream((_request, response) => {
     response.writeHead(307, { location }).end();
   });
-  const statusFor = async (headers: Record<string, string>) =>
-    (await ask('/up', { headers }, [upstream.rule])).status;
-  const signedIn = { 'Vokt-Auth': 'bearer secret' };
-  for (const [to, status] of [
-    ['https://elsewhere.example/up', 502],
-    ['//elsewhere.example/up', 502],
-    ['/base/up/', 307],
-    [new URL('/base/up/', upstream.rule.target).href, 307],
-  ] as const) {
+  const asked = async (to: string, init: RequestInit) => {
     location = to;
-    assert.equal(await statusFor(signedIn), status, to);
-    assert.equal(await statusFor({}), 307, to);
+    const { status, body } = await readAnswer(await ask('/up', init, [upstream.rule]));
+    return [status, body];
+  };
+  const { host, origin } = new URL(store.rule.target);
+  const headers = { 'Vokt-Auth': 'bearer secret' };
+  const refused = [502, 'Bad gateway'];
+  const file = `${origin}/file?name=${Buffer.from('合同').toString('latin1')}`;
+  for (const [to, init, answer] of [
+    [file, {}, [200, '卷宗']],
+    [file, { method: 'HEAD' }, [200, '']],
+    [file, { method: 'POST', body: '{}' }, refused],
+    [file, { method: 'DELETE' }, refused],
+    [`${origin}/on`, {}, refused],
+    ['ftp://elsewhere.example/file', {}, refused],
+    ['/base/up/', {}, [307, '']],
+    [new URL('/base/up/', upstream.rule.target).href, { method: 'POST' }, [307, '']],
+  ] as const) {
+    assert.deepEqual(await asked(to, { ...init, headers }), answer, to);
+    assert.deepEqual(await asked(to, init), [307, ''], to);
   }
+  const sent = { host, connection: 'keep-alive' };
+  const named = `/file?name=${encodeURIComponent('合同')}`;
+  assert.deepEqual(received, [
+    ['GET', named, sent],
+    ['HEAD', named, sent],
+    ['GET', '/on', sent],
+  ]);
 });
 
 test('answers that have no body pass without one', async () => {

@@ -5,6 +5,7 @@ import {
   request as httpRequest,
   type IncomingMessage,
   type OutgoingHttpHeaders,
+  type RequestOptions,
 } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { errorText } from './common/errorText.ts';
@@ -38,21 +39,44 @@ export async function forwardFetchRequest(request: Request, rule: ProxyRule, url
   const headers = copyFetchHeaders(request, server.host, rule.origin);
   if (body) headers['content-length'] = body.byteLength;
 
-  const isSecure = server.protocol === 'https:';
-  if (isSecure) trustSystemRoots();
-  const options = { path, method, headers, timeout: rule.timeoutMs };
-  const upstream = isSecure ? httpsRequest(server, options) : httpRequest(server, options);
-  upstream.setNoDelay(true);
-  upstream.on('timeout', () => {
-    upstream.destroy(new Error(`proxy timeout ${server.origin}${path}`));
-  });
-  destroyOnAbort(upstream, request.signal);
   const isSignedIn = request.headers.has('vokt-auth');
+  const options = { method, timeout: rule.timeoutMs };
+  const upstream = startRequest(server, { ...options, path, headers }, request.signal);
   const answer = receiveAnswer(upstream, (given) => {
-    if (isSignedIn && leadsAway(given, server)) throw new Error('redirect of a signed-in call refused');
+    const place = isSignedIn ? redirectOf(given, server) : null;
+    if (place === null || place.origin === server.origin) return null;
+    if (method !== 'GET' && method !== 'HEAD') throw new Error('redirect of a signed-in call refused');
+    return fetchElsewhere(place, options, request.signal);
   });
   upstream.end(body);
   return answer;
+}
+
+/**
+ * The backend leaves files to other servers. The page would go there with all its headers, and so take the user's token
+ * along; the host goes with none.
+ */
+function fetchElsewhere(place: URL, options: RequestOptions, signal: AbortSignal): Promise<Response> {
+  const upstream = startRequest(place, options, signal);
+  const answer = receiveAnswer(upstream, (given) => {
+    if (redirectOf(given, place) !== null) throw new Error('second redirect of a signed-in call refused');
+    return null;
+  });
+  upstream.end();
+  return answer;
+}
+
+function startRequest(server: URL, options: RequestOptions, signal: AbortSignal): ClientRequest {
+  const isSecure = server.protocol === 'https:';
+  if (isSecure) trustSystemRoots();
+  const upstream = isSecure ? httpsRequest(server, options) : httpRequest(server, options);
+  upstream.setNoDelay(true);
+  upstream.on('timeout', () => {
+    // Without a file's own path, by which anybody could get the file.
+    upstream.destroy(new Error(`proxy timeout ${server.origin}${options.path ?? ''}`));
+  });
+  destroyOnAbort(upstream, signal);
+  return upstream;
 }
 
 /** The page's own headers, except that the upstream is to see the web front as their origin. */
@@ -70,17 +94,21 @@ function destroyOnAbort(upstream: ClientRequest, signal: AbortSignal): void {
   upstream.on('close', () => signal.removeEventListener('abort', abort));
 }
 
-/** The page follows a redirect with all its headers, and so would take the user's token to another server. */
-function leadsAway({ statusCode = 0, headers: { location } }: IncomingMessage, server: URL): boolean {
-  if (!REDIRECTS.has(statusCode) || location === undefined) return false;
-  return URL.parse(location, server.href)?.origin !== server.origin;
+/** Throws where the answer leads to no address. */
+function redirectOf({ statusCode = 0, headers: { location } }: IncomingMessage, server: URL): URL | null {
+  if (!REDIRECTS.has(statusCode) || location === undefined) return null;
+  // Each byte comes as a letter, also those of a file's Chinese name.
+  return new URL(Buffer.from(location, 'latin1').toString(), server);
 }
 
 /**
- * Resolves when the upstream answers or fails; a failure after that breaks off the answer's body. An answer at which
- * `check` throws counts as a failure.
+ * Resolves when the upstream answers or fails; a failure after that breaks off the answer's body. What `replace` gives
+ * takes the answer's place; where it throws, the answer counts as a failure.
  */
-function receiveAnswer(upstream: ClientRequest, check: (answer: IncomingMessage) => void): Promise<Response> {
+function receiveAnswer(
+  upstream: ClientRequest,
+  replace: (answer: IncomingMessage) => Promise<Response> | null,
+): Promise<Response> {
   return new Promise((resolve) => {
     let failure: unknown = null;
     let breakOffBody: ((error: unknown) => void) | null = null;
@@ -101,7 +129,12 @@ function receiveAnswer(upstream: ClientRequest, check: (answer: IncomingMessage)
     upstream.on('response', (answer) => {
       answer.on('error', fail);
       try {
-        check(answer);
+        const other = replace(answer);
+        if (other !== null) {
+          answer.resume();
+          resolve(other);
+          return;
+        }
         const passedOn = passOn(answer, () => upstream.destroy(new Error('aborted')));
         breakOffBody = passedOn.breakOffBody;
         resolve(passedOn.response);

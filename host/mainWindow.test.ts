@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, type TestContext, test } from 'node:test';
+import { SHELL_CHANNELS } from '../src/services/dsh/shellChannels.ts';
 import { createTestClock } from './common/testClock.ts';
 import { type RecordedRun, settled, startRecorded } from './startup/testShell.ts';
 
@@ -137,7 +138,8 @@ test('the desktop channels serve the page and refuse everybody else and bad valu
   assert.deepEqual(host.calls, ['browser https://court.example/']);
 
   const subFrame = { sender: webContents, senderFrame: { url: `${UI}/` } };
-  assert.equal(host.requests.has('desktop:getWindowChrome'), true);
+  const unanswered = Object.values(SHELL_CHANNELS).filter((channel) => !host.requests.has(channel));
+  assert.deepEqual(unanswered, []);
   for (const channel of host.requests.keys().filter((name) => name.startsWith('desktop:'))) {
     const request = ask(channel.replace('desktop:', ''), undefined, subFrame);
     await assert.rejects(request, { message: 'Untrusted window chrome caller' });

@@ -99,7 +99,7 @@ test('without any icon there is no tray, and closing closes', async () => {
 });
 
 test('behind a hidden window each kind of waiting action is announced, at most every 30 seconds', async () => {
-  const clock = createTestClock();
+  const clock = createTestClock(0);
   let pending: ShellBridgeDeps['onPendingUserAction'] = () => {};
   using host = await startOnWindows({
     clock,

@@ -54,7 +54,10 @@ export function createTrayLifecycle(platform: HostPlatform, callbacks: TrayCallb
   // The shell takes the icon away with an object that nobody holds any more.
   let tray: Tray | null = null;
   const openNotices = new Set<Notification>();
-  const lastNoticeAt: Record<PendingUserActionKind, number> = { approval: 0, question: 0 };
+  const lastNoticeAt: Record<PendingUserActionKind, number> = {
+    approval: Number.NEGATIVE_INFINITY,
+    question: Number.NEGATIVE_INFINITY,
+  };
 
   if (isSupported) scheduleTrayCreation(shell.app, () => void startTray());
 

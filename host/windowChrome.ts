@@ -13,6 +13,7 @@ const DEFAULT_BACKGROUND = '#f6f2ea';
 const DEFAULT_SYMBOL = '#3b3024';
 const COLOR = /^#[0-9a-f]{6}$/i;
 
+export { originOf, trustedWindow } from './common/callerCheck.ts';
 export type { WindowAppearance, WindowChromeState };
 
 export function windowChromeOptions(platform: NodeJS.Platform): BrowserWindowConstructorOptions {

@@ -14,6 +14,7 @@ import {
 } from './logSanitizer/credentials.ts';
 import {
   collapseFilePaths,
+  maskDocumentFolders,
   maskDocumentNames,
   maskLocalReferences,
   stripHomePrefix,
@@ -44,6 +45,13 @@ export function sanitizeLogText(raw: unknown): string | null | undefined;
 export function sanitizeLogText(raw: unknown): string | null | undefined {
   if (raw === null || raw === undefined) return raw;
   return STEPS.reduce((text, step) => step(text), textForm(raw));
+}
+
+const STEPS_FOR_USER = STEPS.map((step) => (step === maskDocumentNames ? maskDocumentFolders : step));
+
+/** For what the user reads: he may know which of his documents is meant. */
+export function sanitizeUserText(text: string): string {
+  return STEPS_FOR_USER.reduce((left, step) => step(left), text);
 }
 
 const FRAME_TAG = new RegExp(`【(?:${FRAME_WORDS.join('|')})(开始|结束)】`, 'g');

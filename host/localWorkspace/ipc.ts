@@ -119,7 +119,7 @@ export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   };
   return {
     ...entryPoints,
-    /** Null while nobody is signed in. */
+    /** Null after a sign-out. */
     currentSignIn: (): number | null => service?.currentSignIn() ?? null,
     /** The channels come last, so that no request reaches a half-built service. */
     initLocalWorkspace(mainWindow: MainWindowSource): void {

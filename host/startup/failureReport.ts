@@ -27,7 +27,8 @@ export async function showFailure(
   if (!app.isReady()) return dialog.showErrorBox(title, content);
   const options: MessageBoxOptions = {
     type: 'error',
-    title: APP_DISPLAY_NAME,
+    title,
+    // Not every system shows a title.
     message: title,
     detail: content,
     buttons: ['确定'],

@@ -108,8 +108,8 @@ export function startRecorded(run: RecordedRun = {}) {
       showErrorBox: (title: string, content: string) =>
         note(isReady ? 'everything waits for the box' : 'box', title, content),
       async showMessageBox(...args: unknown[]) {
-        const { message, detail } = args.at(-1) as { message: string; detail: string };
-        note('box', message, detail);
+        const { title, detail } = args.at(-1) as { title: string; detail: string };
+        note('box', title, detail);
         await run.boxClosed;
       },
     },

@@ -70,15 +70,13 @@ function removeAll(sessionId: string | null): void {
   for (const card of [...approvals.value, ...questions.value]) if (card.sessionId === sessionId) remove(card);
 }
 
-export async function decide(
+export function decide(
   card: Approval,
   decision: 'allow-once' | 'reject',
   grant?: (typeof DSH_APPROVAL_GRANTS)[number],
 ): Promise<void> {
   const { approvalId } = card;
-  const answer = await settle(card, askAgent('decideApproval', { approvalId, decision, grant }));
-  for (const other of approvals.value)
-    if (answer?.alsoAnswered.includes(other.approvalId)) remove(other, true);
+  return settle(card, askAgent('decideApproval', { approvalId, decision, grant }));
 }
 
 export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswer {
@@ -91,18 +89,17 @@ export function changeAnswer(card: AgentQuestion, itemId: string, changes: Parti
   noteOnCard(card, card.conversation, written.join('\n'));
 }
 
-export async function sendAnswers(card: AgentQuestion): Promise<void> {
+export function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;
   const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
-  await settle(card, askAgent('answerUserQuestion', { questionId, answers }));
+  return settle(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 
 /** A card stays while its answer hasn't arrived. */
-async function settle<Answer>(card: Card, answer: Promise<Answer>): Promise<Answer> {
+async function settle(card: Card, answer: Promise<unknown>): Promise<void> {
   try {
-    const settled = await answer;
+    await answer;
     remove(card, true);
-    return settled;
   } catch (error) {
     if (OVER.includes(((error as Error).cause as DshBridgeError | undefined)?.code)) remove(card);
     throw error;

@@ -143,10 +143,17 @@ test('a failed turn tells its own cause, else that of its last attempt, without 
   });
   const secret = 'call failed: Bearer abc123';
   const unreachable = 'provider answered 502: {"error":{"code":"MORVELIN_PROXY_UPSTREAM_UNAVAILABLE"}}';
+  const unreadable = '无法读取《/Users/wang/李四案/起诉状.docx》：D:\\李四案\\证据 1.pdf，token=abc.pdf';
   const cases: [attempt: object, error: object | undefined, code: string, message: string][] = [
     [{}, { code: 'RATE_LIMITED', message: secret }, 'MODEL_RATE_LIMITED', 'call failed: Bearer <redacted>'],
     [failed('MISSING_CREDENTIAL', secret), undefined, 'MODEL_AUTH_FAILED', 'call failed: Bearer <redacted>'],
     [{}, undefined, 'UPSTREAM:UNKNOWN', ''],
+    [
+      {},
+      { code: 'x', message: unreadable },
+      'UPSTREAM:x',
+      '无法读取《起诉状.docx》：证据 1.pdf，token=<redacted>',
+    ],
     [{}, { code: 'http_502', message: unreachable }, 'DSH_GATEWAY_UNAVAILABLE', '网络异常，请检查网络后重试'],
     [failed('http_502', unreachable), undefined, 'DSH_GATEWAY_UNAVAILABLE', '网络异常，请检查网络后重试'],
   ];

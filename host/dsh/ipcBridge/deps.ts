@@ -70,7 +70,7 @@ export interface ShellBridgeDeps {
   getTrustedRendererOrigin(): string;
   getManager(): EngineManager | null;
   getGatewaySession(): BridgeGatewaySession | null;
-  /** Another number for each sign-in, also of the same user; null while nobody is signed in. */
+  /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
   currentSignIn(): number | null;
   /** How long a request waits for the engine to become usable, and how often it looks. */
   readonly promptReadinessWaitMs: number;

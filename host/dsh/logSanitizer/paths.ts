@@ -21,6 +21,17 @@ export function maskDocumentNames(text: string): string {
   return text.replace(DOCUMENT_NAME, '$1<file>.$2');
 }
 
+/** In front of a document's name; with the drive or the server. */
+const FOLDERS = new RegExp(`(?:[a-z]+:(?=//)|\\b[a-z]:)?[^${BOUNDARY}=\\\\/]*[\\\\/](?:.*[\\\\/])?`, 'i');
+
+/** Leaves of a document's path only its name. */
+export function maskDocumentFolders(text: string): string {
+  return text.replace(
+    DOCUMENT_NAME,
+    (match, boundary) => boundary + match.slice(boundary.length).replace(FOLDERS, ''),
+  );
+}
+
 /** The colon of a drive belongs to the path. */
 const PATH_BOUNDARY = `(^|[${BOUNDARY}=?&](?<!\\b[A-Za-z]:))`;
 const USER_NAME = `\\s/"'<>)\\]{},;`;

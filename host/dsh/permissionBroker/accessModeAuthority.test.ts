@@ -13,12 +13,12 @@ beforeEach(() => {
   for (const file of [filePath, `${filePath}.damaged`]) rmSync(file, { force: true });
 });
 
-function startAuthority(ownerScope: string | null = 'anna') {
+function startAuthority(ownerScope: string | null = 'anna', files: Partial<typeof documentFiles> = {}) {
   const signedIn = { ownerScope, deviceId: 'pc' };
   const logged: unknown[] = [];
   const log = (message: unknown) => logged.push(message);
   const authority = createDshAccessModeAuthority({
-    store: createAccessModeFileStore({ filePath, ...documentFiles }),
+    store: createAccessModeFileStore({ filePath, ...documentFiles, ...files }),
     scope: () => signedIn,
     logger: { info: log, warn: log },
   });
@@ -91,7 +91,7 @@ test('stored settings of older versions and of other hands', () => {
 
 test('when the settings cannot be read, the consent waits for the user', () => {
   writeFileSync(filePath, '{"version":1,"entr');
-  const authority = startAuthority();
+  const authority = startAuthority('anna', { renameSync: undefined });
   assert.deepEqual(authority.settings(), ['view-only', false]);
   authority.set('workspace-write');
   assert.deepEqual(startAuthority().settings(), ['workspace-write', false]);

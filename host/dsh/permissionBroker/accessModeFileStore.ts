@@ -18,8 +18,9 @@ export function createAccessModeFileStore({
   existsSync,
   readFileSync,
   writeFileSync,
-  renameSync,
-}: DocumentFiles & { readonly filePath: string }): AccessModeStore {
+  renameSync = (from, to) => writeFileSync(to, readFileSync(from, 'utf8')),
+}: Omit<DocumentFiles, 'renameSync'> &
+  Partial<DocumentFiles> & { readonly filePath: string }): AccessModeStore {
   const damagedPath = `${filePath}.damaged`;
   let isDamaged = false;
 

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createTestClock } from '../../common/testClock.ts';
-import { type ApprovalCard, type ApprovalChannelDeps, createApprovalChannel } from './approvalChannel.ts';
+import {
+  type ApprovalCard,
+  type ApprovalChannelDeps,
+  buildApprovalId,
+  createApprovalChannel,
+} from './approvalChannel.ts';
 import { createApprovalGrants } from './approvalGrants.ts';
 import { deskClockOf } from './decisionDesk.ts';
 import { createPermissionBroker } from './permissionBroker.ts';
@@ -51,6 +56,7 @@ test('the engine hears once what the user decided, and a kept consent spares him
   const id = ask('e1');
   ask('e1');
   assert.equal(cards.length, 1);
+  assert.equal(id, 'apr_6edf973cf5d731c843d3f696660b58d4');
   assert.equal(await decide(id, 'allow-once', 'session'), 'answered');
   assert.equal(await decide(id, 'allow-once'), 'duplicate');
   assert.equal(await decide(id, 'reject'), 'settled');
@@ -168,13 +174,16 @@ test('a card is void once the engine asks something else in its place', async ()
 test('another engine knows nothing of what the last one asked', async () => {
   const { channel, ask, decide, cards, log } = startChannel();
   const id = ask('e1');
-  channel.failClosed('generation-reset');
   channel.noteReady('engine1');
+  assert.equal(channel.pendingCount(), 1);
+  channel.noteReady('engine2');
   assert.equal(await decide(id, 'reject'), 'settled');
+  assert.equal(ask('e1'), buildApprovalId('engine2', 'e1'));
+  channel.noteReady('engine1');
   assert.notEqual(ask('e1'), id);
   channel.failClosed('generation-reset');
   ask('e2');
-  assert.equal(cards.length, 2);
+  assert.equal(cards.length, 3);
   assert.equal(log.at(-1), 'approval waterfall dropped: no active client generation');
 });
 
@@ -250,36 +259,26 @@ test('a tool of the host hears the decision, after a consent to keep was noted',
   assert.equal(await forgotten, 'rejected');
 });
 
-test('a consent to keep also answers the open cards of the tool, and those that ask each time stay', async () => {
-  const { channel, ask, decide, cards, answers } = startChannel();
-  const read = { toolId: 'contract_review', dataEgress: { contentClass: 'full-content' } } as const;
-  const heard: string[] = [];
-  const open = (target: string, more: object = {}) => {
-    const asked = channel.askLocal({ sessionId: 's1', ...read, target, ...more });
-    void asked.then((answer) => heard.push(`${target} ${answer}`));
-  };
-  open('甲');
-  open('乙');
-  open('每次', { isAskedEachTime: () => true });
-  open('别处', { sessionId: 's2' });
-  open('别的', { toolId: 'document_reading' });
-  ask('e1');
-  ask('e2');
+test('a consent to keep answers the card that was clicked only, and isn’t offered where each call is asked about', async () => {
+  const { channel, cards } = startChannel();
+  const read = {
+    sessionId: 's1',
+    toolId: 'contract_review',
+    dataEgress: { contentClass: 'full-content' },
+  } as const;
+  const clicked = channel.askLocal(read);
+  void channel.askLocal(read);
+  void channel.askLocal({ ...read, isAskedEachTime: true });
   assert.deepEqual(
     cards.map(({ rememberable }) => rememberable),
-    [true, true, false, true, true, true, true],
+    [true, true, false],
   );
   assert.deepEqual(
     await channel.decide({ approvalId: cards[0].approvalId, decision: 'allow-once', grant: 'session' }),
-    {
-      status: 'answered',
-      alsoAnswered: [cards[1].approvalId],
-    },
+    { status: 'answered' },
   );
-  await decide(cards[5].approvalId, 'allow-once', 'session');
-  assert.deepEqual(heard, ['甲 allowed-once', '乙 allowed-once']);
-  assert.deepEqual(answers, ['e1 allowed-once', 'e2 allowed-once']);
-  assert.equal(channel.pendingCount(), 3);
+  assert.equal(await clicked, 'allowed-once');
+  assert.equal(channel.pendingCount(), 2);
 });
 
 test('a card says what is done to what, and how much is at stake', () => {

@@ -20,6 +20,7 @@ import {
   type DeskClock,
   type DeskRequest,
   type EngineAnswer,
+  engineRequestId,
   realDeskClock,
 } from './decisionDesk.ts';
 import { isLocalWriteCapability, type PermissionBroker } from './permissionBroker.ts';
@@ -50,8 +51,8 @@ export interface LocalApprovalAsk {
   readonly action?: string;
   readonly target?: string;
   readonly dataEgress?: GrantCapabilitySource['dataEgress'];
-  /** Whether the user is asked about the call, whatever he has granted. It may come to that while the card is open. */
-  readonly isAskedEachTime?: () => boolean;
+  /** The user is asked about each such call, whatever he has granted. */
+  readonly isAskedEachTime?: boolean;
 }
 
 export interface ApprovalChannelDeps {
@@ -72,15 +73,13 @@ export interface ApprovalChannelDeps {
 interface ApprovalRequest extends DeskRequest<ApprovalOutcome> {
   readonly card: ApprovalCard;
   readonly capability: GrantCapabilitySource;
-  readonly isAskedEachTime: () => boolean;
-}
-
-export interface DecisionOutcome extends AnswerOutcome {
-  /** Other cards, by their ids, that were open and fall under the same consent. */
-  readonly alsoAnswered?: readonly string[];
 }
 
 export type ApprovalChannel = ReturnType<typeof createApprovalChannel>;
+
+export function buildApprovalId(clientId: string, eventId: string): string {
+  return engineRequestId('apr_', clientId, eventId);
+}
 
 export function createApprovalChannel(deps: ApprovalChannelDeps) {
   const {
@@ -97,7 +96,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   } = deps;
   const desk = new DecisionDesk<ApprovalRequest, ApprovalOutcome>({
     name: 'approval',
-    idPrefix: 'apr_',
+    requestIdOf: buildApprovalId,
     send: sendResult,
     onExpired: noteExpired,
     clock,
@@ -135,15 +134,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
   function raise(
     id: string,
     eventId: string | null,
-    {
-      sessionId: askedBy,
-      toolId,
-      reason,
-      action,
-      target,
-      dataEgress,
-      isAskedEachTime = () => false,
-    }: LocalApprovalAsk,
+    { sessionId: askedBy, toolId, reason, action, target, dataEgress, isAskedEachTime }: LocalApprovalAsk,
     tell?: ApprovalRequest['tell'],
   ): void {
     const sessionId = askingSessionOf(askedBy);
@@ -160,7 +151,6 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       expiresAt,
       tell,
       capability: { sessionId, toolId, ...(action && { action }), ...(dataEgress && { dataEgress }) },
-      isAskedEachTime,
       card: {
         sessionId,
         approvalId: id,
@@ -169,7 +159,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
         operation: deriveApprovalOperation(toolId, action, isReading),
         target: deriveApprovalTarget(toolId, target),
         expiresAt,
-        rememberable: !isAskedEachTime() && (isReading || !isLocalWriteCapability(toolId, action)),
+        rememberable: !isAskedEachTime && (isReading || !isLocalWriteCapability(toolId, action)),
       },
     });
     onApprovalRequested(card);
@@ -180,18 +170,6 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     const request = desk.find(approvalId);
     if (request) return request.eventId === null ? 'local' : 'waterfall';
     return desk.isSettled(approvalId) ? 'terminal' : 'unknown';
-  }
-
-  /** The other cards of the conversation that the consent answers, too. Gives their ids. */
-  async function answerGranted({ id, sessionId }: ApprovalRequest): Promise<string[]> {
-    const isGranted = ({ card, capability, isAskedEachTime }: ApprovalRequest) =>
-      card.rememberable &&
-      !isAskedEachTime() &&
-      card.sessionId === sessionId &&
-      broker.grants.check(capability).hit;
-    const granted = desk.pending.filter((other) => other.id !== id && isGranted(other));
-    const outcomes = await Promise.all(granted.map((other) => desk.answer(other.id, 'allowed-once')));
-    return granted.filter((_, index) => outcomes[index]?.status === 'answered').map((other) => other.id);
   }
 
   function remember(grant: 'session' | 'workspace', { capability }: ApprovalRequest): void {
@@ -207,7 +185,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
     reprojectPending: (sessionId: string, project: (card: Omit<ApprovalCard, 'sessionId'>) => void): number =>
       desk.reproject(sessionId, ({ card: { sessionId: _, ...card } }) => project(card)),
 
-    async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<DecisionOutcome> {
+    async decide({ approvalId, decision, grant }: ApprovalDecision): Promise<AnswerOutcome> {
       const request = desk.find(approvalId);
       const kind = kindOf(approvalId);
       const isAllowed = decision === 'allow-once';
@@ -226,9 +204,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
           .filter(Boolean)
           .join(' '),
       );
-      if (!request || !isAllowed || !grant || outcome.status !== 'answered') return outcome;
-      const alsoAnswered = await answerGranted(request);
-      return alsoAnswered.length > 0 ? { ...outcome, alsoAnswered } : outcome;
+      return outcome;
     },
 
     /** For the host's own tools, once the broker has said that the user must be asked. */
@@ -239,7 +215,7 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
         return 'rejected';
       }
       const id = localRandom();
-      if (desk.find(id) || desk.isSettled(id)) return 'rejected';
+      if (desk.isKnown(id)) return 'rejected';
       logger?.info(`approval local ask pending: ${id}`);
       return new Promise((resolve) => {
         raise(id, null, ask, (answer) => resolve(answer ?? 'rejected'));

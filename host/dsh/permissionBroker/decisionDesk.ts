@@ -53,7 +53,7 @@ export interface AnswerOutcome {
 export interface DecisionDeskDeps<Request, Answer> {
   /** For the log. */
   readonly name: 'approval' | 'question';
-  readonly idPrefix: string;
+  readonly requestIdOf: (clientId: string, eventId: string) => string;
   readonly send: (answer: EngineAnswer<Answer>) => Promise<unknown>;
   readonly onExpired?: (request: Request) => void;
   readonly clock: DeskClock;
@@ -81,36 +81,52 @@ interface Settlement<Request> {
 const DEFAULT_RETENTION = 256;
 const SEND_FAILED: AnswerOutcome = { status: 'send-failed', errorCode: 'result-send-failed' };
 
+export function engineRequestId(prefix: string, clientId: string, eventId: string): string {
+  return prefix + createHash('sha256').update(`${clientId}\n${eventId}`).digest('hex').slice(0, 32);
+}
+
 export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   readonly #deps: DecisionDeskDeps<Request, Answer>;
   readonly #pending = new Map<string, Held<Request>>();
   readonly #settled = new Map<string, Settlement<Request>>();
   /** Where answers go; null while no engine is known. */
   #clientId: string | null = null;
+  #isConnected = false;
   /** Another one for each run of the engine, which may count its events from the same number again. */
   #run = randomUUID();
+  /** The ids of the engine's requests, by all that is asked. */
+  readonly #ids = new Map<string, string>();
 
   constructor(deps: DecisionDeskDeps<Request, Answer>) {
     this.#deps = deps;
   }
 
+  /** Another engine has another name for the host, and so has the same one once the connection was lost. */
   noteReady(clientId: unknown): void {
-    if (isFilled(clientId)) this.#clientId = clientId;
+    if (!isFilled(clientId)) return;
+    if (this.#isConnected && this.#clientId !== clientId) this.failClosed('generation-reset');
+    this.#clientId = clientId;
+    this.#isConnected = true;
   }
 
   /**
    * The same id for an event however often the same run of the engine tells of it, as long as all that the user is
    * asked stays the same. What was asked before under the event's name is void: an answer to it would allow something
-   * else. Null, and a line in the log, while no engine is known that could be answered.
+   * else. Null for what has no event or session, and, with a line in the log, while no engine is known that could be
+   * answered.
    */
-  identify(eventId: string, ...asked: readonly unknown[]): string | null {
-    const { name, idPrefix, logger } = this.#deps;
+  identify(eventId: string, sessionId: string, ...asked: readonly unknown[]): string | null {
+    const { name, requestIdOf, logger } = this.#deps;
     if (this.#clientId === null) {
       logger?.warn(`${name} waterfall dropped: no active client generation`);
       return null;
     }
-    const identity = JSON.stringify([this.#run, eventId, ...asked]);
-    const id = idPrefix + createHash('sha256').update(identity).digest('hex').slice(0, 32);
+    if (!isFilled(eventId) || !isFilled(sessionId)) return null;
+    for (const [content, id] of this.#ids) if (!this.isKnown(id)) this.#ids.delete(content);
+    const content = requestIdOf(this.#run, JSON.stringify([eventId, sessionId, ...asked]));
+    const usual = requestIdOf(this.#clientId, eventId);
+    const id = this.#ids.get(content) ?? (this.isKnown(usual) ? content : usual);
+    this.#ids.set(content, id);
     const earlier = this.#findEvent(eventId);
     if (earlier && earlier.request.id !== id) this.#withdraw(earlier);
     return id;
@@ -135,6 +151,10 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   isSettled(id: string): boolean {
     return this.#settled.has(id);
+  }
+
+  isKnown(id: string): boolean {
+    return this.#pending.has(id) || this.#settled.has(id);
   }
 
   /**
@@ -220,6 +240,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   }
 
   failClosed(reason: FailClosedReason): void {
+    this.#isConnected = false;
     for (const held of [...this.#pending.values()]) this.#withdraw(held, held);
     if (reason === 'generation-reset') {
       this.#clientId = null;

@@ -58,7 +58,7 @@ export async function authorizeToolCall(
     toolId,
     ...card,
     ...(target && { target: typeof target === 'string' ? target : await target() }),
-    isAskedEachTime: mustAsk,
+    isAskedEachTime: mustAsk(),
     ...(dataEgress && { dataEgress: { contentClass: dataEgress.contentClass } }),
   });
   return answer === 'allowed-once' ? { ok: true, via: 'approval' } : { ok: false, refusal: 'rejected' };

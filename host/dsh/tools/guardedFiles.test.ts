@@ -68,7 +68,7 @@ test('a file that is only to be masked is asked about before it is read for the 
   assert.equal(await isAsked('workspace_read', 'c'), false);
 });
 
-test('a consent to keep doesn’t answer for a file that was refused while its card was open', async () => {
+test('a consent to keep doesn’t answer for a file that was refused', async () => {
   const broker = createPermissionBroker({ grants: createApprovalGrants() });
   const cards: string[] = [];
   const channel = createApprovalChannel({
@@ -83,18 +83,16 @@ test('a consent to keep doesn’t answer for a file that was refused while its c
       { reason: '' },
       { fileIds },
     );
-  const calls = [read('a'), read('a', 'b'), read('b'), read('b')];
-  const [refused = '', both = '', allowed = '', other = ''] = cards;
+  const calls = [read('a'), read('b')];
+  const [refused = '', allowed = ''] = cards;
   await channel.decide({ approvalId: refused, decision: 'reject' });
   await calls[0];
-  assert.deepEqual(await channel.decide({ approvalId: allowed, decision: 'allow-once', grant: 'session' }), {
-    status: 'answered',
-    alsoAnswered: [other],
-  });
-  await channel.decide({ approvalId: both, decision: 'reject' });
+  await channel.decide({ approvalId: allowed, decision: 'allow-once', grant: 'session' });
+  calls.push(read('b'), read('a', 'b'));
+  await channel.decide({ approvalId: cards[2] ?? '', decision: 'reject' });
   assert.deepEqual(
     (await Promise.all(calls)).map(({ ok }) => ok),
-    [false, false, true, true],
+    [false, true, true, false],
   );
   forgetGuardedFiles(SESSION);
 });

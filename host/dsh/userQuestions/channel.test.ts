@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
+  buildQuestionId,
   createUserQuestionChannel,
   normalizeQuestionItems,
   type QuestionCard,
@@ -42,6 +43,7 @@ test('the engine gets the answer once, and only one that fits its question', asy
   const { ask, answer, sent, cards, deliveries } = startChannel();
   const id = ask('e1');
   ask('e1');
+  assert.equal(id, buildQuestionId('engine1', 'e1'));
   assert.equal(await answer(id, [{ id: 'court', selected: ['广州'] }]), 'invalid-answers');
   deliveries.push(Promise.reject(new Error('reset')));
   assert.equal(await answer(id), 'send-failed');

@@ -3,7 +3,6 @@
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
-import { isFilled } from '../../../src/services/dsh/text.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import {
   type AnswerOutcome,
@@ -11,6 +10,7 @@ import {
   type DeskClock,
   type DeskRequest,
   type EngineAnswer,
+  engineRequestId,
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
@@ -55,6 +55,10 @@ export type UserQuestionChannel = ReturnType<typeof createUserQuestionChannel>;
 
 const NO_ANSWERS: QuestionAnswers = { answers: [] };
 
+export function buildQuestionId(clientId: string, eventId: string): string {
+  return engineRequestId('qst_', clientId, eventId);
+}
+
 export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   const {
     sendAnswer,
@@ -67,7 +71,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   } = deps;
   const desk = new DecisionDesk<QuestionRequest, QuestionAnswers>({
     name: 'question',
-    idPrefix: 'qst_',
+    requestIdOf: buildQuestionId,
     send: sendAnswer,
     clock: { ...realDeskClock, now: clock.now },
     retention: terminalRetention,
@@ -76,7 +80,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
 
   function noteWaterfall({ eventId, agentId: sessionId, request }: UserQuestionWaterfallFrame): void {
     const id = desk.identify(eventId, sessionId, request.questions);
-    if (id === null || !isFilled(eventId) || !isFilled(sessionId) || desk.find(id)) return;
+    if (id === null || desk.find(id)) return;
     const questions = normalizeQuestionItems(request.questions ?? []);
     if (questions === null) {
       desk.reply(eventId, NO_ANSWERS);

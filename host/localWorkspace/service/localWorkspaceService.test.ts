@@ -68,6 +68,20 @@ test('whoever signs in next gets nothing of the one before', async (t) => {
   assert.equal(await cached(), null, 'emptied by the sign-out');
 });
 
+test('what is begun before the first sign-in belongs to it, and to no later one', async (t) => {
+  const { desktop, signIn, workspace } = startLocalWorkspace(t);
+  const first = workspace.currentSignIn();
+  assert.notEqual(first, null);
+  await desktop.localWorkspace.setIdentityToken('');
+  await signIn('1');
+  await signIn('1');
+  assert.equal(workspace.currentSignIn(), first);
+  await desktop.localWorkspace.setIdentityToken('');
+  assert.equal(workspace.currentSignIn(), null);
+  await signIn('1');
+  assert.notEqual(workspace.currentSignIn(), first);
+});
+
 test('files that the agent wrote are announced only for a synchronised workspace', async (t) => {
   const lines = t.mock.method(console, 'info', () => {});
   const { ask, pushes, signIn, workspace } = startLocalWorkspace(t);

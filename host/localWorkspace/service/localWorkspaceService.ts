@@ -172,8 +172,8 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     assertFolder,
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
-    /** Another number for each sign-in, also of the same user; null while nobody is signed in. */
-    currentSignIn: () => (currentOwnerScope === '' ? null : signIns),
+    /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
+    currentSignIn: () => (currentOwnerScope === '' && signIns > 0 ? null : signIns || 1),
     requireOwnerScope,
     requireStore,
     requireResourceCache,

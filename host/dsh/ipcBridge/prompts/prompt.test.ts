@@ -55,7 +55,7 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
   const wait = { promptReadinessWaitMs: 1000, promptReadinessPollMs: 400 };
 
   const turnContextRegistry = createDshTurnContextRegistry();
-  let activeWorkspace = 'w1';
+  let activeWorkspace: string | null = null;
   const getApprovalWorkspaceContext = async () => ({
     ownerScope: () => 'user',
     activeWorkspaceId: () => activeWorkspace,
@@ -64,13 +64,17 @@ test('a prompt waits for the engine, and says why when it waits in vain', async 
     deps: { ...wait, turnContextRegistry, getApprovalWorkspaceContext },
   });
   engine('starting');
+  const first = prompt('r0', { sessionId: 'dshs_0', selectedRuntime: 'dsh_agent' });
+  await clock.advance(400);
+  activeWorkspace = 'w1';
   const waiting = prompt('r1', { selectedRuntime: 'dsh_agent' });
   await clock.advance(400);
   activeWorkspace = 'w2';
   engine('ready');
   await clock.advance(400);
-  assert.deepEqual(await waiting, ACCEPTED);
-  assert.deepEqual(calls, ['prompt r1']);
+  assert.deepEqual([await first, await waiting], [ACCEPTED, ACCEPTED]);
+  assert.deepEqual(calls, ['prompt r0', 'prompt r1']);
+  assert.equal(turnContextRegistry.lookup('dshs_0', 'r0')?.workspaceId, 'w2', 'no case was open before');
   assert.equal(turnContextRegistry.lookup(SESSION, 'r1')?.workspaceId, 'w1');
 
   const unavailable = refusal('runtime-unavailable', 'dsh sidecar runtime unavailable', true);

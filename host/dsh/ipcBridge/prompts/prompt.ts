@@ -54,7 +54,8 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
     // Keeps the engine from being restarted before it has the prompt.
     const call = getGatewaySession?.()?.trackInFlight?.();
     try {
-      return await handOver(bridge, input, handover, await askedIn);
+      // Before the first sign-in no case is open.
+      return await handOver(bridge, input, handover, (await askedIn) ?? (await openWorkspaceId(bridge)));
     } finally {
       call?.release();
     }

@@ -76,7 +76,7 @@ export async function dispatch(
   const payload = checkPayload(channel, input, deps.measureBytes ?? Buffer.byteLength);
   if (!payload.ok) return payload;
   try {
-    return await answer(channel, bridge, payload.request, caller);
+    return await answer(channel, bridge, payload.input, caller);
   } catch (error) {
     logger.error(`${channel} handler failed: ${errorText(error)}`);
     return err('internal-error', 'internal error', false);

@@ -53,7 +53,7 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   channel: Channel,
   input: unknown,
   measureBytes: (text: string) => number,
-): { readonly ok: true; readonly request: AgentRequest<Channel> } | BridgeFailure {
+): { readonly ok: true; readonly input: AgentRequest<Channel> } | BridgeFailure {
   const invalid = (message: string) => err('invalid-request', message, false);
   if (!isRecord(input)) return invalid('request body must be an object');
   const maxBytes =
@@ -76,10 +76,10 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   if (!isSupportedProtocolVersion(input.protocolVersion)) return invalid('unsupported protocolVersion');
   if (!isOneOf(channel, CHANNELS_WITHOUT_REQUEST_ID) && !isDtoId(input.requestId))
     return invalid('requestId must be a non-empty id');
-  // The rules test at runtime what the type promises.
-  const request = input as unknown as AgentRequest<Channel>;
   const refusal = firstRefusal<string>(CHANNEL_RULES[channel], input);
-  return refusal === null ? { ok: true, request } : err(refusal.code, refusal.message, false);
+  if (refusal !== null) return err(refusal.code, refusal.message, false);
+  // The rules have tested what the type promises.
+  return { ok: true, input: input as unknown as AgentRequest<Channel> };
 }
 
 /** Adds up the lengths of texts, lists and byte arrays: writing huge ones as JSON would hold up the host. */

@@ -1,8 +1,7 @@
 // Shows what the agent wants to know from the user on every page that follows the session, and answers a page that
 // brings his word.
-import type { AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import type { DshBridgeResult } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
-import type { ApprovalCard, DecisionOutcome } from '../../permissionBroker/approvalChannel.ts';
+import type { ApprovalCard } from '../../permissionBroker/approvalChannel.ts';
 import type { AnswerOutcome } from '../../permissionBroker/decisionDesk.ts';
 import type { QuestionCard } from '../../userQuestions/channel.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
@@ -91,11 +90,11 @@ interface Outcome<Status> {
 
 export function decisionResult(
   { logger }: Bridge,
-  { status, errorCode, alsoAnswered }: DecisionOutcome,
-): AgentResult<'dsh.decideApproval'> {
+  { status, errorCode }: AnswerOutcome,
+): DshBridgeResult<null> {
   if (status === 'send-failed')
     logger.warn(`decideApproval result delivery failed (${sanitizeCode(errorCode)})`);
-  return alsoAnswered ? ok({ alsoAnswered }) : DECISION_RESULTS[status];
+  return DECISION_RESULTS[status];
 }
 
 export function answerResult(

@@ -37,11 +37,7 @@ interface AgentRequests {
   };
   'dsh.unbindResources': { input: OfSession & { readonly bindingIds: readonly string[] }; answer: never };
   'dsh.cancel': { input: OfSession; answer: { readonly accepted: boolean } };
-  'dsh.decideApproval': {
-    input: ApprovalDecision;
-    /** The ids of other open cards that the same consent has answered; null where there are none. */
-    answer: { readonly alsoAnswered: readonly string[] } | null;
-  };
+  'dsh.decideApproval': { input: ApprovalDecision; answer: null };
   'dsh.subscribe': { input: SubscribeRequest; answer: { readonly subscriptionId?: string } };
   'dsh.bootstrapGatewaySession': {
     input: GatewayCredentialRequest;
