@@ -202,6 +202,17 @@ describe('files and workspaces', () => {
     await listed('收据400.txt').waitFor();
   });
 
+  test('what fails in a folder that goes takes the place of no question', async () => {
+    const question = lawyer.page.getByRole('status').getByText('移出“远山案”？');
+    await lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first().click();
+    await button('移出列表').click();
+    await question.waitFor();
+    rmSync(path.join(folder, '证据'), { recursive: true });
+    await files().getByText('证据', { exact: true }).waitFor({ state: 'detached' });
+    assert.ok(await question.isVisible());
+    await lawyer.page.keyboard.press('Escape');
+  });
+
   test('a workspace is renamed and leaves the list with all of its conversations, and its folder stays', async () => {
     const menu = lawyer.page.locator('.sidebar').getByRole('button', { name: '更多' }).first();
     const choice = lawyer.page.getByLabel('工作空间');
@@ -214,6 +225,8 @@ describe('files and workspaces', () => {
       await button('移出列表').click();
       await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
     };
+    // Of the folder's tree nothing would be left to show.
+    await button('最近').first().click();
     renameSync(folder, `${folder} away`);
     await takeOff();
     await isNotified('找不到“远山买卖案”的文件夹，还没有移出');
@@ -229,5 +242,48 @@ describe('files and workspaces', () => {
     assert.deepEqual(lawyer.sessionFolders(), []);
     await shows(files(), '把文件拖到这里');
     assert.ok(existsSync(path.join(folder, '起诉状.txt')));
+  });
+
+  test('a question stays in the case in which it was written, also where the next one opens at once', async () => {
+    const choice = lawyer.page.getByLabel('工作空间');
+    const keepLate = (ms: number) =>
+      lawyer.application.run(
+        ({ lateAnswers }, late) => lateAnswers.set('conversation-cache:write', late),
+        ms,
+      );
+    await lawyer.openFolder('张三案', { '借条.txt': '' });
+    await lawyer.openFolder('李四案', { '收条.txt': '' });
+    await keepLate(3000);
+    await lawyer.ask('对方是谁？');
+    // It is listed just before it goes to the agent.
+    await lawyer.page.locator('.entry').filter({ hasText: '对方是谁？' }).waitFor();
+    await choice.selectOption({ label: '张三案' });
+    await isNotified('问题没有发出。它留在原来工作空间的输入框里');
+    await keepLate(0);
+    await choice.selectOption({ label: '李四案' });
+    await lawyer.page.waitForFunction('document.querySelector("[aria-label=问题]").value === "对方是谁？"');
+  });
+
+  test('a lost case that was chosen by mistake keeps no question from the next one', async () => {
+    const choice = lawyer.page.getByLabel('工作空间');
+    const lost = await lawyer.openFolder('失联案', { '判决书.txt': '' });
+    await choice.selectOption({ label: '李四案' });
+    await listed('收条.txt').waitFor();
+    // Its file server is missed only after a while.
+    await lawyer.application.run((_shell, gone) => {
+      const { promises } = process.getBuiltinModule('node:fs');
+      const { access } = promises;
+      promises.access = async (place, ...more) => {
+        if (place !== gone) return access(place, ...more);
+        await new Promise((resolve) => setTimeout(resolve, 3000));
+        throw new Error('EHOSTDOWN');
+      };
+    }, lost);
+    await choice.selectOption({ label: '失联案' });
+    await choice.selectOption({ label: '张三案' });
+    await listed('借条.txt').waitFor();
+    await isNotified(lost);
+    await lawyer.ask('怎样举证？');
+    await shows(lawyer.turn('怎样举证'), LAST_WORDS);
   });
 });

@@ -70,6 +70,19 @@ describe('by keyboard and ear', () => {
     await lawyer.turn('起草催款函').getByText('草稿没有写入').waitFor();
   });
 
+  test('a card in a conversation that is not open is told of', async () => {
+    const { options } = lawyer.backend.models;
+    options.paceMs = 500;
+    await lawyer.ask('再起草催款函');
+    await lawyer.turn('再起草催款函').waitFor();
+    await press('新对话');
+    await page.waitForFunction('heard.includes("“怎样举证？”：等您处理")');
+    options.paceMs = 0;
+    await lawyer.button(/^等您处理\s*怎样举证/).click();
+    await press('拒绝');
+    await lawyer.turn('再起草催款函').getByText('草稿没有写入').waitFor();
+  });
+
   test('Esc within the input method leaves the answer alone', async () => {
     const { models } = lawyer.backend;
     models.hold();

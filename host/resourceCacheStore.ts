@@ -173,8 +173,12 @@ export class ResourceCacheStore {
   }
 }
 
+export function isValidResourceCacheKey(key: unknown): key is string {
+  return typeof key === 'string' && CACHE_KEY_PATTERN.test(key);
+}
+
 function assertCacheKey(key: string): void {
-  if (!CACHE_KEY_PATTERN.test(key)) throw new Error('resource cache key invalid');
+  if (!isValidResourceCacheKey(key)) throw new Error('resource cache key invalid');
 }
 
 function entryFileName(key: string): string {

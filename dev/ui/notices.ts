@@ -37,6 +37,11 @@ export function notifyFailure(error: unknown): void {
   notify((error as Error).message);
 }
 
+/** Of what nobody has asked for: it takes the place of nothing that the user was told or asked. */
+export function notifyQuietly(error: unknown): void {
+  if (notice.value === null) notifyFailure(error);
+}
+
 function hide(): void {
   notice.value = null;
 }

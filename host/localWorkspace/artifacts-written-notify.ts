@@ -40,7 +40,9 @@ export function notifyArtifactsWritten({
   readonly broadcast: (payload: ArtifactsWrittenPayload) => void;
 }): boolean {
   try {
-    const workspace = findWorkspaceById({ ownerScope, workspaceId: trimmed(workspaceId) });
+    const id = trimmed(workspaceId);
+    if (id === '') return false;
+    const workspace = findWorkspaceById({ ownerScope, workspaceId: id });
     const payload = buildArtifactsWrittenPayload({ workspace, ownerScope, names });
     if (payload === null) return false;
     broadcast(payload);

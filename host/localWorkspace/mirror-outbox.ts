@@ -11,4 +11,5 @@ export {
   buildMirrorOperationId,
   computeContentDigest,
   MIRROR_OPERATION_ID_PREFIX,
+  normalizeTurnEntry,
 } from './mirror-outbox/turn-entry.ts';

@@ -85,6 +85,17 @@ export function ignoreLetterCase(t: TestContext, folder: string): void {
   });
 }
 
+/** What a look for a folder comes to from now on. */
+export function answerLooks(t: TestContext, answer: () => Promise<void>) {
+  const looks = t.mock.method(fs.promises, 'access', answer);
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  return looks;
+}
+
 /** Until the given function is called, nothing new can be written below the folder. */
 export function fillDisk(t: TestContext, folder: string): () => void {
   const { openSync } = fs;

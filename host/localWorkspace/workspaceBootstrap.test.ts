@@ -4,23 +4,22 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { LinkedWorkspaceStore } from './linked-workspace-store.ts';
 import { openTestStore } from './testStore.ts';
-import { createWorkspaceBootstrapService } from './workspaceBootstrap.ts';
+import { createWorkspaceBootstrapService, type WorkspaceBootstrapDeps } from './workspaceBootstrap.ts';
 
 const ownerScope = 'vokt-customer:7';
 
-function createBootstrap(t: TestContext) {
+function createBootstrap(t: TestContext, more: Pick<WorkspaceBootstrapDeps, 'isFolderThere'> = {}) {
   const { store, folder } = openTestStore(t);
   const deps = {
     store: store as LinkedWorkspaceStore | null,
     deviceId: 'desktop_1',
-    isFolderThere: async (_folder: string) => true,
   };
   const service = createWorkspaceBootstrapService({
     getStore: () => deps.store,
     getUserDataPath: () => folder,
     getDeviceId: () => deps.deviceId,
     getEnvironment: () => 'development',
-    isFolderThere: (rootPath) => deps.isFolderThere(rootPath),
+    ...more,
   });
   const link = (name: string, owner = ownerScope) => {
     const rootPath = path.join(folder, name);
@@ -85,14 +84,17 @@ test('the last active workspace stays active on its device while its folder is t
 });
 
 test('while a file server is looked for, the store waits for none, and what the user chose last holds', async (t) => {
-  const { store, deps, service, link, run } = createBootstrap(t);
+  let look = Promise.withResolvers<boolean>();
+  look.resolve(true);
+  const { store, service, link, run } = createBootstrap(t, {
+    isFolderThere: (folder) => (folder.endsWith('案件甲') ? look.promise : Promise.resolve(true)),
+  });
   const [slow, other] = [link('案件甲'), link('案件乙')];
   const choose = ({ id: workspaceId }: typeof slow) =>
     service.setActiveWorkspace({ ownerScope, workspaceId });
   const active = () => service.getBootstrapState({ ownerScope }).activeWorkspaceId;
   await choose(slow);
-  let look = Promise.withResolvers<boolean>();
-  deps.isFolderThere = (folder) => (folder === slow.rootPath ? look.promise : Promise.resolve(true));
+  look = Promise.withResolvers();
   const looks = t.mock.method(store, 'isWorkspaceRootAvailable');
   const running = run();
   await choose(other);

@@ -20,7 +20,7 @@ export interface WorkspaceBootstrapDeps {
   getDeviceId(): string;
   getEnvironment(): 'production' | 'development';
   /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
-  isFolderThere(folder: string): Promise<boolean>;
+  isFolderThere?(folder: string): Promise<boolean>;
 }
 
 export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope: string): BootstrapState {
@@ -81,7 +81,8 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   async function isAway(store: LinkedWorkspaceStore, request: WorkspaceRequest): Promise<boolean> {
     if (!isMatch(request.workspaceId, WORKSPACE_ID_PATTERN) || !store.findWorkspaceById(request))
       return false;
-    return !(await deps.isFolderThere(store.resolveWorkspaceRecordedRoot(request)));
+    const isThere = await deps.isFolderThere?.(store.resolveWorkspaceRecordedRoot(request));
+    return isThere === false;
   }
 
   /** The user may have chosen another one while the last one was looked for. */

@@ -8,8 +8,10 @@ import type {
   DshBridgeErrorCode,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
+import { tellOfAnswer } from '../conversation/answerNews.tsx';
 import type { Conversation } from '../conversation/conversation.ts';
 import { endCard, noteOnCard } from '../conversation/draft.ts';
+import { desk } from '../desk.ts';
 import { askAgent } from '../host.ts';
 import type { AgentNews } from '../occasions.ts';
 
@@ -54,10 +56,17 @@ export function noteAgentNews({ conversation, news }: AgentNews): void {
 function noteEvent(conversation: Conversation, event: DshProjectedEventDto): void {
   if (event.type === 'approval.requested') {
     approvals.value = [...approvals.value, event];
+    tellElsewhere(conversation);
     if (event.expiresAt !== undefined) setTimeout(() => remove(event), event.expiresAt - Date.now());
   } else if (event.type === 'question.requested') {
     questions.value = [...questions.value, { ...event, conversation, answers: signal({}) }];
+    tellElsewhere(conversation);
   } else if (isTurnEnd(event)) removeAll(event.sessionId);
+}
+
+/** A card that is shown speaks for itself. */
+function tellElsewhere(conversation: Conversation): void {
+  if (conversation !== desk.value.conversation) tellOfAnswer(conversation, '等您处理');
 }
 
 function remove(card: Card, isAnswered = false): void {

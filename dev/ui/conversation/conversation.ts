@@ -319,13 +319,14 @@ export class Conversation {
   /** Kept and listed first: the engine's record doesn't have it as it was asked, and the page may be loaded anew. */
   async #handOver(question: Question, asked: Draft, prompt: PromptRequest) {
     await this.#keep();
-    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     if (!this.isDeleted) {
       this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
       await this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
-      this.#atHost.set(question, asked);
-      void keepDrafts();
     }
+    // After the last wait: the host takes a question for the case that is open when it comes.
+    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
+    this.#atHost.set(question, asked);
+    void keepDrafts();
     return askAgent('prompt', prompt);
   }
 

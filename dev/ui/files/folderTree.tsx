@@ -1,7 +1,7 @@
 // The workspace's folder as it lies on the disk, each level read when it is opened.
 import { useEffect, useState } from 'preact/hooks';
 import { Action } from '../frame/action.tsx';
-import { notifyFailure } from '../notices.ts';
+import { notifyQuietly } from '../notices.ts';
 import { watchFolder } from '../workspace/workspaces.ts';
 import type { CaseFiles, Folder, FolderEntry } from './caseFiles.ts';
 import { isFolderOpen, noteFolder } from './lists.ts';
@@ -17,7 +17,7 @@ export function FolderTree({ files, path = '' }: FolderProps) {
   const [folder, setFolder] = useState<Folder | null>(null);
   const listed = files.listed.value;
   // The list is made anew with every change of the workspace.
-  useEffect(() => void files.listFolder(path).then(setFolder, notifyFailure), [files, path, listed]);
+  useEffect(() => void files.listFolder(path).then(setFolder, notifyQuietly), [files, path, listed]);
   if (!folder) return null;
   const { entries, truncated } = folder;
   return (
@@ -47,7 +47,7 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
   useEffect(() => {
     if (!isOpen) return;
     const shown = new AbortController();
-    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyFailure), shown.signal);
+    watchFolder(files.workspaceId, path, () => files.rescan().catch(notifyQuietly), shown.signal);
     return () => shown.abort();
   }, [files, path, isOpen]);
   return (

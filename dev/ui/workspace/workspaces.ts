@@ -72,23 +72,24 @@ export const giveFolder = (workspaceId: string, rootPath?: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-/** The one that the host was told last. It counts every question that it gets from then on for that one. */
-let activatedId: string | null = null;
+/** What the host was told, without what it refused. It counts every question that it gets for the last one. */
+let choices: readonly { readonly workspaceId: string }[] = [];
 
 /** False as long as the host's own choice holds, which is that of a start. */
-export const hasChosen = () => activatedId !== null;
+export const hasChosen = () => choices.length > 0;
 
 /** Never true for a place without a workspace, which has an empty id. */
 export const isLeft = (workspaceId: string) =>
-  workspaceId !== '' && activatedId !== null && activatedId !== workspaceId;
+  workspaceId !== '' && hasChosen() && choices.at(-1)?.workspaceId !== workspaceId;
 
+/** The host may look long for a lost folder, and the user have chosen another one by then. */
 export async function activateWorkspace(workspaceId: string): Promise<void> {
-  const before = activatedId;
-  activatedId = workspaceId;
+  const choice = { workspaceId };
+  choices = [...choices, choice];
   try {
-    await askWorkspace('setActiveWorkspace', { workspaceId });
+    await askWorkspace('setActiveWorkspace', choice);
   } catch (error) {
-    activatedId = before;
+    choices = choices.filter((other) => other !== choice);
     throw error;
   }
 }

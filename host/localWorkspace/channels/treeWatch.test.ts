@@ -68,8 +68,8 @@ test('a burst of changes is told once, when the folder has become quiet', async 
   assert.deepEqual(clock.pending(), []);
 });
 
-test('nothing is watched while the user works elsewhere', async (t) => {
-  const { clock, folder, mainWindow, watchAs, write } = await startWatching(t);
+test('nothing is watched while the user works elsewhere, and the page hears of his return', async (t) => {
+  const { change, clock, folder, mainWindow, pushes, watchAs, workspaceId, write } = await startWatching(t);
   await watchAs('证据');
   mainWindow.emit('blur');
   // The system tells everybody in the order in which they began.
@@ -82,11 +82,13 @@ test('nothing is watched while the user works elsewhere', async (t) => {
 
   mainWindow.emit('focus');
   // First the host looks whether the folder is there.
-  while (clock.pending().length === 0) {
-    const close = write('b');
-    await pause(10);
-    close();
-  }
+  while (clock.pending().length === 0) await pause(10);
+  await clock.advance(300);
+  const notice = ['morvelin:local-workspace-tree-changed', { workspaceId, relativePath: '证据' }];
+  assert.deepEqual(pushes, [notice]);
+  await change('b');
+  await clock.advance(300);
+  assert.deepEqual(pushes, [notice, notice]);
   // On Windows the test's folder can't be removed otherwise.
   mainWindow.emit('blur');
 });

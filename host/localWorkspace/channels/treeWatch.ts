@@ -17,6 +17,7 @@ interface TreeWatch {
   readonly ownerScope: string;
   readonly folder: string;
   readonly start: () => FSWatcher;
+  readonly noteChange: () => void;
   /** Null while the window isn't in front, and where the folder was away when it came back. */
   watcher: FSWatcher | null;
   /** Waits for the folder to become quiet. */
@@ -60,8 +61,8 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
   }
 
   /**
-   * No disk can be taken out while one of its folders is watched, so none is while the user works elsewhere. Whoever
-   * returns looks anew.
+   * No disk can be taken out while one of its folders is watched, so none is while the user works elsewhere. When he
+   * returns, any of them may have changed.
    */
   function frontChanged(isNowInFront: boolean): void {
     isInFront = isNowInFront;
@@ -78,10 +79,11 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
 
   async function resume(key: string, entry: TreeWatch): Promise<void> {
     const isThere = await service.isFolderThere(entry.folder);
-    if (!isThere || !isInFront || entry.watcher !== null || watches.get(key) !== entry) return;
+    if (!isInFront || entry.watcher !== null || watches.get(key) !== entry) return;
     try {
-      entry.watcher = entry.start();
+      if (isThere) entry.watcher = entry.start();
     } catch {}
+    entry.noteChange();
   }
 
   function watchFolder(page: WebContents, givenWorkspaceId: unknown, givenPath: unknown): void {
@@ -106,12 +108,14 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
     // Windows locks the folders above a watched one, and the user could neither rename nor move the case.
     const recursive = process.platform === 'win32';
     const folder = recursive ? root : path.join(root, level.relative_path);
+    const noteChange = () => {
+      if (entry.timer !== null) clock.clearTimeout(entry.timer);
+      entry.timer = clock.setTimeout(notify, QUIET_MS);
+    };
     const start = () => {
       const watcher = watch(folder, { persistent: false, recursive });
       watcher.on('change', (kind, name) => {
-        if (recursive && !concernsLevel(level.relative_path, kind, name as string | null)) return;
-        if (entry.timer !== null) clock.clearTimeout(entry.timer);
-        entry.timer = clock.setTimeout(notify, QUIET_MS);
+        if (!recursive || concernsLevel(level.relative_path, kind, name as string | null)) noteChange();
       });
       watcher.on('error', () => {
         closeTreeWatcher(key);
@@ -120,7 +124,7 @@ export function createTreeWatchChannels(service: LocalWorkspaceService) {
       return watcher;
     };
     followPage(page);
-    const entry: TreeWatch = { ownerScope, folder, start, watcher: null, timer: null };
+    const entry: TreeWatch = { ownerScope, folder, start, noteChange, watcher: null, timer: null };
     if (isInFront) entry.watcher = start();
     watches.set(key, entry);
   }

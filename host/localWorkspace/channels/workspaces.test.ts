@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict';
-import fs, { mkdirSync, writeFileSync } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import type { PublicWorkspace, WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
+import { answerLooks } from '../testStore.ts';
 
-test('a new case opens after a second, and its files are read once', async (t) => {
+/** A new case of 50 files, whose first scan goes on after it has been opened. */
+async function openLargeCase(t: TestContext) {
   const clock = createTestClock();
-  const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
+  const running = startLocalWorkspace(t, { clock });
+  const { ask, folder, signIn, workspace } = running;
   await signIn('1');
   const rootPath = path.join(folder, '大案');
   mkdirSync(rootPath);
@@ -28,10 +30,28 @@ test('a new case opens after a second, and its files are read once', async (t) =
   const { store, ownerScope } = workspace.getDshLocalWorkspaceAccess()!;
   const scope = { ownerScope: ownerScope(), workspaceId };
   assert.ok(store.countWorkspaceFiles(scope) < 50);
+  const scans = () => store.listAuditEvents(scope).filter(({ operation }) => operation === 'workspace_scan');
+  return { ...running, store, scope, workspaceId, scans };
+}
 
+test('a new case opens after a second, and the page is told when all of its files are known', async (t) => {
+  const { pushes, scans, scope, store, workspaceId } = await openLargeCase(t);
+  assert.deepEqual(pushes, []);
+  while (scans().length === 0) await new Promise(setImmediate);
+  assert.deepEqual(pushes, [['morvelin:local-workspace-tree-changed', { workspaceId, relativePath: '' }]]);
+  assert.equal(store.countWorkspaceFiles(scope), 50);
+});
+
+test('where the page scans a new case by itself, its files are read once', async (t) => {
+  const { ask, pushes, scans, workspaceId } = await openLargeCase(t);
   assert.equal((await ask<{ scanned: number }>('scan', { workspaceId })).scanned, 50);
-  const scans = store.listAuditEvents(scope).filter(({ operation }) => operation === 'workspace_scan');
-  assert.deepEqual(scans.map(({ error_code }) => `${error_code}`).sort(), ['WORKSPACE_LEFT', 'null']);
+  assert.deepEqual(
+    scans()
+      .map(({ error_code }) => `${error_code}`)
+      .sort(),
+    ['WORKSPACE_LEFT', 'null'],
+  );
+  assert.deepEqual(pushes, []);
 });
 
 test('while a file server is away, one look serves all who ask for a folder, and no two are under way', async (t) => {
@@ -40,12 +60,7 @@ test('while a file server is away, one look serves all who ask for a folder, and
   const [{ id: workspaceId }] = await ask<[PublicWorkspace]>('listWorkspaces');
   const other = await ask<WorkspaceCreation>('createWorkspaceAt', { name: '', rootPath: folder });
   const missed = Promise.withResolvers<void>();
-  const looks = t.mock.method(fs.promises, 'access', () => missed.promise);
-  syncBuiltinESMExports();
-  t.after(() => {
-    t.mock.restoreAll();
-    syncBuiltinESMExports();
-  });
+  const looks = answerLooks(t, () => missed.promise);
   const detailsOf = (id: string) =>
     ask<{ directoryAvailable: boolean }>('getManagementDetails', { workspaceId: id });
   const asked = [detailsOf(workspaceId), detailsOf(other.workspace.id)];

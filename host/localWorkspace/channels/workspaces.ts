@@ -17,13 +17,6 @@ const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDir
 export function createWorkspaceChannels(service: LocalWorkspaceService) {
   const { bootstrap, clock, desktop, requireOwnerScope, requireStore, sync } = service;
 
-  /** The page reads next which workspace is active, so it hears only when that is known. */
-  async function setIdentityToken(token: unknown): Promise<true> {
-    const answer = service.setCurrentIdentity(token);
-    await bootstrap?.ensureBootstrapped({ ownerScope: service.currentOwnerScope() });
-    return answer;
-  }
-
   async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
     const ownerScope = requireOwnerScope();
     const [rootPath] = await desktop.chooseToOpen({
@@ -67,10 +60,19 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
   /** By their ids. There the page's own scan takes the place of the first one, lest both read all files. */
   const scannedByPage = new Set<string>();
 
-  /** For a new workspace, which is there whether or not it can be scanned. */
+  /** For a new workspace, which is there whether or not it can be scanned. What is found later the page is told. */
   async function beginFirstScan(request: ScanRequest): Promise<void> {
-    const scanning = scan(request, () => scannedByPage.has(request.workspaceId));
+    const { ownerScope, workspaceId } = request;
+    const isTakenOver = () => scannedByPage.has(workspaceId);
+    let isOpen = false;
+    const tellLate = () => {
+      if (!isOpen || isTakenOver() || service.currentOwnerScope() !== ownerScope) return;
+      const change = { workspaceId, relativePath: '' };
+      desktop.announce('onLocalWorkspaceTreeChanged', change, '[local-workspace] tree-changed');
+    };
+    const scanning = scan(request, isTakenOver).then(tellLate, tellLate);
     await withTimeLimit(scanning, FIRST_SCAN_MS, () => new Error('scan goes on'), clock).catch(() => {});
+    isOpen = true;
   }
 
   async function createAt(name: unknown, givenPath: unknown): Promise<WorkspaceCreation> {
@@ -100,7 +102,8 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
       ownerScope: requireOwnerScope(),
       workspaceId: assertWorkspaceId(workspaceId),
     });
-    const isThere = await service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(requestNow()));
+    const asked = requestNow();
+    const isThere = await service.isFolderThere(requireStore().resolveWorkspaceRecordedRoot(asked));
     const request = requestNow();
     const store = requireStore();
     const workspace = store.findWorkspaceById(request);
@@ -134,7 +137,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
 
   return {
     isAvailable: () => service.isStoreReady,
-    setIdentityToken: ({ token }) => setIdentityToken(token),
+    setIdentityToken: ({ token }) => service.setCurrentIdentity(token),
     chooseAndCreateWorkspace: ({ name }) => chooseAndCreate(name),
     pickWorkspaceFolder: pickFolder,
     scan(request) {

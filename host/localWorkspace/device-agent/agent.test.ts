@@ -673,6 +673,21 @@ test('what the user keeps from the assistant does not reach the cloud, nor do nu
   assert.match(await heard('总结材料'), /没有勾选“可读文件”/);
 });
 
+test('where nobody says what may leave the computer, no text of a file does', async (t) => {
+  const { agent, anna, clock, queue, addFile, store, scope, requests } = startAgent(t, {
+    onTaskClaimedExecute: undefined,
+    fileRelease: undefined,
+  });
+  addFile('合同.txt', '欠款五万元');
+  store.scanWorkspace(scope);
+  agent.setIdentity(anna);
+  queue({ instruction: { text: '总结合同.txt' } });
+  await clock.advance(4_000);
+  const heard = JSON.stringify(requests.map(({ body }) => body));
+  assert.match(heard, /没有勾选“可读文件”/);
+  assert.doesNotMatch(heard, /五万元/);
+});
+
 test('without page and cloud the PC says what it can by itself', async (t) => {
   const { agent, anna, clock, queue, addFile, store, scope, answers, sent } = startAgent(t, {
     onTaskClaimedExecute: undefined,

@@ -29,13 +29,15 @@ const REQUEST_TIMEOUT_MS = 60_000;
 const TASK_EXECUTE_RESULT_TIMEOUT_MS = 300_000;
 const TASK_EXECUTE_FAILURE_CORRECTION_WINDOW_MS = 30_000;
 const MAX_DEVICE_NAME_LENGTH = 100;
+const NO_RELEASE: FileRelease = { isReadable: () => false, mask: (text) => text };
 /** So many heartbeats a start may take before another one may take its place. */
 const MAX_START_INTERVALS = 3;
 
 export interface LocalDeviceAgentOptions extends ReportHooks {
   /** Without it the agent never starts. */
   readonly store?: TaskStore;
-  readonly fileRelease: FileRelease;
+  /** Without it no file's text leaves the computer. */
+  readonly fileRelease?: FileRelease;
   /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
   readonly isFolderThere?: (folder: string) => Promise<boolean>;
   /** Without it the device's id lasts for a run. */
@@ -312,7 +314,8 @@ export class LocalDeviceAgent {
   }
 
   async #isFolderThere({ ownerScope }: Errand, workspaceId: string): Promise<boolean> {
-    const { isFolderThere = async () => true } = this.#options;
+    const { isFolderThere } = this.#options;
+    if (!isFolderThere) return true;
     return isFolderThere(this.#store.resolveWorkspaceRecordedRoot({ ownerScope, workspaceId }));
   }
 
@@ -370,7 +373,7 @@ export class LocalDeviceAgent {
     const { taskExecuteResultTimeoutMs, taskExecuteFailureCorrectionWindowMs } = this.#options;
     return {
       store: this.#store,
-      fileRelease: this.#options.fileRelease,
+      fileRelease: this.#options.fileRelease ?? NO_RELEASE,
       clock: this.#clock,
       log: this.#log,
       deviceId: () => this.ensureDeviceId(),

@@ -1,8 +1,15 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, renameSync } from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
-import type { BootstrapState, PublicWorkspace } from '../../../src/services/dsh/workspaceRecords.ts';
+import type {
+  BootstrapState,
+  PublicWorkspace,
+  WorkspaceCreation,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { testToken } from '../../common/testToken.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
+import { answerLooks } from '../testStore.ts';
 
 test('the backend token names the owner, and a refused one changes nothing', async (t) => {
   const { ask, desktop, workspace } = startLocalWorkspace(t);
@@ -80,6 +87,39 @@ test('what is begun before the first sign-in belongs to it, and to no later one'
   assert.equal(workspace.currentSignIn(), null);
   await signIn('1');
   assert.notEqual(workspace.currentSignIn(), first);
+});
+
+test('a renewed token leaves the agent in the open case, whose folder may be away for a moment', async (t) => {
+  const { ask, desktop, folder, signIn, workspace } = startLocalWorkspace(t);
+  const renewToken = (number: number) =>
+    desktop.localWorkspace.setIdentityToken(testToken({ userId: '1', number }));
+  const open = () => workspace.getDshLocalWorkspaceAccess()?.activeWorkspaceId();
+  await signIn('1');
+  const first = open();
+  const rootPath = path.join(folder, '张三案');
+  mkdirSync(rootPath);
+  const { workspace: own } = await ask<WorkspaceCreation>('createWorkspaceAt', { name: '张三案', rootPath });
+  const openOwn = () => ask('setActiveWorkspace', { workspaceId: own.id });
+  await openOwn();
+  renameSync(rootPath, `${rootPath} away`);
+  await renewToken(1);
+  assert.equal(open(), own.id);
+
+  await desktop.localWorkspace.setIdentityToken('');
+  await renewToken(2);
+  assert.equal(open(), first, 'a new sign-in looks for the folder');
+  renameSync(`${rootPath} away`, rootPath);
+  await openOwn();
+  await ask('deleteWorkspace', { workspaceId: own.id });
+  await renewToken(3);
+  assert.equal(open(), first, 'nobody works in a case that was taken off the list');
+
+  // A file server that has gone answers nobody.
+  await desktop.localWorkspace.setIdentityToken('');
+  answerLooks(t, () => new Promise(() => {}));
+  void renewToken(4);
+  await desktop.localWorkspace.setIdentityToken('');
+  assert.equal(open(), null);
 });
 
 test('files that the agent wrote are announced only for a synchronised workspace', async (t) => {

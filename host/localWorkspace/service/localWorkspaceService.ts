@@ -53,6 +53,8 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   /** Empty while nobody is signed in. */
   let currentOwnerScope = '';
   let signIns = 0;
+  /** Settles once it is known which workspace is active for whoever is signed in. */
+  let workspaceChosen: Promise<unknown> | undefined;
   const isFolderThere = createFolderLooks();
 
   const surroundings = { userDataDir, keyProtector, clock };
@@ -111,11 +113,15 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       : null;
   }
 
-  /** Signs in with a backend token of the page, or out with an empty one. A refused token changes nothing. */
-  function setCurrentIdentity(token: unknown): true {
+  /**
+   * Signs in with a backend token of the page, or out with an empty one. A refused token changes nothing. The page reads
+   * next which workspace is active, so it hears only when that is known.
+   */
+  async function setCurrentIdentity(token: unknown): Promise<true> {
     const tokenText = textForm(token);
     if (isBlank(tokenText)) signOut();
     else signIn(tokenText);
+    await workspaceChosen;
     return true;
   }
 
@@ -130,11 +136,13 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       } catch {}
     }
     currentOwnerScope = '';
+    workspaceChosen = undefined;
   }
 
   function signIn(token: string): void {
     const customerId = requireCustomerId(token);
     const ownerScope = `vokt-customer:${customerId}`;
+    const isInCase = ownerScope === currentOwnerScope && hasOpenCase();
     if (ownerScope !== currentOwnerScope) {
       signIns += 1;
       endRuntimeIdentity({ token, customerId });
@@ -143,7 +151,14 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     for (const component of [sync.deviceAgent, sync.outboxSender, sync.inboxPuller]) {
       component?.setIdentity({ token, ownerScope });
     }
-    void bootstrap?.ensureBootstrapped({ ownerScope });
+    // The folder of an open case may be away for a moment, and the agent must not go on in another case.
+    if (!isInCase) workspaceChosen = bootstrap?.ensureBootstrapped({ ownerScope });
+  }
+
+  /** One that was taken off the list is no longer open. */
+  function hasOpenCase(): boolean {
+    const workspaceId = activeWorkspaceId();
+    return workspaceId !== null && findWorkspace({ ownerScope: currentOwnerScope, workspaceId }) !== null;
   }
 
   /** Nothing that the agent's runtime got for one user may serve the next one. */
