@@ -111,6 +111,8 @@ test('an unsafe tool goes wherever it stands, also under a persona that stays as
     [`- id: shell\n  ${bash}\n`, []],
     [`-\n  "name": &shell\n    "@deepseek-ai/dsh-tool-bash"\n`, []],
     [`- {id: shell, ${bash}}\n`, []],
+    [`- {${bash}, config: {id: present}}\n`, []],
+    ['- "id": tool-bash\n', []],
     [`- id: group\n  tools: {shell: {${bash}}}\n`, []],
     ['- id: group\n  tools: # own\n  - id: tool-bash\n  - id: tool-web\n', [{ id: 'group', tools: [] }]],
     [
@@ -129,7 +131,12 @@ test('an unsafe tool goes wherever it stands, also under a persona that stays as
 });
 
 test('a preset that keeps its tools somewhere else gives nothing', () => {
-  for (const source of ['', '[]', '- insert:\n    - id: standard\n      entriesFrom: tools.yml\n']) {
+  for (const source of [
+    '',
+    '[]',
+    '[{id: persona}, {id: tool-bash}]',
+    '- insert:\n    - id: standard\n      entriesFrom: tools.yml\n',
+  ]) {
     assert.equal(personaPresetComposition(source, null), null);
     assert.equal(deriveRc3PresetPersonaPatchRow(source, null), null);
   }

@@ -96,7 +96,8 @@ export function entryEnd(lines: readonly string[], start: number): number {
 
 /** The id stands first as a rule, but any of the entry's own lines may give it. */
 function entryId(block: readonly string[]): string | null {
-  if (/^\s*-\s+\{/.test(block[0])) return idsWithin(block)[0] ?? null;
+  const inBraces = /^\s*-\s+\{\s*(["']?id\b)?/.exec(block[0]);
+  if (inBraces) return (inBraces[1] && idsWithin(block)[0]) || null;
   const keysAt = /^ *- +/.exec(block[0])?.[0].length ?? 0;
   for (const [index, line] of block.entries()) {
     if (index > 0 && indentOf(line) !== keysAt) continue;
@@ -144,7 +145,8 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
 
 /** False where the engine's list of tools must lie somewhere else, unsafe ones included. */
 export function holdsPresetEntries(lines: readonly string[]): boolean {
-  return namesWithin(lines).some((name) => KEPT_ENTRIES.includes(name));
+  const isInBrackets = /^\s*[[{]/.test(lines.find(isSignificant) ?? '');
+  return !isInBrackets && namesWithin(lines).some((name) => KEPT_ENTRIES.includes(name));
 }
 
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];
@@ -171,6 +173,9 @@ export function isDeniedPresetEntry(
     if (DSH_BUILTIN_PRESET_ENTRY_ALLOWLIST.includes(id)) return false;
     if (fsToolsEnabled && isFsToolsPresetEntry(id, block)) return false;
     if (DSH_BUILTIN_PRESET_ENTRY_DENYLIST.includes(id) || id.startsWith('tool-')) return true;
+  } else if (isUnsafeTool(block, fsToolsEnabled)) {
+    // Its id may be written in another form.
+    return true;
   }
   return entryContainsDeniedPlugin(block);
 }
