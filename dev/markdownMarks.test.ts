@@ -24,12 +24,18 @@ test('masked names and numbers keep their stars, and blanks to fill in their len
   const texts = [
     '张**，男；李**，女',
     '原告张**、李**和王**均到庭',
+    '张**（男）与李**（女）系夫妻',
+    '原告**、被告**，均到庭',
     '138****5678、139****1234',
     '京A***88、京B***99',
     '甲方：____，乙方：____。',
   ];
   for (const text of texts) assert.equal(read(text), text);
   assert.equal(read('**原告张*，被告李*。**'), '<strong>原告张*，被告李*。</strong>');
+  assert.equal(
+    read('**张**诉李****，判决**已生效**'),
+    '<strong>张**诉李**</strong>，判决<strong>已生效</strong>',
+  );
 });
 
 test('marks need no blank beside Chinese words', () => {
@@ -37,9 +43,12 @@ test('marks need no blank beside Chinese words', () => {
     ['**原告：**张三', '<strong>原告：</strong>张三'],
     ['根据**《民法典》**和**“甲”**说', '根据<strong>《民法典》</strong>和<strong>“甲”</strong>说'],
     ['**甲（下称“甲”）**与**乙**', '<strong>甲（下称“甲”）</strong>与<strong>乙</strong>'],
+    ['主张LPR**4倍**的利息', '主张LPR<strong>4倍</strong>的利息'],
+    ['凭两张**借条**主张**违约金**', '凭两张<strong>借条</strong>主张<strong>违约金</strong>'],
     ['***甲：***乙，*丙*。', '<em><strong>甲：</strong></em>乙，<em>丙</em>。'],
     ['**“*甲*”**', '<strong>“<em>甲</em>”</strong>'],
     ['*注*（见下）', '<em>注</em>（见下）'],
+    ['*年利率*（3%/年）', '<em>年利率</em>（3%/年）'],
     ['~~三十日。~~六十日', '<del>三十日。</del>六十日'],
   ];
   for (const [text, html] of cases) assert.equal(read(text), html);

@@ -4,24 +4,36 @@ import { Hooks, type MarkedOptions, Tokenizer, type Tokens } from 'marked';
 /** Behind these a single star multiplies: 本金*年利率*天数, 本金*（1+利率）. */
 const FACTOR_END = String.raw`[\p{L}\p{N}%‰)）\]】]`;
 const BEHIND_FACTOR = new RegExp(`${FACTOR_END}$`, 'u');
-const SUM = String.raw`[(（][^()（）]{0,80}(?:[+*×÷%]|[-/]\D|\D[-/])`;
-const TIMES = String.raw`(?<=${FACTOR_END})\*(?=[\p{L}\p{N}]|${SUM})`;
-/** Those of sums, of masked numbers such as 138****5678 and 京A***88, and of blanks to fill in. */
-const PLAIN_SIGNS = new RegExp(String.raw`${TIMES}|(?<=[\dA-Za-z])\*+(?=\d)|\*{4,}|_{3,}`, 'gu');
-const STARS = /(?<=([^\s*]?))\*+(?=([^\s*]?))/gu;
-const WORD = /[\p{L}\p{N}]/u;
-/** No words that are marked begin with these. */
-const SEPARATOR = /[，。；：、？！…,.;:?!）)》〉”’】」\]]/;
+const SUM = `[(（][^()（）*]{0,80}[+×÷]`;
+/** Slanted words up to their last star, which multiplies no bracket unless that holds a sum: *注*（见下）. */
+const SLANTED = String.raw`(?<!${FACTOR_END}|\*)\*[^\s*=][^*=]{0,80}`;
+const TIMES = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${SUM})|(?<!${SLANTED})\*(?=[(（]))`;
+/** Common ones that hardly end another word, but for 主张, 三张借条, 每周, 外孙 and **小王**. */
+const SURNAME = String.raw`(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟])`;
+/** The rest of a masked name: 张**与李**. Marked words may end right behind it. */
+const MASKED_NAME = String.raw`(?<=${SURNAME})\*{1,2}(?=(?:\*\*)?(?!\*))`;
+/** These stars, those of sums and of masked numbers such as 138****5678 and 京A***88, and blanks to fill in. */
+const PLAIN_SIGNS = new RegExp(
+  String.raw`${TIMES}|${MASKED_NAME}|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
+  'gu',
+);
+/** No marked words begin with these: 原告**，男. */
+const SEPARATOR = /^\*+[，。；：、？！,;:?!）)》〉”’】」\]]/;
 /** But not the ” of **“*甲*”**, without which the single star would open anew. */
 const PUNCTUATION_BEFORE_END = /(?<!(?<!\*)\*)[^\s*_~\p{L}\p{N}](?=\*\*|~~)/gu;
+/** Letters. Without a limit each of thousands of stars that mark nothing would be compared with all others. */
+const MOST_MARKED = 1000;
 const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
 
 export class TextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, previous = '') {
     if (masked[masked.length - source.length] !== source[0]) return;
     if (!source.startsWith('*')) return super.emStrong(source, masked, previous);
+    if (SEPARATOR.test(source) || (source[1] !== '*' && BEHIND_FACTOR.test(previous))) return;
+    const place = masked.length - source.length;
+    const nearby = masked.slice(Math.max(0, place - 3), place + MOST_MARKED);
     // Chinese has no blank before bold words, not even where they begin with a quotation mark.
-    return super.emStrong(source, masked, previous === '*' ? previous : '');
+    return super.emStrong(source.slice(0, MOST_MARKED), nearby, previous === '*' ? previous : '');
   }
 
   /** 3~5万元，10~20万元 is two spans of money. */
@@ -59,38 +71,8 @@ const hidden = (text: string) => 'x'.repeat(text.length);
 class TextHooks extends Hooks {
   /** Where bold and slanted words may begin and end. Chinese has no blank behind them either: **原告：**张三. */
   override emStrongMask(masked: string): string {
-    return withoutLoneStars(masked.replace(PLAIN_SIGNS, hidden)).replace(PUNCTUATION_BEFORE_END, hidden);
+    return masked.replace(PLAIN_SIGNS, hidden).replace(PUNCTUATION_BEFORE_END, hidden);
   }
-}
-
-/**
- * Marks come in pairs. Stars that can neither begin marked words nor end any belong to a masked name, as in 张**，男. Behind
- * such a name, those that follow a word belong to another one.
- */
-function withoutLoneStars(masked: string): string {
-  /** Where words begin that are marked with one star, and with two. Three stars are both. */
-  const begun: readonly number[][] = [[], []];
-  const lone = new Set<number>();
-  let hasNames = false;
-  for (const { 0: stars, 1: before = '', 2: next = '', index } of masked.matchAll(STARS)) {
-    const isSingle = stars.length === 1;
-    const marks = begun.filter((_, place) => stars.length === 3 || stars.length === place + 1);
-    const canOnlyBegin = before === '' || (isSingle && !WORD.test(before) && WORD.test(next));
-    const canOnlyEnd = next === '' || SEPARATOR.test(next);
-    const isPartOfWord = (isSingle || hasNames) && BEHIND_FACTOR.test(before);
-    if (!canOnlyBegin && marks.some(({ length }) => length > 0)) {
-      for (const places of marks) places.pop();
-    } else if (!canOnlyEnd && !isPartOfWord) {
-      for (const places of marks) places.push(index);
-    } else {
-      lone.add(index);
-      hasNames ||= !isSingle;
-    }
-  }
-  for (const index of begun.flat()) lone.add(index);
-  return masked.replace(STARS, (stars: string, _before, _next, index: number) =>
-    lone.has(index) ? hidden(stars) : stars,
-  );
 }
 
 export const textReading = () =>

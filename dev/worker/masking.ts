@@ -2,21 +2,31 @@
 import path from 'node:path';
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
+import { CARD_NUMBERS, ID_NUMBERS } from '../../host/dsh/resourceContext/modelCalls/cardNumbers.ts';
+import { MOBILE_NUMBERS, maskNumbers, type NumberShape } from '../../src/services/dsh/sensitiveShapes.ts';
 import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
 import { markdownOf } from './markdown.ts';
 import { textOf, UNREAD_REST } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
-/** Longer numbers first, or a part of one would pass for a shorter. */
-const PERSONAL_DATA: readonly (readonly [category: string, pattern: RegExp])[] = [
-  ['身份证号', /(?<!\d)\d{17}[\dXx](?!\d)/g],
-  ['银行卡号', /(?<!\d)\d{16,19}(?!\d)/g],
-  ['手机号', /(?<!\d)(?:(?:\+|00)?86[- ]?)?1[3-9]\d(?:[- ]?\d{4}){2}(?!\d)/g],
-  ['电子邮箱', /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g],
+/**
+ * In one run every number of such a length is masked, and those that blanks or the end of a line part by the host's rules.
+ * Longer ones first, or a part of one would pass for a shorter.
+ */
+const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly NumberShape[]])[] = [
+  ['身份证号', [{ pattern: /(?<!\d)\d{17}[\dXx](?!\d)/g }, ...ID_NUMBERS]],
+  ['银行卡号', [{ pattern: /(?<!\d)\d{16,19}(?!\d)/g }, ...CARD_NUMBERS]],
+  [
+    '手机号',
+    [{ pattern: /(?<!\d)(?:(?:\+|00)?86[- ]?)?1[3-9]\d(?:[- ]?\d{4}){2}(?!\d)/g }, ...MOBILE_NUMBERS],
+  ],
+  ['电子邮箱', [{ pattern: /[\w.+-]{1,64}@[\w-]{1,64}(?:\.[\w-]{1,64}){1,4}/g }]],
 ];
+/** Stands for each letter of a number that was found. */
+const FOUND = '\0';
 const NOT_LOOKED_FOR =
-  '没有查找座机号码、护照号码、姓名、地址、公司名称，以及中间有空格的证件号和银行卡号，请核对副本；要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”';
+  '没有查找座机号码、护照号码、姓名、地址、公司名称，请核对副本；要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”';
 const NOT_WHOLE = '文件太长，副本里只有它的前一部分';
 /** Whoever asks for more has to say first what matters. */
 const MOST_WORDS = 50;
@@ -33,10 +43,10 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const source = await textOf({ name, format, bytes }, signal);
   const isMasked = new Uint8Array(source.length);
   const summary: { category: string; count: number }[] = [];
-  const mask = (category: string, pattern: RegExp | string) => {
+  const mask = (category: string, pattern: RegExp | string, text = source) => {
     let count = 0;
     // In the source itself, because a word can share letters with a number or with another word.
-    source.replaceAll(pattern, (found, start: number) => {
+    text.replaceAll(pattern, (found, start: number) => {
       const place = isMasked.subarray(start, start + found.length);
       if (place.includes(0)) count += 1;
       place.fill(1);
@@ -46,12 +56,16 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   };
   const policy = parseJson(textOrEmpty(params.policy_json));
   const isLeft = (category: string) => isRecord(policy) && policy[category] === false;
-  for (const [category, pattern] of PERSONAL_DATA) if (!isLeft(category)) mask(category, pattern);
+  for (const [category, shapes] of PERSONAL_DATA)
+    if (!isLeft(category)) mask(category, new RegExp(`${FOUND}+`, 'g'), withNumbersFound(source, shapes));
   // The longest first, so that a word within another doesn't count.
   for (const word of words.toSorted((one, other) => other.length - one.length))
     mask('指定词', format === 'pdf' ? acrossLines(word) : word);
   const maskChar = textOrEmpty(params.mask_char) || '*';
-  const text = source.replace(/./g, (letter, index: number) => (isMasked[index] ? maskChar : letter));
+  // Between the cells of a row the strokes stay.
+  const text = source.replace(/ \| |./g, (letter, index: number) =>
+    isMasked[index] && letter !== ' | ' ? maskChar : letter,
+  );
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
   const copy = await writeCopy({ text, format, wanted }, signal);
@@ -63,6 +77,20 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     unresolved_conditions: condition ? [condition] : [],
     masked_summary: summary,
   };
+}
+
+/** Every letter keeps its place. */
+function withNumbersFound(text: string, shapes: readonly NumberShape[]): string {
+  let length = 0;
+  const measured = shapes.map(({ pattern, isNumber = () => true }) => ({
+    pattern,
+    isNumber: (number: string) => {
+      length = number.length;
+      return isNumber(number);
+    },
+  }));
+  // Without "[段", as the host's rules pass over the numbers of paragraphs within a number, and don't measure them.
+  return maskNumbers(text.replaceAll('[段', '[_'), () => FOUND.repeat(length), measured);
 }
 
 /** A line of a PDF may end anywhere within a name. */
@@ -86,8 +114,13 @@ async function writeCopy(
 /** The text of a spreadsheet names each sheet, and has a line for each row. */
 function sheetsOf(text: string): XlsxSheet[] {
   const [, ...sheets] = text.split(/^## Sheet: /m);
-  return sheets.map((sheet) => {
-    const [name = '', ...rows] = sheet.trimEnd().split('\n');
+  const names = new Set<string>();
+  return sheets.map((sheet, index) => {
+    const [masked = '', ...rows] = sheet.trimEnd().split('\n');
+    // Excel takes a file for damaged where a sheet's name has stars, or where two have the same.
+    const shown = masked.replace(/[*?:\\/[\]]/g, '□');
+    const name = names.has(shown) ? `${shown.slice(0, 25)} ${index + 1}` : shown;
+    names.add(name);
     return { name, rows: rows.map((row) => row.split(' | ').map((cell) => cell || null)) };
   });
 }

@@ -175,19 +175,23 @@ test('a masked copy differs from its source in what is masked', async (t) => {
         ['期次', '应付', '已付', '付款人'],
         ['一期', null, 100, '张三\n李四'],
         [null, 300, null, '王五'],
+        ['电话', '138', '0013', '8000'],
       ],
     },
   ]);
   const written = await mask('付款.xlsx', payments, { extra_terms: ['张三'], output_format: 'txt' });
   assert.equal(
     written.toString(),
-    '\ufeff## Sheet: 付款\n期次 | 应付 | 已付 | 付款人\n一期 |  | 100 | ** 李四\n | 300 |  | 王五',
+    '\ufeff## Sheet: 付款\n期次 | 应付 | 已付 | 付款人\n一期 |  | 100 | ** 李四\n | 300 |  | 王五\n电话 | *** | **** | ****',
   );
   const copy = await mask('付款.xlsx', payments);
   assert.equal(
     (await work('副本.xlsx', copy, 'read')).snapshot?.blocks[2]?.text,
     '一期 |  | 100 | 张三 李四',
   );
+  const clients = xlsx(['张三', '李四'].map((name) => ({ name, rows: [['已付']] })));
+  const named = await extract('xlsx', await mask('客户.xlsx', clients, { extra_terms: ['张三', '李四'] }));
+  assert.deepEqual(named.ok && named.text.match(/(?<=## Sheet: ).*/g), ['□□', '□□ 2']);
 
   const letter = docx(['13800138000', '    1. 张三丰公司的法务张三', '+86 138-0013-8000']);
   const words = { extra_terms: ['138', '张三', '公司的', '张三丰公司'] };
@@ -196,7 +200,7 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   });
 });
 
-test('in a masked copy of a PDF no name stays at the end of a line, and its own end is told', async () => {
+test('in a masked copy of a PDF no name or number stays at the end of a line, and its own end is told', async () => {
   const call = await manager.ensure();
   const mask = async (pages: readonly string[]) => {
     const content_b64 = pdf(pages).toString('base64');
@@ -209,6 +213,13 @@ test('in a masked copy of a PDF no name stays at the end of a line, and its own 
   const record = await mask(['证人张\n三与John\nSmith到庭']);
   assert.equal(record.text, '\ufeff证人*\n*与****\n*****到庭');
   assert.doesNotMatch(record.notes, /前一部分/);
+  const numbers = await mask([
+    '电话138001\n38000，身份证11010519491231\n002X，卡号4111 1111\n1111 1111，共30,000元',
+  ]);
+  assert.equal(
+    numbers.text,
+    '\ufeff电话******\n*****，身份证**************\n****，卡号*********\n*********，共30,000元',
+  );
   const long = await mask(Array(1001).fill('页'));
   assert.match(long.text, /页\n（其后内容未读取）$/);
   assert.match(long.notes, /前一部分/);
