@@ -123,10 +123,14 @@ test('an unsafe tool goes wherever it stands, also under a persona that stays as
     [`- id: model\n  # ${bash}\n  # - id: tool-bash\n  limit: 3\n`, [{ id: 'model', limit: 3 }]],
   ] as const) {
     const expected = [{ id: 'persona', config: { prefix: 'You have changed.' } }, ...left, { id: 'present' }];
-    assert.deepEqual(parse(personaPresetComposition(around(entry), null) ?? ''), expected, entry);
     const patch = `- insert:\n  - id: standard\n    entries:\n${indent(around(entry), 4)}`;
-    const [row] = parse(deriveRc3PresetPersonaPatchRow(patch, null) ?? '');
-    assert.deepEqual(row.insert[0].entries, expected, entry);
+    // On Windows a checkout of the engine may have its lines end with two characters.
+    for (const lineEnd of ['\n', '\r\n']) {
+      const [preset, shippedPatch] = [around(entry), patch].map((text) => text.replaceAll('\n', lineEnd));
+      assert.deepEqual(parse(personaPresetComposition(preset, null) ?? ''), expected, entry);
+      const [row] = parse(deriveRc3PresetPersonaPatchRow(shippedPatch, null) ?? '');
+      assert.deepEqual(row.insert[0].entries, expected, entry);
+    }
   }
 });
 

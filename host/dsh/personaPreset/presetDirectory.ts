@@ -141,7 +141,7 @@ export function personaPresetComposition(
   personaText: string | null,
   fsToolsEnabled = false,
 ): string | null {
-  const shipped = source.split('\n');
+  const shipped = source.split(/\r?\n/);
   const lines = personaText === null ? shipped : replacePersona(shipped, personaText);
   if (lines === null) return null;
   const kept = pruneUnsafeBuiltInPresetEntries(lines, fsToolsEnabled);
