@@ -72,14 +72,17 @@ describe('work that is handed on', () => {
     options.paceMs = 100;
     await chooseReview();
     await lawyer.ask('定金能退吗？');
+    await chooseReview();
+    await lawyer.ask('缺少信息也能审吗？');
     await lawyer.ask('利息怎么算？');
     await lawyer.turn('定金能退吗').getByText('一、先确认事实').waitFor();
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await lawyer.page.reload();
     options.paceMs = 0;
-    while (record().split('"turn/end"').length <= 3) await setTimeout(10);
+    while (record().split('"turn/end"').length <= 4) await setTimeout(10);
     await lawyer.button('先说说催款').click();
     await lawyer.turn('定金能退吗').getByText('合同审核意见').waitFor();
+    await lawyer.turn('缺少信息').getByText('合同审核没有完成：还缺少合同正文').waitFor();
     assert.equal(await lawyer.turn('利息怎么算').getByText('合同审核意见').count(), 0);
   });
 

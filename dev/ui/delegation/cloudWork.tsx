@@ -1,10 +1,11 @@
 // What becomes of work in the cloud that no answer tells: it goes on after its question's answer, and may come to nothing.
 import {
-  CLOUD_TASK_AFTER_ANSWER,
+  CLOUD_TASK_AFTER_ANSWER_STAGE,
   CLOUD_TASK_AT_WORK,
   CLOUD_TASK_OVER,
   CLOUD_TASK_UNDONE_STAGE,
   chosenWorkId,
+  chosenWorkStage,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { type DshProjectedEventDto, eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
@@ -21,19 +22,29 @@ function noteStage(conversation: Conversation, event: DshProjectedEventDto<'clou
   const { taskId, stage, title, capabilityId } = event;
   const isAnswering = conversation.turns.some(({ view }) => view?.status === 'streaming');
   const isAfterAnswer =
-    !isAnswering || stage === CLOUD_TASK_AFTER_ANSWER.stage || stage === CLOUD_TASK_UNDONE_STAGE;
-  conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, capabilityId) : undefined);
+    !isAnswering || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE) || stage === CLOUD_TASK_UNDONE_STAGE;
+  conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, event) : undefined);
   if (stage === CLOUD_TASK_UNDONE_STAGE)
     conversation.noteUndoneTask(taskId, `云端的${nameOf(capabilityId)}没有完成：${title}`);
   const others = conversation.tasksAtWork.value.filter((other) => other !== taskId);
   if (stage === CLOUD_TASK_OVER.stage) conversation.tasksAtWork.value = others;
-  if (stage === CLOUD_TASK_AT_WORK.stage || stage === CLOUD_TASK_AFTER_ANSWER.stage)
+  if (stage === CLOUD_TASK_AT_WORK.stage || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE))
     conversation.tasksAtWork.value = [...others, taskId];
 }
 
-/** The newest that has been answered without that work. The next question may be under way already. */
-function turnThatChose(conversation: Conversation, capabilityId: unknown): string | undefined {
-  const chosen = conversation.turns.findLast((turn) => {
+/**
+ * The one that is named, else the newest that has been answered without that work. The next question may be under way
+ * already.
+ */
+function turnThatChose(
+  conversation: Conversation,
+  { taskId, stage, capabilityId }: DshProjectedEventDto<'cloud.progress'>,
+): string | undefined {
+  const named = conversation.turns.find(({ turnId }) => {
+    const workId = chosenWorkId(turnId ?? '');
+    return taskId === workId || stage === chosenWorkStage(workId);
+  });
+  const newest = conversation.turns.findLast((turn) => {
     const { choices, cloudTasks = [], view, turnId } = turn;
     return (
       choices?.capabilityId === capabilityId &&
@@ -42,7 +53,7 @@ function turnThatChose(conversation: Conversation, capabilityId: unknown): strin
       (view?.status === 'completed' || view?.status === 'failed')
     );
   });
-  return chosen?.turnId ?? undefined;
+  return (named ?? newest)?.turnId ?? undefined;
 }
 
 const nameOf = (capabilityId: unknown): string => dshCapabilityNameOf(capabilityId) || '专业处理';

@@ -1,4 +1,5 @@
 // One task for the cloud, from the moment at which its request passes the gate until its result is there.
+import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
@@ -14,6 +15,8 @@ export interface Delegation {
   readonly askedAt: number;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
+  /** Names that choice, and with it the question. */
+  readonly choiceId?: string;
   /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
   readonly isAbandoned?: () => boolean;
   /** Accepted long ago, and followed again for the user. */
@@ -42,6 +45,7 @@ export function newDelegation(
     access,
     askedAt,
     isFallback,
+    choiceId: (isFallback && textOrEmpty(call.input.callId)) || undefined,
     isAbandoned,
     isResumed: false,
     taskId: null,

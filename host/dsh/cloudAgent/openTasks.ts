@@ -1,6 +1,6 @@
 // Tasks that the cloud has accepted and whose results have not reached the user yet. Each has cost him points, so the
 // notes outlast the host: with them a task is followed again. They hold none of its text.
-import { filledText, hasShape } from '../../../src/services/dsh/recordShape.ts';
+import { filledText, hasShape, optional } from '../../../src/services/dsh/recordShape.ts';
 import { createListDocument } from '../../common/listDocument.ts';
 import type { DocumentFiles } from '../../common/smallDocument.ts';
 
@@ -13,10 +13,18 @@ export interface OpenTask {
   /** The conversation in which the user has asked. */
   readonly sessionId: string;
   readonly user: string;
+  /** For work that the user has chosen and the model has not passed on. */
+  readonly choiceId?: string;
 }
 
 const isOpenTask = (value: unknown): value is OpenTask =>
-  hasShape(value, { taskId: isId, capabilityId: isId, sessionId: isId, user: isId });
+  hasShape(value, {
+    taskId: isId,
+    capabilityId: isId,
+    sessionId: isId,
+    user: isId,
+    choiceId: optional(isId),
+  });
 
 export type OpenTasks = ReturnType<typeof createOpenTasks>;
 

@@ -322,6 +322,29 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
   );
 });
 
+test('an earlier turn keeps its task also where that ends while the acceptance of another gets lost', async (t) => {
+  const openTasks = createOpenTasks({
+    filePath: path.join(temporaryFolder(t), 'tasks.json'),
+    ...documentFiles,
+  });
+  const killed = startService({ openTasks });
+  void killed.call({ callId: 'earlier' });
+  await killed.clock.advance(0);
+
+  const { service, call, tell, cloud, clock } = startService({ openTasks });
+  service.followOpenTasks(SESSION);
+  cloud.taskIds.set(`dshd-${SESSION}-call_0`, 'task1');
+  cloud.accept = async () => {
+    cloud.accept = async () => {};
+    throw new CloudAgentError('unreachable', '');
+  };
+  const answered = call({ callId: 'call_0' });
+  await tell(0, ['answer.delta', { delta: '前案意见' }], ['completed']);
+  await clock.advance(3_000);
+  await tell(1, ['answer.delta', { delta: '本案意见' }], ['completed']);
+  assert.equal((await answered).taskId, 'task3');
+});
+
 test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
   const { call, tell, service, told, asked, clock } = startService();
   const endedAt = clock.now();
@@ -571,7 +594,7 @@ test('chosen work that comes to nothing says so and why, and leaves no file', as
     await choose(`t${place}`);
     await tell(place, end);
     assert.deepEqual(told.splice(0), [
-      'host.after-answer 正在云端处理',
+      `host.after-answer.auto-t${place} 正在云端处理`,
       `host.undone ${reason}`,
       'host.over 云端处理已结束',
     ]);

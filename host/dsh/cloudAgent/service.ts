@@ -225,8 +225,10 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     const accepted = await askUntilAnswered(access, request, patience);
     const { taskId, idempotentReplay, wasAskedAgain } = accepted;
     if (!idempotentReplay || isRepeated) return accepted;
-    const isLeft = openTasks?.leftIn(askingSessionId, access.user).some((task) => task.taskId === taskId);
-    if (!isLeft && (wasAskedAgain || !(await isAnother(access, taskId, capabilityId)))) return accepted;
+    const isKnown =
+      tasks.findByTaskId(taskId) !== null ||
+      openTasks?.leftIn(askingSessionId, access.user).some((task) => task.taskId === taskId);
+    if (!isKnown && (wasAskedAgain || !(await isAnother(access, taskId, capabilityId)))) return accepted;
     // That is the task of an earlier turn, from before the host was started or long ago.
     if (delegation.isCancelled)
       throw new CloudAgentError('unreachable', 'nobody waits for the task any more');
@@ -239,13 +241,13 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, capabilityId, access } = delegation;
+    const { call, askingSessionId, capabilityId, access, choiceId } = delegation;
     const { sessionId, callId, requestId } = call;
     // Before it has its id: of several that are being asked for, a page tells by that which one it is.
     notices.tellWork(delegation, false);
     delegation.taskId = taskId;
     if (!delegation.isCancelled)
-      openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user });
+      openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user, choiceId });
     tasks.register({
       taskId,
       sessionId,
@@ -265,13 +267,15 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   }
 
   /** As if it were a fallback that has just been accepted. */
-  async function resume({ taskId, capabilityId, sessionId }: OpenTask, access: TaskAccess): Promise<void> {
+  async function resume(task: OpenTask, access: TaskAccess): Promise<void> {
+    const { taskId, capabilityId, sessionId, choiceId } = task;
     const callId = `resumed-${crypto.randomUUID()}`;
     const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
     const registeredAt = now();
     const delegation: Delegation = {
       ...newDelegation(call, capabilityId, access, { isFallback: true, askedAt: registeredAt }),
       isResumed: true,
+      choiceId,
       taskId,
     };
     tasks.register({ ...call, taskId, capabilityId, registeredAt, countTowardsGate: false });

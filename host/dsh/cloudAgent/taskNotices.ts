@@ -1,10 +1,10 @@
 // What the rest of the host hears of a delegated task: its text as it is written, its stages, files and sources, and the
 // conversation that the cloud keeps of it.
 import {
-  CLOUD_TASK_AFTER_ANSWER,
   CLOUD_TASK_AT_WORK,
   CLOUD_TASK_OVER,
   CLOUD_TASK_UNDONE_STAGE,
+  chosenWorkStage,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
 import type { Delegation } from './delegation.ts';
@@ -66,8 +66,10 @@ export function createTaskNotices(listeners: TaskListeners) {
 
   /** Nothing where the cloud can't have it. */
   function tellWork(delegation: Delegation, isAtWork: boolean): void {
-    const { taskId, isUncertain, isFallback, isResumed } = delegation;
-    const atWork = isFallback && !isResumed ? CLOUD_TASK_AFTER_ANSWER : CLOUD_TASK_AT_WORK;
+    const { taskId, isUncertain, choiceId } = delegation;
+    const atWork = choiceId
+      ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(choiceId) }
+      : CLOUD_TASK_AT_WORK;
     if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
   }
 

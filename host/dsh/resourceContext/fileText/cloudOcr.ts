@@ -6,10 +6,13 @@ import { withoutTrailing } from '../../../../src/services/dsh/text.ts';
 import { type BackendHttp, callBackend, readEnvelope, tokenHeader } from '../../../common/backendClient.ts';
 import { resolveVoktTokenUserId } from '../../../common/backendToken.ts';
 import { type Clock, realClock, withTimeLimit } from '../../../common/clock.ts';
+import { dropOldest } from '../../../common/dropOldest.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 
 const EXTRACTION_PATH = '/morvelin/api/bank/agents/element-documents/materials/extract';
 const LONGEST_READING_MS = 300_000;
+/** Nobody may ever ask again for a text that came too late. */
+const MAX_READINGS = 50;
 
 export interface CloudOcrFallbackDeps {
   /** The backend's web origin; empty where none is configured. */
@@ -66,6 +69,7 @@ export function createCloudOcrFallback({
   function startReading(key: string, voktToken: string, bytes: Uint8Array, filename: string) {
     const reading = read(voktToken, bytes, filename);
     readings.set(key, reading);
+    dropOldest(readings, MAX_READINGS);
     reading.then((text) => text === null && readings.delete(key));
     return reading;
   }

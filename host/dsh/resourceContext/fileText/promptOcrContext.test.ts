@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BackendHttp } from '../../../common/backendClient.ts';
+import { pause } from '../../../common/clock.ts';
 import { createTestClock } from '../../../common/testClock.ts';
 import { createCloudOcrFallback } from './cloudOcr.ts';
 import { type ImageToRead, registerImageOcrReader } from './documentExtraction.ts';
@@ -132,4 +133,29 @@ test('a text that comes too late for one question serves the next, even while th
   await clock.advance(300_000);
   await askInVain('二.pdf');
   assert.equal(answers.length, 4);
+});
+
+test('texts that came too late and that nobody asks for again don’t pile up', async () => {
+  const clock = createTestClock();
+  let requests = 0;
+  const read = createCloudOcrFallback({
+    baseUrl: 'https://cloud.test',
+    voktTokenProvider: () => 'token',
+    failureThreshold: Number.POSITIVE_INFINITY,
+    clock,
+    http: async () => {
+      requests += 1;
+      await pause(40_000, clock);
+      return { status: 200, text: async () => JSON.stringify({ data: { extracted_text: '字' } }) };
+    },
+  });
+  const ask = (page: number) => read({ bytes: Buffer.from([page]), filename: '' });
+  for (let page = 0; page < 60; page += 1) {
+    const late = ask(page);
+    await clock.advance(40_000);
+    assert.equal(await late, null);
+  }
+  assert.deepEqual([await ask(59), requests], ['字', 60]);
+  void ask(0);
+  assert.equal(requests, 61);
 });

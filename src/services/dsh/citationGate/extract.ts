@@ -80,7 +80,8 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 /**
  * An article belongs to what is named right before it, or to a law named since the article before it. Any other belongs
  * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article, or
- * is the 第一条 with which a line begins: there a draft does.
+ * is the 第一条 with which a line begins: there a draft does. The line that begins with the next clause goes on with it,
+ * whatever law was named in between.
  */
 function createOwnerSearch(sources: readonly NamedSource[]) {
   const laws = new Map<string, Law>();
@@ -90,6 +91,8 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
   let interpretationNamedLast: Owner = 'other law';
   let lastArticle = Number.POSITIVE_INFINITY;
   let lastClause = Number.POSITIVE_INFINITY;
+  /** With which a line began. */
+  let draftedClause = Number.POSITIVE_INFINITY;
 
   function noteNamed(law: Law): void {
     lawNamedLast = law;
@@ -118,13 +121,18 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
     const number = clause ? Number(clause) : (articleOf(match).articleNo ?? Number.NaN);
     const step = Math.abs(number - lastClause);
     const isNextClause = step <= MAX_CLAUSE_STEP && step < Math.abs(number - lastArticle);
-    const beginsDraft = number === 1 && LINE_START.test(before);
+    const beginsLine = LINE_START.test(before);
+    const beginsDraft = beginsLine && number === 1;
+    const continuesDraft = beginsLine && number === draftedClause + 1;
     const bare = SAID_INTERPRETATION.test(before)
       ? interpretationNamedLast
       : bareSource(before, laws, lawNamedLast);
     const owner = clause
       ? 'paper'
-      : (bare ?? named ?? (isNextClause || beginsDraft ? 'paper' : lawNamedLast));
+      : (bare ??
+        (continuesDraft ? 'paper' : named) ??
+        (isNextClause || beginsDraft ? 'paper' : lawNamedLast));
+    if (owner === 'paper' && beginsLine) draftedClause = number;
     if (owner === 'paper') lastClause = number;
     else if (owner !== 'other law') {
       noteNamed(owner);
