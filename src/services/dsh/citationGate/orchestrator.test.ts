@@ -113,6 +113,7 @@ test('nothing is looked up by the title of a paper of the case', async () => {
     '远山证券公司行为规则',
     '奖惩规定（远山医院）',
     '最高人民法院关于远山公司破产的批复',
+    '最高人民法院关于张三诉李四案的裁定',
   ];
   const { asked: searches } = await runGate(
     [...ownRules, ...laws].map((name) => `《${name}》第一条`).join('，'),
