@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
 
 describe('files of the agent', () => {
@@ -110,6 +110,22 @@ describe('files of the agent', () => {
       turn(words).getByRole('list', { name: '助手生成的文件' }).getByRole('listitem').count(),
     );
     assert.deepEqual(await Promise.all(counts), [1, 4, 4]);
+  });
+
+  test('a question that is on its way when its conversation is deleted is not asked', async () => {
+    const before = clicked.sessionFolders();
+    await button('新对话').click();
+    await ask('这事问过就删');
+    await turn('这事问过就删').getByText(LAST_WORDS).waitFor();
+    await clicked.application.run(
+      ({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 2000),
+    );
+    await ask('再问一句');
+    await turn('再问一句').waitFor();
+    await clicked.deleteConversation('这事问过就删');
+    await clicked.page.getByRole('status').getByText('已取消发送').waitFor();
+    await clicked.application.run(({ lateAnswers }) => lateAnswers.clear());
+    assert.deepEqual(clicked.sessionFolders(), before);
   });
 
   test('a conversation deleted during its first answer leaves nothing behind', async () => {

@@ -246,22 +246,31 @@ describe('files and workspaces', () => {
 
   test('a question stays in the case in which it was written, also where the next one opens at once', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
-    const keepLate = (ms: number) =>
-      lawyer.application.run(
-        ({ lateAnswers }, late) => lateAnswers.set('conversation-cache:write', late),
-        ms,
-      );
+    const answerLate = (late: Record<string, number>) =>
+      lawyer.application.run(({ lateAnswers }, given) => {
+        lateAnswers.clear();
+        for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
+      }, late);
     await lawyer.openFolder('张三案', { '借条.txt': '' });
     await lawyer.openFolder('李四案', { '收条.txt': '' });
-    await keepLate(3000);
+    await answerLate({
+      'conversation-cache:write': 2000,
+      'conversation-cache:delete': 3000,
+      'local-workspace:set-active-workspace': 3000,
+    });
     await lawyer.ask('对方是谁？');
     // It is listed just before it goes to the agent.
     await lawyer.page.locator('.entry').filter({ hasText: '对方是谁？' }).waitFor();
     await choice.selectOption({ label: '张三案' });
+    // What is written until that opens stays with it.
+    await lawyer.page.getByLabel('问题').fill('他欠多少？');
+    await listed('借条.txt').waitFor();
+    await answerLate({});
     await isNotified('问题没有发出。它留在原来工作空间的输入框里');
-    await keepLate(0);
     await choice.selectOption({ label: '李四案' });
-    await lawyer.page.waitForFunction('document.querySelector("[aria-label=问题]").value === "对方是谁？"');
+    await lawyer.page.waitForFunction(
+      'document.querySelector("[aria-label=问题]").value === "对方是谁？\\n\\n他欠多少？"',
+    );
   });
 
   test('a lost case that was chosen by mistake keeps no question from the next one', async () => {
@@ -282,8 +291,9 @@ describe('files and workspaces', () => {
     await choice.selectOption({ label: '失联案' });
     await choice.selectOption({ label: '张三案' });
     await listed('借条.txt').waitFor();
-    await isNotified(lost);
     await lawyer.ask('怎样举证？');
-    await shows(lawyer.turn('怎样举证'), LAST_WORDS);
+    await isNotified(lost);
+    await lawyer.ask('何时起诉？');
+    for (const question of ['怎样举证', '何时起诉']) await shows(lawyer.turn(question), LAST_WORDS);
   });
 });

@@ -8,7 +8,10 @@ import { createWorkspaceBootstrapService, type WorkspaceBootstrapDeps } from './
 
 const ownerScope = 'vokt-customer:7';
 
-function createBootstrap(t: TestContext, more: Pick<WorkspaceBootstrapDeps, 'isFolderThere'> = {}) {
+function createBootstrap(
+  t: TestContext,
+  more: Pick<WorkspaceBootstrapDeps, 'isFolderThere' | 'getSignIn'> = {},
+) {
   const { store, folder } = openTestStore(t);
   const deps = {
     store: store as LinkedWorkspaceStore | null,
@@ -86,8 +89,10 @@ test('the last active workspace stays active on its device while its folder is t
 test('while a file server is looked for, the store waits for none, and what the user chose last holds', async (t) => {
   let look = Promise.withResolvers<boolean>();
   look.resolve(true);
+  let signIn = 1;
   const { store, service, link, run } = createBootstrap(t, {
     isFolderThere: (folder) => (folder.endsWith('案件甲') ? look.promise : Promise.resolve(true)),
+    getSignIn: () => signIn,
   });
   const [slow, other] = [link('案件甲'), link('案件乙')];
   const choose = ({ id: workspaceId }: typeof slow) =>
@@ -109,6 +114,14 @@ test('while a file server is looked for, the store waits for none, and what the 
   look.resolve(true);
   await choosing;
   assert.equal(active(), other.id);
+
+  look = Promise.withResolvers();
+  const chosenBefore = choose(slow);
+  signIn = 2;
+  await run();
+  look.resolve(true);
+  await assert.rejects(chosenBefore, { message: 'desktop customer identity unavailable' });
+  assert.equal(active(), other.id, 'a new sign-in knows nothing of the choice');
   await choose(slow);
   assert.equal(active(), slow.id);
 });

@@ -21,6 +21,8 @@ export interface WorkspaceBootstrapDeps {
   getEnvironment(): 'production' | 'development';
   /** Asked first: the store itself would hold up the host until it misses a file server that has gone. */
   isFolderThere?(folder: string): Promise<boolean>;
+  /** Another number for each sign-in. */
+  getSignIn?(): number;
 }
 
 export function emptyBootstrapState(state: 'pending' | 'unavailable', ownerScope: string): BootstrapState {
@@ -153,8 +155,11 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (store === null) throw new Error('local workspace store unavailable');
       lastChoice += 1;
       const choice = lastChoice;
-      if (await isAway(store, { ownerScope, workspaceId }))
-        throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
+      const signIn = deps.getSignIn?.();
+      const wasAway = await isAway(store, { ownerScope, workspaceId });
+      // Whoever has signed in since was told of another one, and asks his questions there.
+      if (deps.getSignIn?.() !== signIn) throw new Error('desktop customer identity unavailable');
+      if (wasAway) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');
       if (choice < choiceInForce) return true;
       const workspace = resolveLastActiveCandidate(store, { ownerScope, lastActiveWorkspaceId: workspaceId });
       if (workspace === null) throw storeError('WORKSPACE_NOT_ACTIVE_CANDIDATE');

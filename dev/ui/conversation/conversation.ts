@@ -35,6 +35,7 @@ const WORTH_KEEPING = /^(turn\.|citations\.)/;
 /** Whoever signs out waits no longer for a host that is busy. */
 const WITHDRAWN_WITHIN_MS = 3000;
 const NOT_SENT = '智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里';
+const CANCELLED = '已取消发送';
 
 export class Conversation {
   readonly isAnswering = signal(false);
@@ -325,6 +326,8 @@ export class Conversation {
     }
     // After the last wait: the host takes a question for the case that is open when it comes.
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
+    // Its record would begin anew.
+    if (this.isDeleted) throw new Error(CANCELLED);
     this.#atHost.set(question, asked);
     void keepDrafts();
     return askAgent('prompt', prompt);
@@ -365,7 +368,7 @@ export class Conversation {
     this.#takeBack(NOT_SENT);
   }
 
-  #takeBack(reason = '已取消发送'): void {
+  #takeBack(reason = CANCELLED): void {
     for (const takeBack of this.#unsent.values()) takeBack(new Error(reason));
   }
 

@@ -75,6 +75,8 @@ export function conversationsOf(workspaceId = '') {
   };
 
   const find = (id: string | null) => entries.value.find((entry) => entry.id === id);
+  /** All else that belongs to it stays. */
+  const takeOffList = (id: string) => keepEntries(entries.value.filter((entry) => entry.id !== id));
 
   return {
     /** Empty where there is none. */
@@ -97,11 +99,12 @@ export function conversationsOf(workspaceId = '') {
       if (find(id))
         await keepEntries(entries.value.map((entry) => (entry.id === id ? { ...entry, ...changes } : entry)));
     },
+    takeOffList,
     async remove(id: string): Promise<void> {
       await keep('messages', id, () => null);
       this.leftDrafts.delete(id);
       await keep('files', draftKey(id), () => null);
-      await keepEntries(entries.value.filter((entry) => entry.id !== id));
+      await takeOffList(id);
     },
     /** Nothing that still arrives is kept. */
     async forget(): Promise<void> {

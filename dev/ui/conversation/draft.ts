@@ -250,14 +250,17 @@ export async function sendQuestion(conversation: Conversation, asked: Draft): Pr
 export async function unlist(conversation: Conversation): Promise<void> {
   const { id, conversations } = conversation;
   if (id === null) return;
+  // At once, with its box: the user may go on writing there, or leave it.
+  const unlisted = conversations.takeOffList(id);
   const left = conversations.leftDrafts.get(id) ?? EMPTY;
-  await conversations.remove(id);
   for (const [asked, other] of onWay)
     if (other.conversation === conversation) onWay.set(asked, { ...other, from: boxOf(conversation) });
   if (owner === conversation) {
     draft.value = joined(draft.value, conversations.leftDrafts.get(null) ?? EMPTY);
     conversations.leftDrafts.delete(null);
-  } else if (left !== EMPTY) await putBackInTurn(conversation, left);
+  } else if (left !== EMPTY) void putBackInTurn(conversation, left);
+  await unlisted;
+  await conversations.remove(id);
 }
 
 let puttingBack = Promise.resolve();

@@ -1,14 +1,14 @@
 // Which workspace is open, the ways to others, and the workspace's menu.
 import { waitingSessions } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { desk, followedConversation, openConversation, openWorkspace } from '../desk.ts';
+import { desk, followedConversation, openConversation, openWorkspace, refreshWorkspaces } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
 import { offerFormer } from './lostFolders.tsx';
-import { activateWorkspace, addWorkspace, detailsOf } from './workspaces.ts';
+import { activateWorkspace, addWorkspace, detailsOf, readWorkspaces } from './workspaces.ts';
 
 export function WorkspaceChoice() {
   const { all, active } = desk.value.workspaces;
@@ -54,15 +54,22 @@ export function WaitingWorkspaces() {
 
 async function goTo({ id, conversations }: Conversation): Promise<void> {
   if (!(await closeDocument())) return;
-  await open(conversations.workspaceId).finally(openWorkspace);
+  await open(conversations.workspaceId).finally(openActive);
   await openConversation(id);
 }
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
   const { value } = choice;
-  if (await closeDocument()) await open(value).finally(openWorkspace);
+  if (await closeDocument()) await open(value).finally(openActive);
   // What isn't chosen in the end isn't shown as chosen.
   choice.value = desk.value.workspaces.active?.id ?? '';
+}
+
+/** What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. */
+async function openActive(): Promise<void> {
+  const { active } = await readWorkspaces();
+  const isOpen = active?.id === desk.value.files?.workspaceId;
+  await (isOpen ? refreshWorkspaces() : openWorkspace());
 }
 
 async function open(workspaceId: string): Promise<void> {

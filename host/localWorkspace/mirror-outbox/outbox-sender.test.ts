@@ -251,6 +251,47 @@ test('a turn whose page has not heard of the new copy goes there, unless that wa
   assert.deepEqual([await sentTo('t3'), await sentTo('t4')], ['c2', 'c2']);
 });
 
+test('a turn that follows a copy comes behind the earlier ones, and to the one that was made last', async (t) => {
+  const { clock, store, sender, cloud, enqueue, requests } = startSender(t);
+  sender.start();
+  sender.setIdentity(ANNA);
+  const sent = () =>
+    requests.splice(0).map(({ path, body }) => `${body.request_id ?? 'new'} ${path.split('/').at(-2)}`);
+  const send = async (turn: string, given: object = {}) => {
+    enqueue(turn, given);
+    await sender.sweepOnce();
+  };
+  cloud.reply = ({ path }) => (path === CREATE ? undefined : [503]);
+  await send('t1');
+  cloud.reply = () => undefined;
+  sent();
+  await send('t2');
+  await clock.advance(20_000);
+  assert.deepEqual(sent(), ['dsh-mirror-t1 c1', 'dsh-mirror-t2 c1']);
+
+  cloud.reply = ({ path }) => (path.includes('/c1/') ? [404] : undefined);
+  await send('t3', { serverConversationId: 'c1' });
+  sent();
+  await send('t4');
+  assert.deepEqual(sent(), ['dsh-mirror-t4 c2']);
+  store.upsertDeletionMark({
+    ...ANNA,
+    dshcConversationId: 'dshs_a',
+    cloudMirrorConversationId: 'c2',
+    cloudDeletedAtMs: 1,
+    cloudDeletedThroughTurnSeq: 4,
+  });
+  await send('t5');
+  assert.deepEqual(sent().slice(1), ['dsh-mirror-t5 c3']);
+
+  // Without a conversation, nothing says that two turns belong together.
+  for (const turn of ['t6', 't7']) await send(turn, { dshcConversationId: '' });
+  assert.deepEqual(
+    sent().filter((request) => !request.startsWith('new')),
+    ['dsh-mirror-t6 c4', 'dsh-mirror-t7 c5'],
+  );
+});
+
 test('a conversation that is gone is made anew once; a deleted one stays deleted', async (t) => {
   const { store, sender, cloud, enqueue, endOf, requests, notices } = startSender(t);
   sender.start();

@@ -26,7 +26,10 @@ export async function deliverTurn(delivery: Delivery, sweep: Sweep, row: MirrorO
   if (workspace === null) return;
   const turn: Turn = { delivery, sweep, row, workspaceId: cloudWorkspaceId(delivery, workspace, row) };
 
-  const conversationId = followedAddress(turn) || (await makeConversation(turn, ''));
+  const address = followedAddress(turn);
+  // An earlier turn may still wait to go there.
+  if (address !== row.serverConversationId && delivery.store.openNextRow(row.id) === null) return;
+  const conversationId = address || (await makeConversation(turn, ''));
   if (conversationId === null || (await recordTurn(turn, conversationId)) !== 'conversation-gone') return;
 
   const isRebuilt = delivery.store.getRow(row.id)?.recreatedAtMs !== null;
@@ -59,10 +62,10 @@ const addressKey = ({ sweep, row, workspaceId }: Turn, serverConversationId: str
 /** A page that hasn't heard of a new conversation yet still names what was there before, and each turn would make one. */
 function followedAddress(turn: Turn): string {
   const { delivery, row } = turn;
-  const { id, serverConversationId, turnSeq } = row;
+  const { id, dshcConversationId, serverConversationId, turnSeq } = row;
   const made = delivery.madeConversations.get(addressKey(turn, serverConversationId));
-  // As with the turns that waited when it was made, a place in the conversation is needed.
-  if (made === undefined || turnSeq === null) return serverConversationId;
+  // As with the turns that waited when it was made, a place in a conversation is needed.
+  if (made === undefined || dshcConversationId === '' || turnSeq === null) return serverConversationId;
   const mark = readMark(turn);
   if (mark?.cloudDeletedAtMs != null && mark.cloudMirrorConversationId === made) return serverConversationId;
   delivery.store.updateConversationTarget({ id, serverConversationId: made });
@@ -124,14 +127,17 @@ function readMark({ delivery, sweep, row }: Turn): DeletionMark | null {
 /** Answers the new conversation's id, or null when the turn can't go on: what failed is noted already. */
 async function makeConversation(turn: Turn, previousId: string): Promise<string | null> {
   const { delivery, row } = turn;
-  const { unstoredConversations } = delivery;
+  const { unstoredConversations, madeConversations } = delivery;
   const conversationId = unstoredConversations.get(row.id) ?? (await postConversation(turn));
   if (conversationId === null) return null;
   // Kept whatever has become of the turn: the next one would make another. So would each sweep while the disk is full.
   unstoredConversations.set(row.id, conversationId);
   takeUpConversation(turn, previousId, conversationId);
   unstoredConversations.delete(row.id);
-  delivery.madeConversations.set(addressKey(turn, previousId), conversationId);
+  // Whoever still names what was there before that one is sent on, too.
+  for (const [key, id] of madeConversations)
+    if (id === previousId) madeConversations.set(key, conversationId);
+  madeConversations.set(addressKey(turn, previousId), conversationId);
   // While it was made, the user may have cancelled the turn, or ended the sharing.
   return isStillCurrent(delivery, row) && passGates(delivery, turn.sweep, row) ? conversationId : null;
 }

@@ -78,6 +78,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
       getDeviceId: () => sync.deviceAgent?.ensureDeviceId() || 'desktop-unassigned',
       getEnvironment: () => (shell.app.isPackaged ? 'production' : 'development'),
       isFolderThere,
+      getSignIn: () => signIns,
     });
 
   function requireStore(): LinkedWorkspaceStore {
