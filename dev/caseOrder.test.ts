@@ -296,4 +296,18 @@ describe('files and workspaces', () => {
     await lawyer.ask('何时起诉？');
     for (const question of ['怎样举证', '何时起诉']) await shows(lawyer.turn(question), LAST_WORDS);
   });
+
+  test('a case that a full disk keeps closed is not said to be where the disk is full', async () => {
+    await lawyer.application.run(() => {
+      const { prototype } = process.getBuiltinModule('node:sqlite').StatementSync;
+      const { run } = prototype;
+      const runUnlessFull = function (this: typeof prototype, ...values: Parameters<typeof run>) {
+        if (this.sourceSQL.includes('workspace_runtime_state')) throw new Error('database or disk is full');
+        return run.apply(this, values);
+      };
+      Object.assign(prototype, { run: runUnlessFull });
+    });
+    await lawyer.page.getByLabel('工作空间').selectOption({ label: '李四案' });
+    await lawyer.page.getByText('磁盘已满，请先腾出空间', { exact: true }).waitFor();
+  });
 });

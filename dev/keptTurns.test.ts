@@ -81,7 +81,7 @@ test('an exported answer says that it is not complete, before its sources', () =
   assert.equal(exportedAs('failed', ''), undefined);
 });
 
-test('what the host could not keep is sent again, but not what is too long', async (t) => {
+test('what the host could not keep is read from here and sent again, but not what is too long', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let refusal = 'database or disk is full';
   const write = t.mock.fn(async () => {
@@ -99,7 +99,9 @@ test('what the host could not keep is sent again, but not what is too long', asy
     }
     return write.mock.callCount();
   };
-  await assert.rejects(conversations.keepTurns('dshs_1', []));
+  const turns = conversationOf(1, 1, 1);
+  await assert.rejects(conversations.keepTurns('dshs_1', turns));
+  assert.deepEqual(await conversations.readTurns('dshs_1'), turns);
   assert.equal(await callsAfterwards(), 4);
   refusal = 'CONVERSATION_CACHE_TOO_LARGE';
   assert.equal(await callsAfterwards(), 5);

@@ -313,7 +313,7 @@ describe('a morning', () => {
   });
 });
 
-test('a question that was being sent as the page was loaded anew stands in the question box only', async () => {
+test('a question that was being sent as the page was loaded anew stands in one place only', async () => {
   const lawyer = await ClickedPage.open('林律师');
   try {
     await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
@@ -333,6 +333,23 @@ test('a question that was being sent as the page was loaded anew stands in the q
     await lawyer.turn('能不能撤回').waitFor({ state: 'attached' });
     await lawyer.turn('能不能撤回').waitFor({ state: 'detached', timeout: 20_000 });
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '能不能撤回');
+
+    // Its draft is still being kept when it could go to the agent.
+    await lawyer.application.run(({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 1000));
+    await lawyer.page.keyboard.press('Enter');
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await lawyer.page.evaluate('dispatchEvent(new Event("blur"))');
+    await new Promise((resolve) => setTimeout(resolve, 750));
+    await lawyer.application.run(({ lateAnswers }) => lateAnswers.clear());
+    await lawyer.page.reload();
+    await lawyer.button('谁来举证').click();
+    await lawyer.turn('能不能撤回').waitFor({ state: 'attached' });
+    const standsOnce = `{
+      const { readOnly, value } = document.querySelector('[aria-label=问题]');
+      const asked = Array.from(document.querySelectorAll('article h2'), ({ textContent }) => textContent);
+      !readOnly && [value, ...asked].filter((text) => text === '能不能撤回').length === 1;
+    }`;
+    await lawyer.page.waitForFunction(standsOnce, undefined, { timeout: 20_000 });
   } finally {
     await lawyer.close();
   }

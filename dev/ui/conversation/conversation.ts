@@ -324,12 +324,13 @@ export class Conversation {
       this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
       await this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
     }
+    this.#atHost.set(question, asked);
+    // Where the page is loaded anew just then, it would stand in the box as well, and be sent twice.
+    await keepDrafts();
     // After the last wait: the host takes a question for the case that is open when it comes.
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     // Its record would begin anew.
     if (this.isDeleted) throw new Error(CANCELLED);
-    this.#atHost.set(question, asked);
-    void keepDrafts();
     return askAgent('prompt', prompt);
   }
 

@@ -63,7 +63,7 @@ export function conversationsOf(workspaceId = '') {
   const read = async <Value>(kind: string, key: string): Promise<readonly Value[]> =>
     ((place && (await askCache('read', { ...place, cacheKey: keptKey(kind, key) }))) as Value[] | null) ?? [];
   /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
-  const keep = oneAtATime(async (kind, key, payloadOf: () => readonly unknown[] | null) => {
+  const { keep, unwritten } = oneAtATime(async (kind, key, payloadOf: () => readonly unknown[] | null) => {
     if (place === null) return;
     const entry = { ...place, cacheKey: keptKey(kind, key) };
     const payload = payloadOf();
@@ -112,8 +112,9 @@ export function conversationsOf(workspaceId = '') {
       place = null;
       if (kept) await askCache('delete', kept);
     },
-    /** As they were last seen. */
-    readTurns: (id: string) => read<ShownTurn>('messages', id),
+    /** As they were last seen, also where a full disk hasn't taken them yet. */
+    readTurns: async (id: string) =>
+      (unwritten('messages', id)?.() as ShownTurn[] | null | undefined) ?? read<ShownTurn>('messages', id),
     keepTurns: (id: string, turns: readonly ShownTurn[]) => keep('messages', id, () => turnsToKeep(turns)),
     async readDraft(id: string | null): Promise<Draft | undefined> {
       const [draft] = await read<Draft>('files', draftKey(id));
@@ -140,9 +141,14 @@ const WRITTEN_AGAIN_MS = 2000;
  * is too long stays so.
  */
 function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
-  const waiting = new Map<string, { payload: Payload; written: Promise<void> }>();
-  const last = new Map<string, Promise<void>>();
-  return function keep(kind: string, key: string, payload: Payload): Promise<void> {
+  interface Job {
+    payload: Payload;
+    written: Promise<void>;
+  }
+  const waiting = new Map<string, Job>();
+  /** Until it is written. */
+  const last = new Map<string, Job>();
+  function keep(kind: string, key: string, payload: Payload): Promise<void> {
     const place = `${kind}/${key}`;
     const next = waiting.get(place);
     if (next) {
@@ -150,16 +156,21 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
       return next.written;
     }
     const job = { payload, written: Promise.resolve() };
-    job.written = (last.get(place) ?? Promise.resolve())
+    job.written = (last.get(place)?.written ?? Promise.resolve())
       .catch(() => {})
       .then(() => {
         waiting.delete(place);
         return write(kind, key, job.payload);
       });
     waiting.set(place, job);
-    last.set(place, job.written);
-    const tryAgain = () => last.get(place) === job.written && keep(kind, key, job.payload).catch(() => {});
-    job.written.catch((error) => isTooLongToKeep(error) || setTimeout(tryAgain, WRITTEN_AGAIN_MS));
+    last.set(place, job);
+    const isLast = () => last.get(place) === job;
+    const end = () => isLast() && last.delete(place);
+    const tryAgain = () => isLast() && keep(kind, key, job.payload).catch(() => {});
+    job.written.then(end, (error) =>
+      isTooLongToKeep(error) ? end() : setTimeout(tryAgain, WRITTEN_AGAIN_MS),
+    );
     return job.written;
-  };
+  }
+  return { keep, unwritten: (kind: string, key: string) => last.get(`${kind}/${key}`)?.payload };
 }

@@ -258,7 +258,7 @@ export async function unlist(conversation: Conversation): Promise<void> {
   if (owner === conversation) {
     draft.value = joined(draft.value, conversations.leftDrafts.get(null) ?? EMPTY);
     conversations.leftDrafts.delete(null);
-  } else if (left !== EMPTY) void putBackInTurn(conversation, left);
+  } else if (left !== EMPTY) void putBackInTurn(conversation, left, BEHIND_ALL);
   await unlisted;
   await conversations.remove(id);
 }
@@ -267,6 +267,9 @@ let puttingBack = Promise.resolve();
 let questionsSent = 0;
 /** Of the questions that came back: which they were of all that were sent, and their texts. */
 const cameBack = new Map<number, string>();
+
+/** For what was written after all questions that may come back. */
+const BEHIND_ALL = Number.POSITIVE_INFINITY;
 
 /** Several may come back at once. What was no question yet stands first. */
 function putBackInTurn(conversation: Conversation, asked: Draft, place = 0): Promise<void> {

@@ -76,8 +76,9 @@ async function open(workspaceId: string): Promise<void> {
   try {
     await activateWorkspace(workspaceId);
   } catch (error) {
-    const { rootPath } = await detailsOf(workspaceId);
-    throw new Error(`${(error as Error).message}：${rootPath}`);
+    const { directoryAvailable, rootPath } = await detailsOf(workspaceId);
+    // The full disk may be another one.
+    throw directoryAvailable ? error : new Error(`${(error as Error).message}：${rootPath}`);
   }
 }
 
