@@ -27,10 +27,12 @@ const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“�
 
 export class TextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, previous = '') {
-    if (masked[masked.length - source.length] !== source[0]) return;
+    const place = masked.length - source.length;
+    // `TextHooks` has hidden what marks nothing.
+    if (masked[place] !== source[0]) return;
     if (!source.startsWith('*')) return super.emStrong(source, masked, previous);
     if (SEPARATOR.test(source) || (source[1] !== '*' && BEHIND_FACTOR.test(previous))) return;
-    const place = masked.length - source.length;
+    // What stands right before the mark counts, too.
     const nearby = masked.slice(Math.max(0, place - 3), place + MOST_MARKED);
     // Chinese has no blank before bold words, not even where they begin with a quotation mark.
     return super.emStrong(source.slice(0, MOST_MARKED), nearby, previous === '*' ? previous : '');

@@ -2,12 +2,13 @@
 import path from 'node:path';
 import { type XlsxSheet, xlsx } from '../../host/common/testDocuments.ts';
 import { documentFormatForExtension } from '../../host/dsh/documentWorker/fileFormats.ts';
+import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
 import { CARD_NUMBERS, ID_NUMBERS } from '../../host/dsh/resourceContext/modelCalls/cardNumbers.ts';
 import { MOBILE_NUMBERS, maskNumbers, type NumberShape } from '../../src/services/dsh/sensitiveShapes.ts';
 import { isFilled, isListOf, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { Params } from './main.ts';
 import { markdownOf } from './markdown.ts';
-import { textOf, UNREAD_REST } from './reading.ts';
+import { textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
 /**
@@ -80,18 +81,8 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
 }
 
 /** Every letter keeps its place. */
-function withNumbersFound(text: string, shapes: readonly NumberShape[]): string {
-  let length = 0;
-  const measured = shapes.map(({ pattern, isNumber = () => true }) => ({
-    pattern,
-    isNumber: (number: string) => {
-      length = number.length;
-      return isNumber(number);
-    },
-  }));
-  // Without "[段", as the host's rules pass over the numbers of paragraphs within a number, and don't measure them.
-  return maskNumbers(text.replaceAll('[段', '[_'), () => FOUND.repeat(length), measured);
-}
+const withNumbersFound = (text: string, shapes: readonly NumberShape[]): string =>
+  maskNumbers(text, (length) => FOUND.repeat(length), shapes);
 
 /** A line of a PDF may end anywhere within a name. */
 function acrossLines(word: string): RegExp {

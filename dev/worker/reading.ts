@@ -5,6 +5,7 @@ import path from 'node:path';
 import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { createDocumentExtraction } from '../../host/dsh/resourceContext/fileText/documentText.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
 import { WorkFailure } from './failure.ts';
 import { inColumns, withColumnSigns } from './sheetColumns.ts';
 
@@ -24,8 +25,6 @@ const { extractDocumentText } = createDocumentExtraction({
   readerProcess: path.join(FILE_TEXT, 'readerProcess.ts'),
 });
 
-/** Ends the text of a document that wasn't read to its end. */
-export const UNREAD_REST = '\n（其后内容未读取）';
 const MAX_TEXT_BYTES = 16 * 1024 * 1024;
 const MAX_PAGES = 1000;
 const MAX_SCANNED_PAGES = 50;

@@ -125,6 +125,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     for (const [content, id] of this.#ids) if (!this.isKnown(id)) this.#ids.delete(content);
     const content = requestIdOf(this.#run, JSON.stringify([eventId, sessionId, ...asked]));
     const usual = requestIdOf(this.#clientId, eventId);
+    // Another question may have the usual one already.
     const id = this.#ids.get(content) ?? (this.isKnown(usual) ? content : usual);
     this.#ids.set(content, id);
     const earlier = this.#findEvent(eventId);

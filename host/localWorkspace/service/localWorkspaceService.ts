@@ -189,7 +189,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
     /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
-    currentSignIn: () => (currentOwnerScope === '' && signIns > 0 ? null : signIns || 1),
+    currentSignIn: () => (currentOwnerScope === '' && signIns > 0 ? null : Math.max(signIns, 1)),
     requireOwnerScope,
     requireStore,
     requireResourceCache,

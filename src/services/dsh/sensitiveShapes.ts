@@ -65,7 +65,11 @@ const WIDE_CHARACTERS = /[０-９Ｘｘ＋－\u3000\u00a0]+/g;
 const toNarrow = (text: string) => text.replace(WIDE_CHARACTERS, (wide) => wide.normalize('NFKC'));
 
 /** Masks the numbers of each shape in what the ones before have left, however wide their digits are. */
-export function maskNumbers(text: string, mask: () => string, shapes: Iterable<NumberShape>): string {
+export function maskNumbers(
+  text: string,
+  mask: (length: number) => string,
+  shapes: Iterable<NumberShape>,
+): string {
   let left = text;
   let narrow: string | undefined;
   for (const { pattern, isNumber = () => true } of shapes) {
@@ -75,7 +79,7 @@ export function maskNumbers(text: string, mask: () => string, shapes: Iterable<N
     pattern.lastIndex = 0;
     for (let found = pattern.exec(narrow); found; found = pattern.exec(narrow)) {
       if (isNumber(found[0].replace(PARAGRAPH_NUMBER, '')))
-        numbers.push({ start: found.index, end: pattern.lastIndex, mask: mask() });
+        numbers.push({ start: found.index, end: pattern.lastIndex, mask: mask(found[0].length) });
       // A row of figures may have the number further on.
       else pattern.lastIndex = found.index + 1;
     }

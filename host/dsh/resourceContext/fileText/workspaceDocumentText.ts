@@ -118,5 +118,6 @@ const EXTRACTION_MESSAGES = {
 
 function extractionMessage(reason: keyof typeof EXTRACTION_MESSAGES, extension: string): string {
   const message = (reason === 'no-text' && NO_TEXT_MESSAGES[extension]) || EXTRACTION_MESSAGES[reason];
+  // A reader that was registered may have reasons of its own.
   return message ?? '无法提取该文件的文字内容';
 }

@@ -79,8 +79,8 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 
 /**
  * An article belongs to what is named right before it, or to a law named since the article before it. Any other belongs
- * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article, or
- * is the 第一条 with which a line begins: there a draft does. The line that begins with the next clause goes on with it,
+ * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article, or is
+ * a 第一条 that begins a line, and with it a draft. A line that begins with the draft's next clause goes on with it,
  * whatever law was named in between.
  */
 function createOwnerSearch(sources: readonly NamedSource[]) {
