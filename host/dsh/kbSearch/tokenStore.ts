@@ -1,4 +1,4 @@
-// Second names for the marker store of kb search, an export each. The host itself goes by the row in
+// Second names for the marker store of the knowledge-base search, an export each. The host itself goes by the row in
 // tools/markerTokenStore.ts.
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 
