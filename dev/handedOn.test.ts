@@ -62,23 +62,27 @@ describe('work that is handed on', () => {
   });
 
   test('a file that comes while no page listens stands under the question that chose the work', async () => {
-    const { options } = lawyer.backend.models;
+    const { models } = lawyer.backend;
+    await lawyer.drop(lawyer.page.getByRole('complementary', { name: '文件' }), { '现场.zip': '' });
     await lawyer.button('新对话').click();
     const known = lawyer.sessionFolders();
     await lawyer.ask('先说说催款');
     await lawyer.turn('先说说催款').getByText(LAST_WORDS).waitFor();
     const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
     const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
-    options.paceMs = 100;
+    models.hold();
     await chooseReview();
     await lawyer.ask('定金能退吗？');
     await chooseReview();
     await lawyer.ask('缺少信息也能审吗？');
+    await lawyer.attach('采购合同');
+    await lawyer.attach('现场');
     await lawyer.ask('利息怎么算？');
-    await lawyer.turn('定金能退吗').getByText('一、先确认事实').waitFor();
+    // The page tells it once the engine has the last question.
+    await lawyer.page.getByText('没有附上《现场.zip》').waitFor();
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await lawyer.page.reload();
-    options.paceMs = 0;
+    models.letGo();
     while (record().split('"turn/end"').length <= 4) await setTimeout(10);
     await lawyer.button('先说说催款').click();
     await lawyer.turn('定金能退吗').getByText('合同审核意见').waitFor();

@@ -35,12 +35,17 @@ function packagesIn(lockFile) {
 function installPackages() {
   console.log('Installing the packages that package-lock.json lists …');
   // npm warns that its own Node is too old for some packages. They run on the project's.
-  const { status } = spawnSync('npm', ['ci', '--loglevel=error'], {
-    cwd: ROOT,
-    stdio: 'inherit',
-    shell: WINDOWS,
-  });
-  if (status !== 0 || !existsSync(PROJECT_NODE)) stop('The packages could not be installed (npm ci).');
+  // Where NODE_ENV says production, it would leave out what builds and tests the application.
+  const { status } = npm(['ci', '--include=dev', '--loglevel=error'], 'inherit');
+  if (status !== 0) stop('The packages could not be installed (npm ci).');
+  if (existsSync(PROJECT_NODE)) return;
+  const { stdout } = npm(['config', 'get', 'ignore-scripts'], 'pipe');
+  const reason = stdout.trim() === 'true' ? ": npm's setting ignore-scripts is on" : '';
+  stop(`The packages were installed, but not the project's own Node${reason}.`);
+}
+
+function npm(args, stdio) {
+  return spawnSync('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS });
 }
 
 function runWithProjectNode(args) {
@@ -48,7 +53,12 @@ function runWithProjectNode(args) {
   const child = spawn(PROJECT_NODE, args, {
     cwd: ROOT,
     // What one run has compiled, the next one starts with.
-    env: { NODE_COMPILE_CACHE: path.join(ROOT, 'node_modules/.cache/node'), ...process.env, PATH: search },
+    env: {
+      NODE_COMPILE_CACHE: path.join(ROOT, 'node_modules/.cache/node'),
+      ...process.env,
+      ...withoutProxyHere(process.env),
+      PATH: search,
+    },
     // The channel carries nothing. When this process is killed, its end tells the other one.
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   });
@@ -63,6 +73,12 @@ function runWithProjectNode(args) {
     child.kill('SIGTERM');
   }, 500);
   child.on('exit', (code) => process.exit(code ?? 1));
+}
+
+/** The way to the browser and to the stand-ins stays on this machine. Some programs read the one name, some the other. */
+function withoutProxyHere({ NO_PROXY, no_proxy }) {
+  const hosts = [...new Set([NO_PROXY, no_proxy, '127.0.0.1', 'localhost'])].filter(Boolean).join(',');
+  return { NO_PROXY: hosts, no_proxy: hosts };
 }
 
 /** npm runs its scripts in a shell, and that of Linux waits for them although npm is gone. */

@@ -57,6 +57,12 @@ function createProfile(): string {
   return profile;
 }
 
+/** Otherwise a download with a Chinese name is called "download". The first of the three that is set holds. */
+function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
+  return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
+}
+
 async function launch(): Promise<BrowserContext> {
   const [width, height] = settings.workArea.split('x').map(Number) as [number, number];
   const browser = await chromium.launchPersistentContext(createProfile(), {
@@ -66,6 +72,7 @@ async function launch(): Promise<BrowserContext> {
     // Without a screen the processor draws every frame, and a single dot that moves takes a whole core.
     reducedMotion: settings.headless ? 'reduce' : null,
     locale: app.commandLine.getSwitchValue('lang') || undefined,
+    env: withUtf8(process.env),
     // The host decides what a signal means.
     handleSIGINT: false,
     handleSIGTERM: false,
