@@ -17,7 +17,7 @@ const EARLIER_TABLES = readFileSync(new URL('earlierStores.sql', import.meta.url
   .slice(1)
   .map((section) => [section.slice(0, section.indexOf('\n')), section.slice(section.indexOf('\n'))] as const);
 
-test('a store that holds rows gets every column that was added since', (t) => {
+test('a store that holds rows gets every column and index that was added since', (t) => {
   const folder = temporaryFolder(t);
   const [before, fresh] = ['before', 'fresh'].map((name) => path.join(folder, name)) as [string, string];
   mkdirSync(before);
@@ -32,7 +32,7 @@ test('a store that holds rows gets every column that was added since', (t) => {
   }
   assert.equal(EARLIER_TABLES.length, STORES.length);
   for (const [fileName] of EARLIER_TABLES)
-    assert.deepEqual(columnsOf(path.join(before, fileName)), columnsOf(path.join(fresh, fileName)), fileName);
+    assert.deepEqual(partsOf(path.join(before, fileName)), partsOf(path.join(fresh, fileName)), fileName);
 });
 
 /** With a row in each table: a column that must have a value can only be added to an empty one. */
@@ -48,16 +48,23 @@ function fillEarlierStore(databasePath: string, tables: string): void {
   database.close();
 }
 
-function columnsOf(databasePath: string): string[] {
+const COLUMNS = 'SELECT name, type, "notnull", dflt_value FROM pragma_table_info(?)';
+const INDEXED_COLUMNS = `
+  SELECT indexes.name, indexes."unique", indexes.partial, columns.seqno, columns.name AS column
+  FROM pragma_index_list(?) AS indexes, pragma_index_info(indexes.name) AS columns`;
+
+function partsOf(databasePath: string): string[] {
   const database = new DatabaseSync(databasePath);
-  const columns = tableNames(database).flatMap((table) =>
-    database
-      .prepare('SELECT name, type, "notnull", dflt_value FROM pragma_table_info(?)')
-      .all(table)
-      .map((column) => [table, ...Object.values(column)].join(' ')),
+  const parts = tableNames(database).flatMap((table) =>
+    [COLUMNS, INDEXED_COLUMNS].flatMap((query) =>
+      database
+        .prepare(query)
+        .all(table)
+        .map((part) => [table, ...Object.values(part)].join(' ')),
+    ),
   );
   database.close();
-  return columns.sort();
+  return parts.sort();
 }
 
 function tableNames(database: DatabaseSync): string[] {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DSH_BRIDGE_CHANNELS } from '../../src/services/dsh/protocol/bridgeTables.ts';
+import { SHELL_CHANNELS, SHELL_PUSH_CHANNELS } from '../../src/services/dsh/shellChannels.ts';
+import { WORKSPACE_CHANNELS, WORKSPACE_PUSH_CHANNELS } from '../../src/services/dsh/workspaceChannels.ts';
 import { createDesktopObject } from './desktop.ts';
 import { createDshRendererSurface } from './dshBridge.ts';
 import { createHollarvineDesktopObject } from './hollarvineDesktop.ts';
@@ -66,6 +68,23 @@ test('each workspace method reaches its channel with its own payload', async () 
   for (const [name, payload] of Object.entries(expected)) {
     assert.deepEqual(payloads.get(`local-workspace:${name}`), payload, name);
   }
+});
+
+test('every channel of the shell and of the workspaces has its method on the page', () => {
+  const { transport, sent, listeners } = createRecordingTransport();
+  const callAll = (methods: object): void => {
+    for (const member of Object.values(methods))
+      if (typeof member === 'function') member(() => {});
+      else if (typeof member === 'object') callAll(member);
+  };
+  callAll(createDesktopObject(transport));
+  callAll(createHollarvineDesktopObject(transport, { name: 'linux', getPathForFile: () => '' }));
+  const reached = new Set([...sent.map(([channel]) => channel), ...listeners.values()]);
+  const tables = [SHELL_CHANNELS, SHELL_PUSH_CHANNELS, WORKSPACE_CHANNELS, WORKSPACE_PUSH_CHANNELS];
+  assert.deepEqual(
+    tables.flatMap((table) => Object.values(table)).filter((channel) => !reached.has(channel)),
+    [],
+  );
 });
 
 test('only a file object has a local path', () => {

@@ -44,6 +44,3 @@ export function maskNote(
     words,
   );
 }
-
-/** An error says first what is wrong, and then with which file of this computer. */
-export const withoutPath = (error: string): string => (error.split(/['"/\\]/, 1)[0] ?? '').trim();

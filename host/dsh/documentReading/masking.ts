@@ -4,7 +4,7 @@ import path from 'node:path';
 import { spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
-import { errorText } from '../../common/errorText.ts';
+import { errorText, withoutPath } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type Place, placeOf } from '../documentWorker/documentTool.ts';
 import {
@@ -25,7 +25,7 @@ import {
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
-import { maskName, maskNote, maskText, withoutPath } from './hiddenWords.ts';
+import { maskName, maskNote, maskText } from './hiddenWords.ts';
 import { AV_EXTENSIONS } from './materials.ts';
 import type { SkippedMaterial } from './materialTexts.ts';
 import {

@@ -11,6 +11,7 @@ import {
 } from '../../../src/services/dsh/protocol/index.ts';
 import { cutText, isFilled, isWholeNumber, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { titledCitations } from './citations.ts';
+import { withoutAbsent } from './projectedEventDto.ts';
 import type { ProjectedEventFields, ProjectionBatch, SkippedReason } from './projectedEvents.ts';
 import type { SessionFold } from './sessionFold.ts';
 import { failTurn } from './state.ts';
@@ -93,16 +94,17 @@ export function applyApprovalRequest(fold: SessionFold, input: ApprovalRequestIn
   const { approvalId, risk, summary, expiresAt, operation, target, rememberable } = input;
   if (!isId(approvalId) || !isNonEmptyString(risk) || !isNonEmptyString(summary))
     return skip('invalid-approval-request');
+  const fields = {
+    approvalId,
+    risk,
+    summary,
+    expiresAt: isWholeNumber(expiresAt) ? expiresAt : undefined,
+    operation: isNonEmptyString(operation) ? operation : undefined,
+    target: isNonEmptyString(target) ? target : undefined,
+    rememberable: typeof rememberable === 'boolean' ? rememberable : undefined,
+  } satisfies Record<keyof ApprovalRequestInput, unknown>;
   return fold.once(`approval:${approvalId}`, () => {
-    fold.emit('approval.requested', {
-      approvalId,
-      risk,
-      summary,
-      ...(isWholeNumber(expiresAt) ? { expiresAt } : {}),
-      ...(isNonEmptyString(operation) ? { operation } : {}),
-      ...(isNonEmptyString(target) ? { target } : {}),
-      ...(typeof rememberable === 'boolean' ? { rememberable } : {}),
-    });
+    fold.emit('approval.requested', withoutAbsent(fields));
   });
 }
 

@@ -204,7 +204,7 @@ function filledText(value: unknown, maxLength: number): string | undefined {
   return isFilled(value) ? cutText(value, maxLength) : undefined;
 }
 
-function withoutAbsent<Value extends object>(record: Value): Value {
+export function withoutAbsent<Value extends object>(record: Value): Value {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Value;
 }
 

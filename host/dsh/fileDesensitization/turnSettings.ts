@@ -35,7 +35,7 @@ export function normalizeDesensitizeTurnSettings(
     outputFormat,
     beautifyLayout: settings.beautifyLayout === true,
     policyJson: isRecord(policy) ? JSON.stringify(policy) : null,
-  };
+  } satisfies Record<keyof DshPromptDesensitizationSettings, unknown>;
 }
 
 /**

@@ -140,6 +140,8 @@ test('a preset that keeps its tools somewhere else gives nothing', () => {
     '[]',
     '[{id: persona}, {id: tool-bash}]',
     '- insert:\n    - id: standard\n      entriesFrom: tools.yml\n',
+    "persona:\n  id: persona\nshell:\n  name: '@deepseek-ai/dsh-tool-bash'\n  with:\n    - id: present\n",
+    "- insert:\n    - id: standard\n      persona: {id: persona}\n      shell: {name: '@deepseek-ai/dsh-tool-bash'}\n",
   ]) {
     assert.equal(personaPresetComposition(source, null), null);
     assert.equal(deriveRc3PresetPersonaPatchRow(source, null), null);
@@ -165,6 +167,20 @@ test('a preset whose persona is not where it was gives nothing', () => {
     PATCH.replace('id: persona', 'id: persona-x'),
   ];
   for (const source of derived) assert.equal(deriveRc3PresetPersonaPatchRow(source, PERSONA), null);
+});
+
+test("an engine's persona that says more than the known sentence stays, and the rest is restated", () => {
+  const known = 'powered by the {{model}} model.';
+  const prefixIn = (behind: string, persona: string | null) => {
+    const row = deriveRc3PresetPersonaPatchRow(PATCH.replace(known, `${known}${behind}`), persona);
+    return row === null ? null : parse(row)[0].insert[0].config.entries[0].config.prefix;
+  };
+  for (const more of [' Be brief.', '\n                Be brief.', ' \n\n                Be brief.']) {
+    assert.equal(prefixIn(more, PERSONA), null, more);
+    assert.match(prefixIn(more, null), /model\.\s+Be brief\.$/, more);
+  }
+  for (const nothing of [' ', ' # about it', '\n                # about it'])
+    assert.equal(prefixIn(nothing, PERSONA), PERSONA, nothing);
 });
 
 const folder = temporaryFolder({ after });

@@ -143,10 +143,10 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
   );
 }
 
-/** False where the engine's list of tools must lie somewhere else, unsafe ones included. */
+/** False where the engine's tools stand somewhere else or in another form, unsafe ones included. */
 export function holdsPresetEntries(lines: readonly string[]): boolean {
-  const isInBrackets = /^\s*[[{]/.test(lines.find(isSignificant) ?? '');
-  return !isInBrackets && namesWithin(lines).some((name) => KEPT_ENTRIES.includes(name));
+  const first = lines.find((line) => isSignificant(line) && !/^---\s*$/.test(line)) ?? '';
+  return isEntryStart(first) && namesWithin(lines).some((name) => KEPT_ENTRIES.includes(name));
 }
 
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];

@@ -1,6 +1,7 @@
 // The product's preset for engines from version 0.2 on: one row of the profile patch that restates the engine's
 // standard preset with the product's persona and without the unsafe tools.
 import path from 'node:path';
+import { indentOf, isBlank } from '../../../src/services/dsh/text.ts';
 import { ENGINE_WEB_APP_PACKAGE } from '../engineProfile/enginePackages.ts';
 import type { ProfilePatchRow } from '../engineProfile/profileLayer.ts';
 import { holdsPresetEntries, isUnsafeTool, pruneEntries } from './presetEntries.ts';
@@ -44,5 +45,14 @@ export function deriveRc3PresetPersonaPatchRow(
 function replacePersona(row: string, personaText: string): string | null {
   const parts = row.split(DSH_RC3_PERSONA_PREFIX_UPSTREAM);
   if (parts.length !== 2 || !/^\s*- id: persona(?!-)/m.test(row)) return null;
+  const [before, behind] = parts;
+  if (goesOn(behind, before.length - before.lastIndexOf('\n') - 1)) return null;
   return parts.join(`prefix: ${JSON.stringify(personaText)}`);
+}
+
+/** Whether the text of a key in that column has more words, on its line or deeper on the next. Nothing may follow quotes. */
+function goesOn(behind: string, column: number): boolean {
+  const [rest, ...lines] = behind.split(/\r?\n/);
+  const next = lines.find((line) => !isBlank(line)) ?? '';
+  return !/^(\s+#.*|\s*)$/.test(rest) || (indentOf(next) > column && !next.trimStart().startsWith('#'));
 }

@@ -503,6 +503,25 @@ test('two tasks that bring a file of one name at the same time each get their ow
   assert.deepEqual(Object.fromEntries(read), { a: '甲的合同', b: '乙的合同' });
 });
 
+test('the cloud learns that a document could not be written, and not where', async (t) => {
+  const { agent, anna, clock, queue, store, root, sent } = startAgent(t, {
+    onTaskClaimedExecute: () => {
+      throw new Error('no window');
+    },
+  });
+  t.mock.method(store, 'createDocument', async () => {
+    throw new Error(`EPERM: operation not permitted, open '${root}/张三案/清单.md'`);
+  });
+  agent.setIdentity(anna);
+  queue({ instruction: { type: 'generate_document', text: '生成一份证据清单' } });
+  await clock.advance(4_000);
+  const { error_code, error_message } = sent('/events').at(-1)!.body;
+  assert.deepEqual(
+    [error_code, error_message],
+    ['failed_local_write', '本机文件写入失败：EPERM: operation not permitted, open'],
+  );
+});
+
 test('without the page the cloud answers, and its documents are written here', async (t) => {
   const notices: object[] = [];
   const { agent, anna, clock, queue, store, scope, addFile, answers, sent } = startAgent(t, {

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { CreatedDocument } from '../../../src/services/dsh/workspaceRecords.ts';
-import { errorText } from '../../common/errorText.ts';
+import { errorText, withoutPath } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
 import type { Errand } from './errand.ts';
 import { type ContextFileText, EXCERPT_LENGTH } from './materials.ts';
@@ -160,7 +160,7 @@ async function writeUnderFreeName(
         open_behavior: 'pc_only',
       };
     } catch (error) {
-      refusal = errorText(error);
+      refusal = withoutPath(errorText(error));
       if (!isStoreError(error, 'VERSION_CONFLICT')) break;
     }
   }

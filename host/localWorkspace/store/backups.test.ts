@@ -45,6 +45,16 @@ test('the oldest backups make room, by number, size and age', async (t) => {
   assert.deepEqual(backupFiles(), []);
 });
 
+test('the newest backup stands first, also where the clock was put back', async (t) => {
+  const { store, file, write, backups, current, clock } = await openWithDocument(t);
+  await write('old');
+  await write('new');
+  clock.now -= DAY_MS;
+  await store.deleteDocument(file);
+  await store.restoreDocumentBackup({ ...file, backupId: backups()[0].id });
+  assert.equal(current(), 'new');
+});
+
 test('opening removes the files that have no row, once they are older than any backup', async (t) => {
   const { store, write, backups, backupFiles, baseDir, clock } = await openWithDocument(t);
   await write('1');

@@ -188,7 +188,7 @@ export function removeStrayBackupFiles(context: StoreContext): void {
   }
 }
 
-/** The newest first, of one file or of the whole workspace. */
+/** The newest first, whatever the clock said when they were made; of one file or of the whole workspace. */
 export function listDocumentBackups(
   context: StoreContext,
   { fileId, limit, ...request }: WorkspaceRequest & { readonly fileId?: string; readonly limit?: number },
@@ -200,7 +200,7 @@ export function listDocumentBackups(
     .all<BackupRow>(
       `SELECT id, workspace_id, file_id, name_enc, version, size, area, created_at FROM document_backups
        WHERE owner_scope_hash = ? AND workspace_id = ? AND file_id = IFNULL(?, file_id)
-       ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+       ORDER BY rowid DESC LIMIT ?`,
       workspace.owner_scope_hash,
       workspace.id,
       wantedFile,

@@ -51,6 +51,8 @@ const BARE_LAW = /(?:法典?|条例|细则|办法|纪要|解释[（(]?[一二三
 /** 该司法解释. Its title may end with 规定 or 批复 just as well. */
 const SAID_INTERPRETATION = /[该本此述]司法解释$/;
 const STATUTE = /(?:法典?|条例|细则|办法)$/;
+/** 相关条文如下：, behind which the law's own text begins. */
+const LAW_FOLLOWS = /[相有]关(?:法律)?(?:条文|法条|规定)(?:内容)?如下[：:][\s>#-]*$/;
 const LINE_START = /\n[\s>#-]*$/;
 const MAX_CLAUSE_STEP = 20;
 
@@ -80,7 +82,7 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 /**
  * An article belongs to what is named right before it, or to a law named since the article before it. Any other belongs
  * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article, or is
- * a 第一条 that begins a line, and with it a draft. A line that begins with the draft's next clause goes on with it,
+ * a 第一条 that begins a line, and with it a draft. Behind 相关条文如下： it begins the law's own text. A line that begins with the draft's next clause goes on with it,
  * whatever law was named in between.
  */
 function createOwnerSearch(sources: readonly NamedSource[]) {
@@ -115,6 +117,7 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
         laws.set(key, owner);
       }
     }
+    const isLawText = named !== 'paper' && LAW_FOLLOWS.test(before);
     // 未按《买卖合同》付款的，根据第五百七十七条……
     if (named === 'paper' && !before.endsWith('》')) named = null;
     const clause = match[3];
@@ -130,6 +133,7 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
     const owner = clause
       ? 'paper'
       : (bare ??
+        (isLawText ? lawNamedLast : null) ??
         (continuesDraft ? 'paper' : named) ??
         (isNextClause || beginsDraft ? 'paper' : lawNamedLast));
     if (owner === 'paper' && beginsLine) draftedClause = number;
