@@ -7,6 +7,8 @@ import { idKey } from '../tools/idKey.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 
+export type CallNames = ReturnType<typeof createCallNames>;
+
 export function createCallNames(now: () => number) {
   /** The running turns' calls for which the cloud was asked: what the engine gave, and the id that they go by. */
   const sentCalls = createTurnNotes<{ readonly given: string; readonly callId: string }>(now);

@@ -3,7 +3,10 @@ import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
+import type { OpenTask } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
+
+export const CLOUD_DELEGATE_TOOL_ID = 'cloud_delegate';
 
 export interface Delegation {
   /** Its id is the one that the call goes by, which needn't be the engine's. */
@@ -26,6 +29,8 @@ export interface Delegation {
   /** The cloud may have it, but its answer is late, or got lost and is being asked for. */
   isUncertain: boolean;
   isCancelled: boolean;
+  /** With its conversation. */
+  isDeleted: boolean;
   /** Null while the turn runs that has asked for it, and whose answer will tell the result. */
   turnEndedAt: number | null;
   /** Files that came while no page was there to show them. */
@@ -51,9 +56,24 @@ export function newDelegation(
     taskId: null,
     isUncertain: false,
     isCancelled: false,
+    isDeleted: false,
     turnEndedAt: isFallback ? askedAt : null,
     unseenFiles: [],
   };
+}
+
+/** As if it were a fallback that has just been accepted. */
+export function resumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
+  const { taskId, capabilityId, sessionId, choiceId } = task;
+  const callId = `resumed-${crypto.randomUUID()}`;
+  const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
+  const delegation = newDelegation(call, capabilityId, access, { isFallback: true, askedAt });
+  return { ...delegation, isResumed: true, choiceId, taskId };
+}
+
+/** False once nobody is there for whom to do it. */
+export function isWanted({ isDeleted, access }: Delegation): boolean {
+  return !isDeleted && access.isSignedIn();
 }
 
 /** Whether the same is being asked for and the cloud hasn't answered yet; afterwards the gate knows of it. */

@@ -9,9 +9,12 @@ import {
   isTextUpTo,
   isWholeNumber,
   parseJson,
+  textOrEmpty,
 } from '../../../src/services/dsh/text.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import type { CloudAgentDelegateInput, CloudAgentResourceRef } from './client.ts';
+import type { Delegation } from './delegation.ts';
+import type { TurnChoices } from './turnChoices.ts';
 
 const MAX_SELECTION_LENGTH = 8192;
 const MAX_ID_LENGTH = 128;
@@ -31,29 +34,26 @@ export interface CloudDelegateSelection {
   readonly knowledgeBaseIds: readonly string[];
 }
 
-export interface DelegationParts {
-  readonly sessionId: string;
-  readonly callId: string;
-  readonly capabilityId: string;
-  readonly input: string;
-  readonly selectionSnapshot: unknown;
-  readonly attachmentRefs: unknown;
-  /** Those that the user chose with the prompt; they come first. */
-  readonly intentRefs: readonly DshDelegationAttachmentRef[];
-  /** By the user, who has the files' text sent as it is. The model has others done, with what it may read itself. */
-  readonly isChosen: boolean;
-  readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
-}
-
-export function buildDelegation(parts: DelegationParts): CloudAgentDelegateInput {
-  const { sessionId, callId, capabilityId, input } = parts;
-  const selection = parseSelectionSnapshot(parts.selectionSnapshot);
-  const refs = mergeAttachmentRefs(parts.intentRefs, parseAttachmentRefsBody(parts.attachmentRefs));
+/** Those files come first that the user chose with the prompt. */
+export function buildDelegation(
+  { call, askingSessionId, capabilityId, isFallback }: Delegation,
+  choices: TurnChoices,
+  resolveAttachmentInjection?: (sessionId: string) => string | null,
+): CloudAgentDelegateInput {
+  const { sessionId, callId, input: given } = call;
+  const selection = parseSelectionSnapshot(given.selectionSnapshot);
+  const refs = mergeAttachmentRefs(
+    choices.attachmentsOf(askingSessionId),
+    parseAttachmentRefsBody(given.attachmentRefs),
+  );
   const resourceRefs = toCloudAgentResourceRefs(refs);
+  // The user has the files' text sent as it is. The model has work done with what it may read itself.
+  const isChosen = isFallback || choices.isChosen(askingSessionId, capabilityId);
+  const attached = attachedText(isChosen, () => resolveAttachmentInjection?.(sessionId));
   return {
     requestId: toDelegateRequestId(sessionId, callId),
     capabilityId,
-    question: buildCloudDelegateQuestion(input, attachedText(parts)),
+    question: buildCloudDelegateQuestion(textOrEmpty(given.input), attached),
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
     skillIds: selection.skillIds,
@@ -123,9 +123,9 @@ export function toCloudAgentResourceRefs(
   return [...byId.values()];
 }
 
-function attachedText({ resolveAttachmentInjection, sessionId, isChosen }: DelegationParts): string {
+function attachedText(isChosen: boolean, resolve: () => string | null | undefined): string {
   try {
-    const text = resolveAttachmentInjection?.(sessionId)?.trim() ?? '';
+    const text = resolve()?.trim() ?? '';
     return isChosen ? text : redactSensitiveContent(text).text;
   } catch {
     return '';

@@ -530,6 +530,18 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
   assert.equal(service.activeTaskCount(SESSION), 0);
 });
 
+test('a stop cancels every task, though the user signs out meanwhile', async () => {
+  let token: string | null = 'token';
+  const { service, call, tell, cancelled, clock } = startService({ voktTokenProvider: () => token });
+  const answers = [call(), call({ capabilityId: 'legal.document.write' })];
+  await clock.advance(0);
+  const stopped = service.cancelSessionDelegations(SESSION);
+  token = null;
+  assert.deepEqual([await stopped, cancelled], [2, ['task1', 'task2']]);
+  for (const place of [0, 1]) await tell(place, ['cancelled']);
+  await Promise.all(answers);
+});
+
 test('stopping an answer cancels what it has asked for, and none of what is fetched after an answer', async () => {
   const { service, call, tell, cancelled, clock } = startService();
   const stopAnswer = (sessionId = SESSION) => {

@@ -23,6 +23,8 @@ export interface TaskAccess {
     afterSequence: number,
   ): Promise<CloudAgentStreamHandle>;
   cancelTask(taskId: string): Promise<unknown>;
+  /** All of them, though the user signs out meanwhile. Answers how many the cloud has cancelled. */
+  cancelTasks(taskIds: readonly string[]): Promise<number>;
 }
 
 /** For the user who is signed in now; null where nobody is. */
@@ -48,5 +50,18 @@ export function createTaskAccess(
     getTask: async (taskId) => client.getTask(token(), taskId),
     streamTask: async (taskId, ...following) => client.streamTask(token(), taskId, ...following),
     cancelTask: async (taskId) => client.cancelTask(token(), taskId),
+    async cancelTasks(taskIds) {
+      const heldToken = token();
+      let count = 0;
+      for (const taskId of taskIds) {
+        const cancelling = client.cancelTask(heldToken, taskId);
+        const isCancelled = await cancelling.then(
+          () => true,
+          () => false,
+        );
+        if (isCancelled) count += 1;
+      }
+      return count;
+    },
   };
 }

@@ -14,7 +14,7 @@ import { type FamilyEntry, MARKER_TOKENS, type MarkerTokenStore } from '../tools
 import { refuseCall, registerAnswer, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
-import { type Delegation, isForUser } from './delegation.ts';
+import { type Delegation, isForUser, isWanted } from './delegation.ts';
 import type { OpenTasks } from './openTasks.ts';
 import {
   type DelegationResult,
@@ -30,8 +30,6 @@ import { reasonForNoEnd, undoneReasonOf } from './undoneReasons.ts';
 interface ResultRelayDeps extends Pick<TaskFollowing, 'deadlineMs' | 'pollIntervalMs'> {
   readonly tasks: CloudDelegateTaskRegistry;
   readonly openTasks?: OpenTasks;
-  /** False once nobody is there for whom to do it. */
-  readonly isWanted: (delegation: Delegation) => boolean;
   readonly store: MarkerTokenStore<FamilyEntry<'cloudDelegate'>>;
   readonly outcomes: TaskOutcomes;
   readonly notices: TaskNotices;
@@ -68,13 +66,13 @@ export function createResultRelay(deps: ResultRelayDeps) {
     if (knownFrom === 'not-found') openTasks?.strike((task) => task.taskId === taskId);
     if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');
-      if (isForUser(delegation) && deps.isWanted(delegation))
+      if (isForUser(delegation) && isWanted(delegation))
         notices.tellUndone(delegation, reasonForNoEnd(knownFrom));
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
     const answerText = textOf(end);
     const { status, remarks } = endTask(delegation, taskId, end, answerText);
-    if (!deps.isWanted(delegation)) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+    if (!isWanted(delegation)) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
     const artifacts = withAnswerAsFile(delegation, taskId, end, answerText, status);
     const { citations, conversationId } = end;
     outcomes.remember({

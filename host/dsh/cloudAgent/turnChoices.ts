@@ -4,6 +4,8 @@ import { hasWhiteSpace, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { TurnDelegationIntent } from '../tools/toolServices.ts';
 import { createTurnNotes } from '../tools/turnNotes.ts';
 
+export type TurnChoices = ReturnType<typeof createTurnChoices>;
+
 export function createTurnChoices(now: () => number) {
   const intents = new Map<string, TurnDelegationIntent>();
   const localTools = new Map<string, string>();

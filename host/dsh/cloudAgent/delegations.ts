@@ -1,0 +1,175 @@
+// All work for the cloud that is under way, from the gate at which a second task for the same is refused until the
+// result is there. What no answer of a turn tells the user is followed on for him; what he stops is cancelled.
+import type { BoundedLogger } from '../boundedLog.ts';
+import { joinCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import type { CallNames } from './callNames.ts';
+import { type Delegation, isAskingFor, isStoppedAt, newDelegation, resumedDelegation } from './delegation.ts';
+import type { createTaskHandover } from './handover.ts';
+import type { OpenTask, OpenTasks } from './openTasks.ts';
+import type { TaskAccess } from './taskAccess.ts';
+import type { TaskNotices } from './taskNotices.ts';
+import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
+import type { createResultRelay } from './taskResult.ts';
+
+interface DelegationsDeps {
+  readonly handOver: ReturnType<typeof createTaskHandover>;
+  readonly relayResult: ReturnType<typeof createResultRelay>;
+  /** For the user who is signed in now; null where nobody is. */
+  readonly accessNow: () => TaskAccess | null;
+  readonly callNames: CallNames;
+  readonly tasks: CloudDelegateTaskRegistry;
+  readonly openTasks?: OpenTasks;
+  readonly notices: TaskNotices;
+  readonly now: () => number;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+}
+
+export class Delegations {
+  readonly #deps: DelegationsDeps;
+  readonly #running = new Set<Delegation>();
+
+  constructor(deps: DelegationsDeps) {
+    this.#deps = deps;
+  }
+
+  delegate(
+    given: ToolCall,
+    capabilityId: string,
+    { isFallback, isAbandoned }: Pick<Delegation, 'isFallback' | 'isAbandoned'>,
+  ): Promise<ToolEndpointOutcome> {
+    const call = this.#deps.callNames.named(given);
+    // The engine repeats a call under the same id of its own.
+    const shared = { ...call, requestId: call.callId || call.requestId };
+    return joinCall(shared, isAbandoned, async (allGone) => {
+      const { accessNow, now } = this.#deps;
+      if (this.#isAskedTwice(call, capabilityId)) return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
+      const access = accessNow();
+      if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
+      const how = { isFallback, isAbandoned: allGone, askedAt: now() };
+      return this.#carryOut(newDelegation(call, capabilityId, access, how));
+    });
+  }
+
+  /** False for a call that is repeated: the cloud answers it with the same task. */
+  #isAskedTwice({ sessionId, callId }: ToolCall, capabilityId: string): boolean {
+    const { tasks, logger } = this.#deps;
+    if (tasks.find(sessionId, callId) !== null) return false;
+    const isAsked = [...this.#running].some((other) => isAskingFor(other, sessionId, capabilityId));
+    const gate = tasks.delegationGate(sessionId, capabilityId);
+    if (!isAsked && gate.allowed) return false;
+    const reason = isAsked ? 'blocked-in-flight' : gate.reason;
+    logger?.warn(`cloud delegate rejected by gate (${reason}): ${capabilityId}`);
+    return true;
+  }
+
+  async #carryOut(delegation: Delegation): Promise<ToolEndpointOutcome> {
+    const { handOver, relayResult, notices } = this.#deps;
+    this.#running.add(delegation);
+    try {
+      const task = delegation.taskId ?? (await handOver(delegation));
+      return typeof task === 'string' ? await relayResult(delegation, task) : task;
+    } finally {
+      this.#running.delete(delegation);
+      notices.tellWork(delegation, false);
+    }
+  }
+
+  /** Sees those of the conversation's tasks to their end that nobody follows, and tells its pages what is under way. */
+  followOpenTasks(sessionId: string): void {
+    const { accessNow, openTasks, notices } = this.#deps;
+    const access = accessNow();
+    if (!access) return;
+    const followed = new Set([...this.#running].map(({ taskId }) => taskId));
+    for (const task of openTasks?.leftIn(sessionId, access.user) ?? [])
+      if (!followed.has(task.taskId)) this.#resume(task, access);
+    const tellAll = () => {
+      for (const delegation of this.#running) {
+        const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
+        if (isOwn && !delegation.isCancelled) notices.tellWork(delegation, true);
+      }
+    };
+    // Where a turn has ended, the page is to hear of that first: the work isn't the running answer's.
+    queueMicrotask(tellAll);
+  }
+
+  #resume(task: OpenTask, access: TaskAccess): void {
+    const { taskId, capabilityId } = task;
+    const delegation = resumedDelegation(task, access, this.#deps.now());
+    const { call, askedAt: registeredAt } = delegation;
+    this.#deps.tasks.register({ ...call, taskId, capabilityId, registeredAt, countTowardsGate: false });
+    void this.#carryOut(delegation);
+  }
+
+  /** With those of its sub-agents, whose files are shown where the user has asked. */
+  activeCount(sessionId: string, taskId?: string): number {
+    return [...this.#running].filter(
+      ({ askingSessionId, call, taskId: id }) =>
+        askingSessionId === sessionId &&
+        (taskId === undefined || id === taskId) &&
+        this.#deps.tasks.find(call.sessionId, call.callId)?.status === 'running',
+    ).length;
+  }
+
+  /** The user would have to pay again for what the turn's answer hasn't told him: that is followed on. */
+  endTurn(sessionId: string, endedAt: number): void {
+    const { callNames, tasks, openTasks, now } = this.#deps;
+    openTasks?.endTurn(sessionId, endedAt, false);
+    tasks.clearTurnTerminal(sessionId, endedAt);
+    callNames.clearTurnTerminal(sessionId, endedAt);
+    for (const delegation of this.#running)
+      if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
+        delegation.turnEndedAt ??= Math.min(endedAt, now());
+    this.followOpenTasks(sessionId);
+  }
+
+  /** For an answer that the user stopped then. Answers how many tasks the cloud has cancelled. */
+  stopAnswer(sessionId: string, stoppedAt: number): Promise<number> {
+    return this.#cancel(sessionId, (delegation) => isStoppedAt(delegation, stoppedAt));
+  }
+
+  async #cancel(sessionId: string, isMeant: (delegation: Delegation) => boolean): Promise<number> {
+    const { tasks, openTasks, notices, accessNow, logger } = this.#deps;
+    tasks.clearTurnTerminal(sessionId);
+    const cancelled = [...this.#running].filter(
+      (one) => one.askingSessionId === sessionId && !one.isCancelled && isMeant(one),
+    );
+    for (const delegation of cancelled) {
+      delegation.isCancelled = true;
+      notices.tellWork(delegation, false);
+    }
+    // What the cloud hasn't accepted yet is cancelled once it has.
+    const active = cancelled.flatMap(({ taskId }) => taskId ?? []);
+    openTasks?.strike(({ taskId }) => active.includes(taskId));
+    for (const taskId of active) tasks.markTerminal(taskId, 'cancelled');
+    const access = accessNow();
+    if (active.length === 0 || !access) return 0;
+    const count = await access.cancelTasks(active);
+    logger?.info(
+      `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${count}`,
+    );
+    return count;
+  }
+
+  /** For a conversation that the user deletes. */
+  clearSession(sessionId: string): void {
+    const { tasks, openTasks } = this.#deps;
+    // What earlier runs of the host have left is cancelled with the rest.
+    this.followOpenTasks(sessionId);
+    void this.#cancel(sessionId, () => true);
+    for (const delegation of this.#running)
+      if ([delegation.askingSessionId, delegation.call.sessionId].includes(sessionId)) {
+        delegation.isDeleted = true;
+        this.#running.delete(delegation);
+      }
+    openTasks?.strike((task) => task.sessionId === sessionId);
+    this.endTurn(sessionId, Number.POSITIVE_INFINITY);
+    tasks.clearSession(sessionId);
+  }
+
+  disposeAll(): void {
+    const { tasks, now } = this.#deps;
+    tasks.disposeAll();
+    for (const delegation of this.#running) delegation.turnEndedAt ??= now();
+  }
+}

@@ -1,0 +1,183 @@
+// Buys a task from the cloud, once: through answers that get lost, call ids that were used for another task before, and a
+// stop that comes before the cloud has accepted it.
+import { createAwakeClock } from '../../common/awakeClock.ts';
+import { type Clock, pause } from '../../common/clock.ts';
+import type { BoundedLogger } from '../boundedLog.ts';
+import { refuseCall } from '../tools/toolCall.ts';
+import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
+import { type CallNames, withNewId } from './callNames.ts';
+import {
+  type CloudAgentDelegateInput,
+  CloudAgentError,
+  type CloudAgentErrorKind,
+  type CloudAgentHttpClient,
+} from './client.ts';
+import { type Delegation, isWanted } from './delegation.ts';
+import { toDelegateRequestId } from './delegationRequest.ts';
+import type { OpenTasks } from './openTasks.ts';
+import type { TaskAccess } from './taskAccess.ts';
+import type { TaskNotices } from './taskNotices.ts';
+import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
+import { reasonForRefusal } from './undoneReasons.ts';
+
+const ASKED_FOR_MS = 60_000;
+/** After that the user would ask for it once more, thinking that nothing is done. */
+const ACCEPTED_WITHIN_MS = 500;
+
+const REFUSALS: Readonly<Record<CloudAgentErrorKind, readonly [status: number, code: string]>> = {
+  'version-conflict': [409, 'CLOUD_DELEGATE_VERSION_CONFLICT'],
+  unreachable: [503, 'CLOUD_DELEGATE_UNAVAILABLE'],
+  'auth-required': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+  'not-found': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+  'server-error': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+  'bad-response': [502, 'CLOUD_DELEGATE_DELEGATE_FAILED'],
+};
+
+type AcceptedTask = Awaited<ReturnType<CloudAgentHttpClient['delegate']>>;
+
+interface HandoverDeps {
+  /** What the cloud is asked. */
+  readonly requestOf: (delegation: Delegation) => CloudAgentDelegateInput;
+  readonly callNames: CallNames;
+  readonly tasks: CloudDelegateTaskRegistry;
+  readonly openTasks?: OpenTasks;
+  readonly notices: TaskNotices;
+  readonly clock: Clock;
+  readonly now: () => number;
+  readonly pollIntervalMs: number;
+  readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
+}
+
+export function createTaskHandover(deps: HandoverDeps) {
+  const { callNames, tasks, openTasks, notices, clock, now, logger } = deps;
+
+  /** Answers the id of the task that the cloud has accepted, or why there is none. */
+  async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
+    const request = deps.requestOf(delegation);
+    let accepted: AcceptedTask;
+    try {
+      accepted = await buy(delegation, request);
+    } catch (error) {
+      const kind = error instanceof CloudAgentError ? error.kind : null;
+      logger?.warn(
+        kind === 'version-conflict'
+          ? `cloud delegate version conflict: capability=${delegation.capabilityId}`
+          : 'cloud delegate request failed',
+      );
+      if (delegation.isFallback && isWanted(delegation))
+        notices.tellUndone(delegation, reasonForRefusal(kind));
+      return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
+    }
+    noteAccepted(delegation, accepted);
+    return accepted.taskId;
+  }
+
+  /** Where the engine uses the id of an earlier call again, the cloud answers with that call's task. */
+  async function buy(delegation: Delegation, request: CloudAgentDelegateInput): Promise<AcceptedTask> {
+    const { call } = delegation;
+    const isRepeated = callNames.wasSent(call);
+    const accepted = await ask(delegation, request);
+    if (!accepted.idempotentReplay || isRepeated) return accepted;
+    if (!(await isOfEarlierTurn(delegation, accepted))) return accepted;
+    if (delegation.isCancelled)
+      throw new CloudAgentError('unreachable', 'nobody waits for the task any more');
+    notices.tellWork(delegation, false);
+    delegation.call = withNewId(call);
+    notices.tellWork(delegation, true);
+    const requestId = toDelegateRequestId(call.sessionId, delegation.call.callId);
+    return ask(delegation, { ...request, requestId });
+  }
+
+  function ask(delegation: Delegation, request: CloudAgentDelegateInput) {
+    callNames.noteSent(delegation.call);
+    const onLate = () => {
+      delegation.isUncertain = true;
+      if (!delegation.isCancelled) notices.tellWork(delegation, true);
+    };
+    return askUntilAnswered(delegation.access, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
+  }
+
+  /** Whether that is the task of an earlier turn, from before the host was started or long ago. */
+  async function isOfEarlierTurn(
+    { askingSessionId, access, capabilityId }: Delegation,
+    { taskId, wasAskedAgain }: Awaited<ReturnType<typeof ask>>,
+  ): Promise<boolean> {
+    const isKnown =
+      tasks.findByTaskId(taskId) !== null ||
+      openTasks?.leftIn(askingSessionId, access.user).some((task) => task.taskId === taskId);
+    return isKnown || (!wasAskedAgain && (await isAnother(access, taskId, capabilityId)));
+  }
+
+  function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
+    const { call, askingSessionId, capabilityId, access, choiceId } = delegation;
+    const { sessionId, callId, requestId } = call;
+    // Before it has its id: of several that are being asked for, a page tells by that which one it is.
+    notices.tellWork(delegation, false);
+    delegation.taskId = taskId;
+    if (!delegation.isCancelled)
+      openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user, choiceId });
+    tasks.register({
+      taskId,
+      sessionId,
+      callId,
+      requestId,
+      capabilityId,
+      registeredAt: now(),
+      countTowardsGate: delegation.turnEndedAt === null,
+    });
+    logger?.info(
+      `cloud delegate accepted: task=${taskId} capability=${capabilityId} replay=${idempotentReplay}`,
+    );
+    if (delegation.isCancelled) {
+      tasks.markTerminal(taskId, 'cancelled');
+      access.cancelTask(taskId).catch(() => {});
+    } else notices.tellWork(delegation, true);
+  }
+
+  return handOver;
+}
+
+/**
+ * Where the answer gets lost, the cloud may work on the task all the same: asked under the same id it tells so, and the
+ * user doesn't pay again. Fails at once where the cloud can't have got the request, or has refused it.
+ */
+async function askUntilAnswered(
+  access: TaskAccess,
+  request: CloudAgentDelegateInput,
+  {
+    clock: given,
+    intervalMs,
+    onLate,
+  }: { readonly clock: Clock; readonly intervalMs: number; readonly onLate: () => void },
+): Promise<AcceptedTask & { readonly wasAskedAgain: boolean }> {
+  const clock = createAwakeClock(given);
+  let isTimeUp = false;
+  const timers = [
+    clock.setTimeout(onLate, ACCEPTED_WITHIN_MS),
+    clock.setTimeout(() => {
+      isTimeUp = true;
+    }, ASKED_FOR_MS),
+  ];
+  try {
+    for (let wasAskedAgain = false; ; wasAskedAgain = true) {
+      try {
+        return { ...(await access.delegate(request)), wasAskedAgain };
+      } catch (error) {
+        if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
+        // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is being renewed.
+        if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
+      }
+      await pause(intervalMs, clock);
+    }
+  } finally {
+    for (const timer of timers) clock.clearTimeout(timer);
+  }
+}
+
+/** False where the cloud doesn't say so: the user would pay for the same task again. */
+function isAnother(access: TaskAccess, taskId: string, capabilityId: string): Promise<boolean> {
+  return access.getTask(taskId).then(
+    (task) => task.isTerminal || (task.capabilityId !== '' && task.capabilityId !== capabilityId),
+    () => false,
+  );
+}
