@@ -20,6 +20,9 @@ describe('work that is handed on', () => {
   });
   after(() => lawyer.close());
 
+  /** The question with the file that can't be read: the page names it once the engine has the rest. */
+  const engineHasUnreadable = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
+
   async function chooseReview(): Promise<void> {
     await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByLabel('专业能力').selectOption('合同审核');
@@ -78,8 +81,7 @@ describe('work that is handed on', () => {
     await lawyer.attach('采购合同');
     await lawyer.attach('现场');
     await lawyer.ask('利息怎么算？');
-    // The page tells it once the engine has the last question.
-    await lawyer.page.getByText('没有附上《现场.zip》').waitFor();
+    await engineHasUnreadable();
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await lawyer.page.reload();
     models.letGo();
@@ -88,6 +90,49 @@ describe('work that is handed on', () => {
     await lawyer.turn('定金能退吗').getByText('合同审核意见').waitFor();
     await lawyer.turn('缺少信息').getByText('合同审核没有完成：还缺少合同正文').waitFor();
     assert.equal(await lawyer.turn('利息怎么算').getByText('合同审核意见').count(), 0);
+  });
+
+  test('a file of which a page was told as it went is offered under its question until it is saved', async () => {
+    const { faults } = lawyer.backend;
+    await lawyer.button('新对话').click();
+    // The page that goes hears nothing of the work, and the host can't know.
+    await lawyer.application.run(({ BrowserWindow }) => {
+      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      const { send } = webContents;
+      webContents.send = (channel, ...news) => {
+        const text = JSON.stringify(news);
+        if (!/cloud\.progress|cloud-artifact:/.test(text)) send.call(webContents, channel, ...news);
+        if (!text.includes('cloud-artifact:')) return;
+        webContents.send = send;
+        webContents.reload();
+      };
+    });
+    const accepted = Promise.withResolvers<void>();
+    faults.set('POST /morvelin/api/cloud-agent/delegate', { answerAfter: accepted.promise });
+    // It follows the conversation only when that is opened, with the next question answered.
+    await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
+    const reloaded = lawyer.page.waitForEvent('load');
+    const known = lawyer.sessionFolders();
+    await lawyer.ask('租约的正式意见');
+    await lawyer.attach('采购合同');
+    await lawyer.attach('现场');
+    await lawyer.ask('租金怎么付？');
+    await engineHasUnreadable();
+    accepted.resolve();
+    await reloaded;
+    const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
+    const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
+    while (record().split('"turn/end"').length <= 2) await setTimeout(10);
+    const conversation = lawyer.button('租约的正式意见').first();
+    await conversation.click();
+    await lawyer.turn('租金怎么付').getByText(LAST_WORDS).waitFor();
+    const save = lawyer.turn('租约的正式意见').getByRole('button', { name: '保存到工作空间' });
+    await save.click();
+    await save.waitFor({ state: 'detached' });
+    await lawyer.page.reload();
+    await conversation.click();
+    await lawyer.turn('租约的正式意见').getByRole('button', { name: '合同审核意见' }).waitFor();
+    assert.equal(await lawyer.button('保存到工作空间').count(), 0);
   });
 
   test('work that the cloud is slow to accept is not offered for sale again', async () => {

@@ -2,10 +2,12 @@
 import {
   CLOUD_TASK_AFTER_ANSWER_STAGE,
   CLOUD_TASK_AT_WORK,
+  CLOUD_TASK_FILE_STAGE,
   CLOUD_TASK_OVER,
   CLOUD_TASK_UNDONE_STAGE,
   chosenWorkId,
   chosenWorkStage,
+  fileStageOf,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { type DshProjectedEventDto, eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
@@ -22,7 +24,10 @@ function noteStage(conversation: Conversation, event: DshProjectedEventDto<'clou
   const { taskId, stage, title, capabilityId } = event;
   const isAnswering = conversation.turns.some(({ view }) => view?.status === 'streaming');
   const isAfterAnswer =
-    !isAnswering || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE) || stage === CLOUD_TASK_UNDONE_STAGE;
+    !isAnswering ||
+    stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE) ||
+    stage.startsWith(CLOUD_TASK_FILE_STAGE) ||
+    stage === CLOUD_TASK_UNDONE_STAGE;
   conversation.addCloudTask(taskId, isAfterAnswer ? turnThatChose(conversation, event) : undefined);
   if (stage === CLOUD_TASK_UNDONE_STAGE)
     conversation.noteUndoneTask(taskId, `云端的${nameOf(capabilityId)}没有完成：${title}`);
@@ -42,7 +47,8 @@ function turnThatChose(
 ): string | undefined {
   const named = conversation.turns.find(({ turnId }) => {
     const workId = chosenWorkId(turnId ?? '');
-    return taskId === workId || stage === chosenWorkStage(workId);
+    const chosenStage = chosenWorkStage(workId);
+    return taskId === workId || stage === chosenStage || stage === fileStageOf(chosenStage);
   });
   const newest = conversation.turns.findLast((turn) => {
     const { choices, cloudTasks = [], view, turnId } = turn;

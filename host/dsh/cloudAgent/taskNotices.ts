@@ -88,9 +88,10 @@ export function createTaskNotices(listeners: TaskListeners) {
       mimeType: artifactType || null,
       version: null,
     };
-    const { askingSessionId: sessionId } = delegation;
-    if (!tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice })))
-      delegation.unseenFiles = [...delegation.unseenFiles, artifact];
+    const { askingSessionId: sessionId, access } = delegation;
+    const isTold =
+      access.isSignedIn() && tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }));
+    if (!isTold) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 
   /** A page may have come since. True when all files have been seen. */

@@ -19,6 +19,7 @@ import type { DshIpcBridgeDeps } from './deps.ts';
 import { endSubscription } from './following/subscriptions.ts';
 import type { MakeBridgeParts } from './parts.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
+import { createCloudFiles } from './turns/cloudFiles.ts';
 import { createGateInputs } from './turns/gateInputs.ts';
 import { createHangWatch } from './turns/hangWatchdog.ts';
 import { createShownCitations } from './turns/shownCitations.ts';
@@ -49,6 +50,7 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
     delegatedConversations: createDelegatedConversations(deps),
     gateInputs: createGateInputs(clock.now),
     shownCitations: createShownCitations(clock.now),
+    cloudFiles: createCloudFiles(),
     engineWatch: createEngineWatch(),
     hangWatch: createHangWatch(deps, clock),
   };

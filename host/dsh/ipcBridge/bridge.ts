@@ -17,6 +17,7 @@ import type { BridgeParts } from './parts.ts';
 import type { PromptHandover } from './prompts/promptHandover.ts';
 import type { EngineWatch } from './runtimeWatcher.ts';
 import type { ArtifactSlot } from './services/artifactService.ts';
+import type { CloudFiles } from './turns/cloudFiles.ts';
 import type { GateInputs } from './turns/gateInputs.ts';
 import type { HangWatch } from './turns/hangWatchdog.ts';
 import { SessionTurns } from './turns/sessionTurns.ts';
@@ -47,6 +48,7 @@ export interface Bridge {
   readonly delegatedConversations: CloudDelegateConversationRegistry | null;
   readonly gateInputs: GateInputs;
   readonly shownCitations: ShownCitations;
+  readonly cloudFiles: CloudFiles;
   readonly engineWatch: EngineWatch;
   readonly hangWatch: HangWatch;
 }

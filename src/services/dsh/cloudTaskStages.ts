@@ -7,11 +7,17 @@ export const CLOUD_TASK_OVER = Object.freeze({ stage: 'host.over', title: 'äº‘ç«
 /** Without a result, and no answer will say so. Its title tells the user why. */
 export const CLOUD_TASK_UNDONE_STAGE = 'host.undone';
 
+/** Begins the stage that tells for which question a file was made. It doesn't say whether the task still runs. */
+export const CLOUD_TASK_FILE_STAGE = 'host.file';
+
 /** Names what the user has chosen for that turn, until the cloud has given it an id. */
 export const chosenWorkId = (turnId: string): string => `auto-${turnId}`;
 /** The same may be chosen for several questions, so the stage tells for which. Of a long id it has room for the end. */
 export const chosenWorkStage = (workId: string): string =>
   `${CLOUD_TASK_AFTER_ANSWER_STAGE}.${workId.slice(-40)}`;
+/** For a file of that work. */
+export const fileStageOf = (chosenStage: string): string =>
+  chosenStage.replace(CLOUD_TASK_AFTER_ANSWER_STAGE, CLOUD_TASK_FILE_STAGE);
 
 const MAX_TITLE_LENGTH = 40;
 const MAX_REASON_LENGTH = 300;

@@ -7,6 +7,7 @@ import { type Bridge, turnsOf } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { showSavedFiles } from '../services/artifacts.ts';
 import { cloudAgentOf } from '../services/cloudAgent.ts';
+import { showCloudFilesAgain } from '../turns/cloudFiles.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
@@ -65,6 +66,7 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
   restoreThinking(bridge, subscription, snapshot);
   subscription.isUpToDate = true;
   showCitationsAgain(bridge, subscription);
+  showCloudFilesAgain(bridge, subscription);
 }
 
 function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {

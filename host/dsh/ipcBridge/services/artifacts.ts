@@ -78,8 +78,11 @@ export async function handleArtifacts(
   switch (op) {
     case 'list-candidates':
       return ok({ op, candidates: service.registry.listCandidates(ownerScope, input.sessionId) });
-    case 'stage-cloud-artifact':
-      return ok({ op, result: await stageCloudArtifact(bridge, service, ownerScope, input) });
+    case 'stage-cloud-artifact': {
+      const result = await stageCloudArtifact(bridge, service, ownerScope, input);
+      if (result.outcome === 'created' || result.outcome === 'pending') bridge.cloudFiles.noteFetched(input);
+      return ok({ op, result });
+    }
     case 'decide':
       return ok({ op, result: await decide(service, ownerScope, input) });
   }

@@ -12,6 +12,7 @@ import {
 } from '../../tools/toolServices.ts';
 import { aiReadOf, type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
+import { noteCloudWork, showCloudFile } from '../turns/cloudFiles.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
 /** Made if need be: what earlier runs of the host have left concerns it, too. */
@@ -41,10 +42,13 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     onLiveDelta: ({ sessionId, ...delta }) =>
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
     onProgress: showStage,
-    onWork: showStage,
-    onArtifact({ sessionId, artifact: { mimeType, version: _version, ...artifact } }) {
+    onWork(work) {
+      noteCloudWork(bridge, work);
+      return showStage(work);
+    },
+    onArtifact({ sessionId, taskId, artifact: { mimeType, version: _version, ...artifact } }) {
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
-      return onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateArtifact(shown));
+      return showCloudFile(bridge, { sessionId, taskId, artifact: shown });
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {

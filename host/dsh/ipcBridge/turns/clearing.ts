@@ -102,6 +102,7 @@ const KEEPERS: readonly Keeper[] = [
   },
   { name: 'presented-files', deletion: refuseWaitingFiles },
   { name: 'pleading-drafts', deletion: deleteDrafts },
+  { name: 'cloud-files', deletion: ({ cloudFiles }, sessionId) => cloudFiles.clear(sessionId) },
   {
     name: 'shown-citations',
     sessionEnd: ({ shownCitations }, sessionId) => shownCitations.clearTold(sessionId),

@@ -79,7 +79,15 @@ export class SessionTurns {
 
   /** The prompt whose turn runs or is about to. */
   get runningRequestId(): string | undefined {
-    return this.#prompts.findLast(({ hasBegun }) => hasBegun)?.prompt.requestId;
+    return this.#running?.prompt.requestId;
+  }
+
+  get runningTurnId(): string | null {
+    return this.#running?.sent?.turnId ?? null;
+  }
+
+  get #running() {
+    return this.#prompts.findLast(({ hasBegun }) => hasBegun);
   }
 
   /** False, changing nothing, for a prompt that is open already: the engine starts no second turn for it. */

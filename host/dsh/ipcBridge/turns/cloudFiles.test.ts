@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  CLOUD_TASK_AT_WORK,
+  chosenWorkId,
+  chosenWorkStage,
+} from '../../../../src/services/dsh/cloudTaskStages.ts';
+import { testToken } from '../../../common/testToken.ts';
+import type { Bridge } from '../bridge.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
+import { noteCloudWork, showCloudFile } from './cloudFiles.ts';
+
+function openBridge() {
+  let bridge!: Bridge;
+  const signedIn = { token: testToken({ userId: 'lin' }) };
+  const tested = createTestBridge({
+    deps: {
+      cloudAgentConfig: { baseUrl: '', datacenterBaseUrl: '', voktTokenProvider: () => signedIn.token },
+    },
+    parts(made) {
+      bridge = made;
+      return {};
+    },
+  });
+  const { subscribe, unsubscribe, sent } = tested;
+  return {
+    ...tested,
+    bridge,
+    signedIn,
+    bring: (taskId: string) =>
+      showCloudFile(bridge, {
+        sessionId: SESSION,
+        taskId,
+        artifact: { artifactId: '1', uri: `cloud-artifact://${taskId}/1`, displayName: taskId },
+      }),
+    /** What a page that comes is told of files, turns and the questions of tasks. */
+    async toldToNext(): Promise<string[]> {
+      const view = await subscribe();
+      await unsubscribe(view);
+      return sent
+        .filter(({ subscriptionId }) => subscriptionId === view)
+        .flatMap(({ event }) => (event.kind === 'events' ? event.events : []))
+        .flatMap((event) => {
+          if (event.type === 'turn.started') return event.turnId;
+          if (event.type === 'cloud.progress') return `${event.taskId} ${event.stage}`;
+          return event.type === 'artifact.created' ? (event.artifact.displayName ?? '') : [];
+        });
+    },
+  };
+}
+
+test('a file in the cloud is told to each page that comes, after the turns and with its own question', async () => {
+  const { bridge, prompt, session, subscribe, unsubscribe, bring, toldToNext } = openBridge();
+  const work = { sessionId: SESSION, capabilityId: 'legal.contract.review', title: '' };
+  const view = await subscribe();
+  await prompt('r1');
+  await prompt('r2');
+  session.start();
+  noteCloudWork(bridge, { ...work, taskId: 'a', stage: CLOUD_TASK_AT_WORK.stage });
+  assert.equal(bring('a'), true, 'the page that goes counts as told');
+  await unsubscribe(view);
+  session.end();
+  session.start();
+  const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
+  const chosen = chosenWorkStage(chosenWorkId(turns[0]!));
+  noteCloudWork(bridge, { ...work, taskId: 'b', stage: chosen });
+  // Whoever comes later has it followed on, in the midst of the next answer.
+  noteCloudWork(bridge, { ...work, taskId: 'a', stage: CLOUD_TASK_AT_WORK.stage });
+  assert.equal(bring('b'), false);
+  const ofFirst = `host.file.auto-${turns[0]}`;
+  const expected = [...turns, `a ${ofFirst}`, 'a', `b ${ofFirst}`, 'b'];
+  assert.deepEqual([await toldToNext(), await toldToNext()], [expected, expected]);
+});
+
+test('a file in the cloud is offered to its user only, until it is fetched or its conversation deleted', async () => {
+  const { bridge, signedIn, bring, toldToNext, request } = openBridge();
+  for (const taskId of ['a', 'b']) bring(taskId);
+  signedIn.token = testToken({ userId: 'chen' });
+  assert.deepEqual(await toldToNext(), []);
+  signedIn.token = testToken({ userId: 'lin' });
+  bridge.cloudFiles.noteFetched({ taskId: 'a', artifactId: '1' });
+  // The task is followed once more, and tells its files from the beginning.
+  bring('a');
+  assert.deepEqual(await toldToNext(), ['b']);
+  await request('dsh.purgeSession', { sessionId: SESSION });
+  assert.deepEqual(await toldToNext(), []);
+});
