@@ -22,7 +22,7 @@ export function chooseCapability(chosen: string | undefined): void {
   changeDraft({ choices: { ...others, ...choice } });
 }
 
-/** Its file is told of once, and only to who listens. */
+/** Why nothing came of it may be told once only, and to who listens. */
 export function awaitFiles({ conversation, turn }: TurnNews): void {
   if (turn.choices?.capabilityId) expectNews(conversation, FALLBACK_LIMIT_MS);
 }

@@ -7,7 +7,7 @@ import {
   CLOUD_TASK_UNDONE_STAGE,
   chosenWorkId,
   chosenWorkStage,
-  fileStageOf,
+  fileStage,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { type DshProjectedEventDto, eventsOf } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { dshCapabilityNameOf } from '../../../src/services/dsh/routeDecision.ts';
@@ -47,8 +47,7 @@ function turnThatChose(
 ): string | undefined {
   const named = conversation.turns.find(({ turnId }) => {
     const workId = chosenWorkId(turnId ?? '');
-    const chosenStage = chosenWorkStage(workId);
-    return taskId === workId || stage === chosenStage || stage === fileStageOf(chosenStage);
+    return taskId === workId || stage === chosenWorkStage(workId) || stage === fileStage(workId);
   });
   const newest = conversation.turns.findLast((turn) => {
     const { choices, cloudTasks = [], view, turnId } = turn;

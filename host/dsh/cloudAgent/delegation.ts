@@ -1,5 +1,4 @@
 // One task for the cloud, from the moment at which its request passes the gate until its result is there.
-import { textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ToolCall } from '../tools/toolCall.ts';
 import { askingSessionOf } from '../tools/toolServices.ts';
 import type { CloudAgentArtifactSummary } from './client.ts';
@@ -18,8 +17,8 @@ export interface Delegation {
   readonly askedAt: number;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
-  /** Names that choice, and with it the question. */
-  readonly choiceId?: string;
+  /** Names the question for which it is done, as `chosenWorkId` does. */
+  readonly questionId?: string;
   /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
   readonly isAbandoned?: () => boolean;
   /** Accepted long ago, and followed again for the user. */
@@ -41,34 +40,31 @@ export function newDelegation(
   call: ToolCall,
   capabilityId: string,
   access: TaskAccess,
-  { isFallback, isAbandoned, askedAt }: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'askedAt'>,
+  how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'askedAt' | 'questionId'>,
 ): Delegation {
   return {
     call,
     askingSessionId: askingSessionOf(call.sessionId),
     capabilityId,
     access,
-    askedAt,
-    isFallback,
-    choiceId: (isFallback && textOrEmpty(call.input.callId)) || undefined,
-    isAbandoned,
+    ...how,
     isResumed: false,
     taskId: null,
     isUncertain: false,
     isCancelled: false,
     isDeleted: false,
-    turnEndedAt: isFallback ? askedAt : null,
+    turnEndedAt: how.isFallback ? how.askedAt : null,
     unseenFiles: [],
   };
 }
 
 /** As if it were a fallback that has just been accepted. */
 export function resumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
-  const { taskId, capabilityId, sessionId, choiceId } = task;
+  const { taskId, capabilityId, sessionId, choiceId: questionId } = task;
   const callId = `resumed-${crypto.randomUUID()}`;
   const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
-  const delegation = newDelegation(call, capabilityId, access, { isFallback: true, askedAt });
-  return { ...delegation, isResumed: true, choiceId, taskId };
+  const delegation = newDelegation(call, capabilityId, access, { isFallback: true, askedAt, questionId });
+  return { ...delegation, isResumed: true, taskId };
 }
 
 /** False once nobody is there for whom to do it. */

@@ -36,18 +36,18 @@ export class Delegations {
   delegate(
     given: ToolCall,
     capabilityId: string,
-    { isFallback, isAbandoned }: Pick<Delegation, 'isFallback' | 'isAbandoned'>,
+    how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'questionId'>,
   ): Promise<ToolEndpointOutcome> {
     const call = this.#deps.callNames.named(given);
     // The engine repeats a call under the same id of its own.
     const shared = { ...call, requestId: call.callId || call.requestId };
-    return joinCall(shared, isAbandoned, async (allGone) => {
+    return joinCall(shared, how.isAbandoned, async (allGone) => {
       const { accessNow, now } = this.#deps;
       if (this.#isAskedTwice(call, capabilityId)) return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
       const access = accessNow();
       if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
-      const how = { isFallback, isAbandoned: allGone, askedAt: now() };
-      return this.#carryOut(newDelegation(call, capabilityId, access, how));
+      const begun = { ...how, isAbandoned: allGone, askedAt: now() };
+      return this.#carryOut(newDelegation(call, capabilityId, access, begun));
     });
   }
 

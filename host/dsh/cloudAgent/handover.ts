@@ -109,13 +109,19 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, capabilityId, access, choiceId } = delegation;
+    const { call, askingSessionId, capabilityId, access, questionId } = delegation;
     const { sessionId, callId, requestId } = call;
     // Before it has its id: of several that are being asked for, a page tells by that which one it is.
     notices.tellWork(delegation, false);
     delegation.taskId = taskId;
     if (!delegation.isCancelled)
-      openTasks?.note({ taskId, capabilityId, sessionId: askingSessionId, user: access.user, choiceId });
+      openTasks?.note({
+        taskId,
+        capabilityId,
+        sessionId: askingSessionId,
+        user: access.user,
+        choiceId: questionId,
+      });
     tasks.register({
       taskId,
       sessionId,

@@ -13,7 +13,7 @@ export interface OpenTask {
   /** The conversation in which the user has asked. */
   readonly sessionId: string;
   readonly user: string;
-  /** For work that the user has chosen and the model has not passed on. */
+  /** Names the question. Older notes have it only for work that the user has chosen and the model has not passed on. */
   readonly choiceId?: string;
 }
 

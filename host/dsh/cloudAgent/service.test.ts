@@ -322,6 +322,36 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
   );
 });
 
+test('what the cloud accepts during the next answer is told, with its file, for its own question', async () => {
+  const told: unknown[] = [];
+  let turnId = 'turn1';
+  const { service, call, tell, cloud, clock } = startService({
+    runningTurnOf: () => turnId,
+    onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
+    onArtifact: ({ questionId, artifact }) => told.push(`${questionId} ${artifact.displayName}`) > 0,
+  });
+  cloud.accept = () => pause(2_000, clock);
+  const answered = call();
+  await clock.advance(1_000);
+  service.clearTurnTerminal(SESSION);
+  turnId = 'turn2';
+  await clock.advance(1_000);
+  const file = ['artifact.proposed', { artifact_id: 'a', title: '意见' }] as [string, object];
+  await tell(0, file);
+  service.clearSession(SESSION);
+  await tell(0, ['artifact.proposed', { artifact_id: 'b', title: '已删除' }], ['cancelled']);
+  await answered;
+  assert.deepEqual(told, [
+    'host.at-work c1',
+    'host.after-answer.auto-turn1 c1',
+    'host.over c1',
+    'host.after-answer.auto-turn1 task1',
+    'auto-turn1 意见',
+    'host.over task1',
+    'host.over task1',
+  ]);
+});
+
 test('an earlier turn keeps its task also where that ends while the acceptance of another gets lost', async (t) => {
   const openTasks = createOpenTasks({
     filePath: path.join(temporaryFolder(t), 'tasks.json'),

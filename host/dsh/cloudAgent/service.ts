@@ -40,6 +40,8 @@ export interface CloudAgentToolServiceDeps extends TaskListeners {
   readonly voktTokenProvider: () => string | null;
   /** The framed text of the files that are attached to the session's latest prompt. */
   readonly resolveAttachmentInjection?: (sessionId: string) => string | null;
+  /** The turn that runs in the session, where it is known. */
+  readonly runningTurnOf?: (sessionId: string) => string | null;
   /** Whether it may go no further than to the model. */
   readonly isForModelOnly?: (sessionId: string) => boolean;
   readonly logger?: Pick<BoundedLogger, 'info' | 'warn'>;
@@ -130,7 +132,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
 
 /** The calls of the tool: those of the engine, and the one that the model hasn't made for what the user has chosen. */
 function createDelegateCalls(
-  { isForModelOnly, openTasks, logger }: CloudAgentToolServiceDeps,
+  { runningTurnOf, isForModelOnly, openTasks, logger }: CloudAgentToolServiceDeps,
   {
     store,
     choices,
@@ -160,9 +162,12 @@ function createDelegateCalls(
       return refuseCall(409, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');
     }
     if (!isFallback) choices.noteAttempt(askingSessionId);
-    const { isAbandoned } = request;
     const known = storedAnswer(store, call, delegationAnswer);
-    return known ?? delegations.delegate(call, capabilityId, { isFallback, isAbandoned });
+    if (known) return known;
+    const turnId = runningTurnOf?.(askingSessionId);
+    const questionId = (isFallback ? call.callId : turnId && chosenWorkId(turnId)) || undefined;
+    const { isAbandoned } = request;
+    return delegations.delegate(call, capabilityId, { isFallback, isAbandoned, questionId });
   }
 
   /** Never fails, and doesn't wait for the task. */

@@ -7,7 +7,7 @@ import {
   chosenWorkStage,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
 import type { CitationRecord, CloudAgentArtifactSummary } from './client.ts';
-import type { Delegation } from './delegation.ts';
+import { type Delegation, isWanted } from './delegation.ts';
 import type { TaskNews } from './taskFollower.ts';
 
 type OfTask<Fields> = { readonly sessionId: string; readonly taskId: string } & Readonly<Fields>;
@@ -27,7 +27,9 @@ export interface TaskListeners {
   /** Where the user has asked: that the cloud works on it, and how this ends. False where no page was there. */
   readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => unknown;
   /** False where no page was there to show it. */
-  readonly onArtifact?: (notice: OfTask<{ artifact: CloudArtifactNotice }>) => unknown;
+  readonly onArtifact?: (
+    notice: OfTask<{ capabilityId: string; questionId?: string; artifact: CloudArtifactNotice }>,
+  ) => unknown;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
 }
@@ -66,10 +68,12 @@ export function createTaskNotices(listeners: TaskListeners) {
 
   /** Nothing where the cloud can't have it. */
   function tellWork(delegation: Delegation, isAtWork: boolean): void {
-    const { taskId, isUncertain, choiceId } = delegation;
-    const atWork = choiceId
-      ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(choiceId) }
-      : CLOUD_TASK_AT_WORK;
+    const { taskId, isUncertain, questionId, turnEndedAt } = delegation;
+    // The next question may be under way.
+    const atWork =
+      questionId && turnEndedAt !== null
+        ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(questionId) }
+        : CLOUD_TASK_AT_WORK;
     if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
   }
 
@@ -88,9 +92,9 @@ export function createTaskNotices(listeners: TaskListeners) {
       mimeType: artifactType || null,
       version: null,
     };
-    const { askingSessionId: sessionId, access } = delegation;
-    const isTold =
-      access.isSignedIn() && tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }));
+    const { askingSessionId: sessionId, capabilityId, questionId } = delegation;
+    const told = { sessionId, taskId, capabilityId, questionId, artifact: notice };
+    const isTold = isWanted(delegation) && tell(() => listeners.onArtifact?.(told));
     if (!isTold) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 

@@ -1,7 +1,7 @@
 // The host's own stages of a task in the cloud, beside those that the cloud tells. Only from these a page knows whether
 // the task still runs: it may have begun to follow the conversation later.
 export const CLOUD_TASK_AT_WORK = Object.freeze({ stage: 'host.at-work', title: '正在云端处理' });
-/** Begins the stage of what the user has chosen and the model has not passed on: the next answer may be under way by now. */
+/** Begins the stage of what goes on after the answer to its question: the next answer may be under way by now. */
 export const CLOUD_TASK_AFTER_ANSWER_STAGE = 'host.after-answer';
 export const CLOUD_TASK_OVER = Object.freeze({ stage: 'host.over', title: '云端处理已结束' });
 /** Without a result, and no answer will say so. Its title tells the user why. */
@@ -10,14 +10,13 @@ export const CLOUD_TASK_UNDONE_STAGE = 'host.undone';
 /** Begins the stage that tells for which question a file was made. It doesn't say whether the task still runs. */
 export const CLOUD_TASK_FILE_STAGE = 'host.file';
 
-/** Names what the user has chosen for that turn, until the cloud has given it an id. */
+/** Names the work for that turn's question. What the user has chosen goes by it until the cloud has given it an id. */
 export const chosenWorkId = (turnId: string): string => `auto-${turnId}`;
 /** The same may be chosen for several questions, so the stage tells for which. Of a long id it has room for the end. */
 export const chosenWorkStage = (workId: string): string =>
   `${CLOUD_TASK_AFTER_ANSWER_STAGE}.${workId.slice(-40)}`;
 /** For a file of that work. */
-export const fileStageOf = (chosenStage: string): string =>
-  chosenStage.replace(CLOUD_TASK_AFTER_ANSWER_STAGE, CLOUD_TASK_FILE_STAGE);
+export const fileStage = (workId: string): string => `${CLOUD_TASK_FILE_STAGE}.${workId.slice(-40)}`;
 
 const MAX_TITLE_LENGTH = 40;
 const MAX_REASON_LENGTH = 300;

@@ -10,9 +10,9 @@ import {
   getSharedSpawnAgentToolService,
   registerSharedCloudAgentToolService,
 } from '../../tools/toolServices.ts';
-import { aiReadOf, type Bridge, subscriptionsOf } from '../bridge.ts';
+import { aiReadOf, type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
 import type { Subscription } from '../following/subscription.ts';
-import { noteCloudWork, showCloudFile } from '../turns/cloudFiles.ts';
+import { showCloudFile } from '../turns/cloudFiles.ts';
 import type { BridgeHooks } from './toolAssembly.ts';
 
 /** Made if need be: what earlier runs of the host have left concerns it, too. */
@@ -38,17 +38,15 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     baseUrl: backend.baseUrl,
     voktTokenProvider: backend.token,
     resolveAttachmentInjection: (sessionId) => attachedText(bridge, sessionId),
+    runningTurnOf: (sessionId) => turnsOf(bridge, sessionId).runningTurnId,
     isForModelOnly: (sessionId) => attachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
     onLiveDelta: ({ sessionId, ...delta }) =>
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
     onProgress: showStage,
-    onWork(work) {
-      noteCloudWork(bridge, work);
-      return showStage(work);
-    },
-    onArtifact({ sessionId, taskId, artifact: { mimeType, version: _version, ...artifact } }) {
+    onWork: showStage,
+    onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...file }) {
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
-      return showCloudFile(bridge, { sessionId, taskId, artifact: shown });
+      return showCloudFile(bridge, { ...file, artifact: shown });
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {

@@ -1,14 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  CLOUD_TASK_AT_WORK,
-  chosenWorkId,
-  chosenWorkStage,
-} from '../../../../src/services/dsh/cloudTaskStages.ts';
+import { chosenWorkId } from '../../../../src/services/dsh/cloudTaskStages.ts';
 import { testToken } from '../../../common/testToken.ts';
 import type { Bridge } from '../bridge.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
-import { noteCloudWork, showCloudFile } from './cloudFiles.ts';
+import { showCloudFile } from './cloudFiles.ts';
 
 function openBridge() {
   let bridge!: Bridge;
@@ -27,10 +23,12 @@ function openBridge() {
     ...tested,
     bridge,
     signedIn,
-    bring: (taskId: string) =>
+    bring: (taskId: string, questionId?: string) =>
       showCloudFile(bridge, {
         sessionId: SESSION,
         taskId,
+        capabilityId: 'legal.contract.review',
+        questionId,
         artifact: { artifactId: '1', uri: `cloud-artifact://${taskId}/1`, displayName: taskId },
       }),
     /** What a page that comes is told of files, turns and the questions of tasks. */
@@ -50,23 +48,18 @@ function openBridge() {
 }
 
 test('a file in the cloud is told to each page that comes, after the turns and with its own question', async () => {
-  const { bridge, prompt, session, subscribe, unsubscribe, bring, toldToNext } = openBridge();
-  const work = { sessionId: SESSION, capabilityId: 'legal.contract.review', title: '' };
+  const { prompt, session, subscribe, unsubscribe, bring, toldToNext } = openBridge();
+  const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
+  const questionId = chosenWorkId(turns[0]!);
   const view = await subscribe();
   await prompt('r1');
   await prompt('r2');
   session.start();
-  noteCloudWork(bridge, { ...work, taskId: 'a', stage: CLOUD_TASK_AT_WORK.stage });
-  assert.equal(bring('a'), true, 'the page that goes counts as told');
+  assert.equal(bring('a', questionId), true, 'the page that goes counts as told');
   await unsubscribe(view);
   session.end();
   session.start();
-  const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
-  const chosen = chosenWorkStage(chosenWorkId(turns[0]!));
-  noteCloudWork(bridge, { ...work, taskId: 'b', stage: chosen });
-  // Whoever comes later has it followed on, in the midst of the next answer.
-  noteCloudWork(bridge, { ...work, taskId: 'a', stage: CLOUD_TASK_AT_WORK.stage });
-  assert.equal(bring('b'), false);
+  assert.equal(bring('b', questionId), false);
   const ofFirst = `host.file.auto-${turns[0]}`;
   const expected = [...turns, `a ${ofFirst}`, 'a', `b ${ofFirst}`, 'b'];
   assert.deepEqual([await toldToNext(), await toldToNext()], [expected, expected]);
