@@ -259,8 +259,7 @@ describe('files and workspaces', () => {
       'local-workspace:set-active-workspace': 3000,
     });
     await lawyer.ask('对方是谁？');
-    // It is listed just before it goes to the agent.
-    await lawyer.page.locator('.entry').filter({ hasText: '对方是谁？' }).waitFor();
+    await lawyer.turn('对方是谁？').waitFor();
     await choice.selectOption({ label: '张三案' });
     // What is written until that opens stays with it.
     await lawyer.page.getByLabel('问题').fill('他欠多少？');

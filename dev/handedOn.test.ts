@@ -246,6 +246,43 @@ describe('work that is handed on', () => {
     assert.deepEqual([delegated(), await again.count()], [before + 1, 0]);
   });
 
+  test('a chosen review that goes on in the cloud after the engine was lost is not bought again', async () => {
+    const { models, faults, calls } = lawyer.backend;
+    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const before = delegated();
+    const isDone = Promise.withResolvers<void>();
+    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
+    faults.set(events, { answerAfter: isDone.promise });
+    await lawyer.button('新对话').click();
+    await chooseReview();
+    models.hold();
+    await lawyer.ask('保证期间多长？');
+    const answer = lawyer.turn('保证期间多长');
+    await answer.getByText('一、先确认事实').waitFor();
+    // The host passes the work on where it hears of the engine's end before that of its streams.
+    await lawyer.application.run(
+      (_shell, port) => {
+        const { prototype } = process.getBuiltinModule('node:net').Socket;
+        const { emit } = prototype;
+        const emitLate = function (this: typeof prototype, ...event: Parameters<typeof emit>) {
+          const isLate = this.remotePort === port && ['end', 'error', 'close'].includes(String(event[0]));
+          if (isLate) globalThis.setTimeout(() => emit.apply(this, event), 1000);
+          return isLate || emit.apply(this, event);
+        };
+        Object.assign(prototype, { emit: emitLate });
+      },
+      Number(new URL(lawyer.engineAddress()).port),
+    );
+    await lawyer.engineFault('die');
+    models.letGo();
+    await answer.getByRole('button', { name: '重新生成' }).click();
+    await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
+    await answer.getByText('云端还在处理').waitFor();
+    assert.deepEqual([await answer.count(), delegated()], [1, before + 1]);
+    isDone.resolve();
+    await answer.getByText('合同审核意见').waitFor();
+  });
+
   test('parts of a question are looked into side by side, and their sources keep their places', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');

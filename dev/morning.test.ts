@@ -313,43 +313,64 @@ describe('a morning', () => {
   });
 });
 
-test('a question that was being sent as the page was loaded anew stands in one place only', async () => {
+test('a question that is stopped or cut off on its way stands in its box, and one that the host has in its conversation', async () => {
   const lawyer = await ClickedPage.open('林律师');
+  const { page } = lawyer;
+  const answerLate = (late: Record<string, number>) =>
+    lawyer.application.run(({ lateAnswers }, given) => {
+      lateAnswers.clear();
+      for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
+    }, late);
+  const holds = (text: string) =>
+    page.waitForFunction(`document.querySelector('[aria-label=问题]')?.value === '${text}'`);
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const asked = lawyer.turn('能不能撤回');
   try {
     await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
     await lawyer.ask('谁来举证');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    await lawyer.attach('证言');
+    await page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    await page.getByLabel('专业能力').selectOption('合同审核');
+    await page.keyboard.press('Escape');
     // What is still being kept would hold up the question.
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    // It is kept, and the page doesn't learn it.
-    await lawyer.application.run(
-      ({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 60_000),
-    );
+    await pause(1500);
+    await answerLate({ 'conversation-cache:write': 1000 });
     await lawyer.ask('能不能撤回');
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    await lawyer.application.run(({ lateAnswers }) => lateAnswers.clear());
-    await lawyer.page.reload();
-    await lawyer.button('谁来举证').click();
-    await lawyer.turn('能不能撤回').waitFor({ state: 'attached' });
-    await lawyer.turn('能不能撤回').waitFor({ state: 'detached', timeout: 20_000 });
-    assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '能不能撤回');
+    await asked.waitFor();
+    await lawyer.button(/^停止$/).click();
+    await holds('能不能撤回');
+    await lawyer.button('不附上 证言.txt').waitFor();
+    await lawyer.button('不用 合同审核').click();
+    await pause(4000);
+    assert.equal(await asked.count(), 0);
 
-    // Its draft is still being kept when it could go to the agent.
-    await lawyer.application.run(({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 1000));
-    await lawyer.page.keyboard.press('Enter');
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    await lawyer.page.evaluate('dispatchEvent(new Event("blur"))');
-    await new Promise((resolve) => setTimeout(resolve, 750));
-    await lawyer.application.run(({ lateAnswers }) => lateAnswers.clear());
-    await lawyer.page.reload();
+    // An answer waits for the user, and behind it a question could wait for ever.
+    await answerLate({});
+    await page.getByLabel('问题').fill('');
+    await lawyer.ask('先问我再答');
+    await page.getByText('助手想问您').first().waitFor();
+    await pause(1500);
+    // What is kept of the question is written, and the page doesn't learn it.
+    await answerLate({ 'conversation-cache:write': 60_000 });
+    await lawyer.ask('能不能撤回');
+    await pause(1500);
+    await answerLate({ 'dsh.prompt': 60_000 });
+    await page.reload();
     await lawyer.button('谁来举证').click();
-    await lawyer.turn('能不能撤回').waitFor({ state: 'attached' });
-    const standsOnce = `{
-      const { readOnly, value } = document.querySelector('[aria-label=问题]');
-      const asked = Array.from(document.querySelectorAll('article h2'), ({ textContent }) => textContent);
-      !readOnly && [value, ...asked].filter((text) => text === '能不能撤回').length === 1;
-    }`;
-    await lawyer.page.waitForFunction(standsOnce, undefined, { timeout: 20_000 });
+    await holds('能不能撤回');
+    await lawyer.turn('先问我再答').waitFor();
+    assert.equal(await asked.count(), 0);
+
+    await page.keyboard.press('Enter');
+    await pause(1500);
+    await page.reload();
+    await lawyer.button('谁来举证').click();
+    await asked.getByText('正在准备…').waitFor();
+    assert.equal(await page.getByLabel('问题').inputValue(), '');
+    await lawyer.button(/^停止$/).click();
+    await asked.getByText(LAST_WORDS).waitFor();
+    assert.equal(await asked.count(), 1);
   } finally {
     await lawyer.close();
   }

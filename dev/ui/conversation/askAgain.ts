@@ -1,7 +1,11 @@
 // Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice.
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { askFirst } from '../notices.ts';
+import { pause } from '../pause.ts';
+import { endingOf } from './ending.ts';
 import type { TurnProps } from './turn.tsx';
+
+const TOLD_WITHIN_MS = 1000;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
   const ask = () => conversation.ask(turn);
@@ -11,7 +15,24 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
       '仍要重新生成',
       ask,
     );
+  else if (turn.choices?.capabilityId) await conversation.ask(turn, refuseWhatGoesOn({ turn, conversation }));
   else await ask();
+}
+
+/**
+ * Where the engine is lost, the host passes chosen work on to the cloud while no page follows the session. Only once that has
+ * been followed for a second, the page knows what still goes on.
+ */
+async function refuseWhatGoesOn({ turn, conversation }: TurnProps): Promise<void> {
+  let followed: Promise<string>;
+  do {
+    followed = conversation.session();
+    await followed;
+    await pause(TOLD_WITHIN_MS);
+  } while (followed !== conversation.session());
+  const now = conversation.turns.find(({ turnId }) => turnId === turn.turnId) ?? turn;
+  if (!endingOf(now) || conversation.isAtWorkFor(now) || hasCloudResult({ turn: now, conversation }))
+    throw new Error('这个问题已经在处理，所以没有再问一次。结果会出现在原来的回答下面');
 }
 
 /** Once it is saved, the file doesn't tell any more where it was made. */

@@ -21,7 +21,7 @@ import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import { tellOfAnswer } from './answerNews.tsx';
 import type { Conversations } from './conversations.ts';
-import { type Draft, isInBox, keepDrafts, unlist } from './draft.ts';
+import { type Draft, keepDrafts, unlist } from './draft.ts';
 import { endingOf } from './ending.ts';
 import { promptOf } from './prompt.ts';
 import type { Question, ShownTurn, SubAgentSession } from './question.ts';
@@ -58,13 +58,10 @@ export class Conversation {
   readonly #ended = new Set<unknown>();
 
   #questions: Question[] = [];
-  /** Later ones, for an engine that is still starting, each with the way to take it back. */
+  /** Later ones, which the host doesn't have yet, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
-  /**
-   * Those on their way to the engine, which the host may be starting for them, each with what was asked; null until it is kept
-   * with the conversation.
-   */
-  readonly #atHost = new Map<Question, Draft | null>();
+  /** Those on their way to the engine, which the host may be starting for them, each with what was asked. */
+  readonly #atHost = new Map<Question, Draft>();
   /** Since its first question was sent from here. */
   #isNewInList = false;
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
@@ -209,17 +206,17 @@ export class Conversation {
   }
 
   async #settle(questions: readonly Question[]): Promise<void> {
-    const isTold = await provideModelAccess()
+    await provideModelAccess()
       .then(() => this.session())
-      .then(Boolean, () => false);
-    await this.#giveUpOnceIdle(questions, isTold);
+      .catch(() => {});
+    await this.#giveUpOnceIdle(questions);
   }
 
   /**
    * Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. The host
    * may still be reading files for one that was sent before the page was loaded anew.
    */
-  async #giveUpOnceIdle(questions: readonly Question[], isTold: boolean): Promise<void> {
+  async #giveUpOnceIdle(questions: readonly Question[]): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
     const isOnWay = this.id !== null && (await isPromptOnWay(this.id));
     const wasIdle = await this.#isIdleSoon();
@@ -227,18 +224,10 @@ export class Conversation {
     // Between two turns it is idle for a moment, too.
     if (wasIdle && isIdle && !isOnWay) {
       this.#giveUp(questions);
-      // Otherwise the engine may have them all the same.
-      return isTold ? this.#takeOutUnsent(questions) : undefined;
+      return;
     }
-    const givenUp = this.#giveUpOnceIdle(questions, isTold);
+    const givenUp = this.#giveUpOnceIdle(questions);
     if (isIdle) await givenUp;
-  }
-
-  /** Where the page was loaded anew before the host had a question, it was kept here and still stands in the box. */
-  async #takeOutUnsent(questions: readonly Question[]): Promise<void> {
-    const isUnsent = await Promise.all(questions.map((question) => isInBox(this, question)));
-    const unsent = questions.filter((_, index) => isUnsent[index]);
-    if (unsent.length > 0) await this.#takeOut(unsent);
   }
 
   async #isIdleSoon(): Promise<boolean> {
@@ -258,14 +247,17 @@ export class Conversation {
   /** From then on it is kept here, and the host sees to it, whatever becomes of the page. */
   isAtHost = (asked: object): boolean => this.#atHost.values().some((other) => other === asked);
 
-  async ask(asked: Draft): Promise<void> {
+  /** Where `mayAsk` fails, or the user takes the question back before, the host never hears of it. */
+  async ask(asked: Draft, mayAsk?: Promise<void>): Promise<void> {
     const { text, files, choices, taskId } = asked;
     const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
-    const sent = this.#send(question, asked, prompt).catch(async (error) => {
+    const sent = this.#send(question, asked, prompt, mayAsk).catch(async (error) => {
       // It reached the engine all the same, and is answered here.
       if (question.turnId !== null) return;
-      await this.#takeOut([question]);
+      // One that the host never had was kept nowhere, and needn't wait for a slow disk.
+      if (this.#questions.includes(question)) await this.#takeOut(question);
+      else this.#show();
       throw error;
     });
     // The next one may list the conversation anew, and has to find it taken off then.
@@ -274,9 +266,9 @@ export class Conversation {
     await sent;
   }
 
-  /** For those that come back, unless the engine has them all the same. Without others, the conversation leaves the list. */
-  async #takeOut(questions: readonly Question[]): Promise<void> {
-    this.#questions = this.#questions.filter((one) => one.turnId !== null || !questions.includes(one));
+  /** For one that comes back. Without others, the conversation leaves the list. */
+  async #takeOut(question: Question): Promise<void> {
+    this.#questions = this.#questions.filter((one) => one !== question);
     this.#show();
     const isEmpty = this.turns.length === this.#unsent.size;
     if (this.#isNewInList && isEmpty && !this.isDeleted) {
@@ -297,10 +289,14 @@ export class Conversation {
     await Promise.race([answered, pause(WITHDRAWN_WITHIN_MS)]);
   }
 
-  async #send(question: Question, asked: Draft, prompt: ReturnType<typeof promptOf>): Promise<void> {
-    const sessionId = await this.#readyFor(question);
+  async #send(
+    question: Question,
+    asked: Draft,
+    prompt: ReturnType<typeof promptOf>,
+    mayAsk?: Promise<void>,
+  ): Promise<void> {
+    const sessionId = await this.#readyFor(question, mayAsk);
     const session = this.#session;
-    this.#atHost.set(question, null);
     const answer = await this.#handOver(question, asked, { sessionId, ...prompt }).finally(() =>
       this.#atHost.delete(question),
     );
@@ -317,32 +313,34 @@ export class Conversation {
     notify(`没有附上${unsent.map(([name, reason]) => `《${name}》：${reason}`).join('；')}`);
   }
 
-  /** Kept and listed first: the engine's record doesn't have it as it was asked, and the page may be loaded anew. */
+  /**
+   * In one go it leaves its box, is kept and listed here, and goes to the host: wherever the page is loaded anew, it stands in
+   * one of the two places, and the host has it only where it stands here.
+   */
   async #handOver(question: Question, asked: Draft, prompt: PromptRequest) {
-    await this.#keep();
-    if (!this.isDeleted) {
-      this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
-      await this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
-    }
-    this.#atHost.set(question, asked);
-    // Where the page is loaded anew just then, it would stand in the box as well, and be sent twice.
-    await keepDrafts();
-    // After the last wait: the host takes a question for the case that is open when it comes.
+    // The host takes a question for the case that is open when it comes.
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     // Its record would begin anew.
     if (this.isDeleted) throw new Error(CANCELLED);
+    this.#atHost.set(question, asked);
+    this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
+    void this.#keep();
+    this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
+    void keepDrafts();
     return askAgent('prompt', prompt);
   }
 
-  /** Gives the session once it can take the question, which counts as sent then. The user may take it back before. */
-  async #readyFor(question: Question): Promise<string> {
+  /** Gives the session once it can take the question. The user may take it back before. */
+  async #readyFor(question: Question, mayAsk?: Promise<void>): Promise<string> {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
     this.#unsent.set(question, reject);
     try {
       const followed = provideModelAccess().then(() => this.session());
       // The earlier one may have left something to settle, too.
-      const ready = Promise.all([followed, this.#earlierSent.then(() => this.#keptSettled)]);
+      const ready = Promise.all([followed, this.#earlierSent.then(() => this.#keptSettled), mayAsk]);
       const [sessionId] = await Promise.race([takenBack, ready]);
+      // Behind what is still being written, it would be kept later than the host gets it.
+      await Promise.race([takenBack, this.conversations.written()]);
       for (const earlier of this.#questions)
         if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
       this.#questions.push(question);

@@ -63,12 +63,14 @@ export function conversationsOf(workspaceId = '') {
   const read = async <Value>(kind: string, key: string): Promise<readonly Value[]> =>
     ((place && (await askCache('read', { ...place, cacheKey: keptKey(kind, key) }))) as Value[] | null) ?? [];
   /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
-  const { keep, unwritten } = oneAtATime(async (kind, key, payloadOf: () => readonly unknown[] | null) => {
-    if (place === null) return;
-    const entry = { ...place, cacheKey: keptKey(kind, key) };
-    const payload = payloadOf();
-    await (payload ? askCache('write', { ...entry, payload }) : askCache('delete', entry));
-  });
+  const { keep, unwritten, written } = oneAtATime(
+    async (kind, key, payloadOf: () => readonly unknown[] | null) => {
+      if (place === null) return;
+      const entry = { ...place, cacheKey: keptKey(kind, key) };
+      const payload = payloadOf();
+      await (payload ? askCache('write', { ...entry, payload }) : askCache('delete', entry));
+    },
+  );
   const keepEntries = (next: readonly ConversationEntry[]) => {
     entries.value = next;
     return keep('history', 'conversations', () => next);
@@ -112,6 +114,8 @@ export function conversationsOf(workspaceId = '') {
       place = null;
       if (kept) await askCache('delete', kept);
     },
+    /** Settles once nothing is on its way to the disk. What is kept right then is sent there at once. */
+    written,
     /** As they were last seen, also where a full disk hasn't taken them yet. */
     readTurns: async (id: string) =>
       (unwritten('messages', id)?.() as ShownTurn[] | null | undefined) ?? read<ShownTurn>('messages', id),
@@ -148,6 +152,7 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
   const waiting = new Map<string, Job>();
   /** Until it is written. */
   const last = new Map<string, Job>();
+  const underWay = new Set<Job>();
   function keep(kind: string, key: string, payload: Payload): Promise<void> {
     const place = `${kind}/${key}`;
     const next = waiting.get(place);
@@ -162,15 +167,19 @@ function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload
         waiting.delete(place);
         return write(kind, key, job.payload);
       });
+    underWay.add(job);
     waiting.set(place, job);
     last.set(place, job);
     const isLast = () => last.get(place) === job;
     const end = () => isLast() && last.delete(place);
     const tryAgain = () => isLast() && keep(kind, key, job.payload).catch(() => {});
-    job.written.then(end, (error) =>
-      isTooLongToKeep(error) ? end() : setTimeout(tryAgain, WRITTEN_AGAIN_MS),
-    );
+    job.written
+      .finally(() => underWay.delete(job))
+      .then(end, (error) => (isTooLongToKeep(error) ? end() : setTimeout(tryAgain, WRITTEN_AGAIN_MS)));
     return job.written;
   }
-  return { keep, unwritten: (kind: string, key: string) => last.get(`${kind}/${key}`)?.payload };
+  async function written(): Promise<void> {
+    while (underWay.size > 0) await Promise.allSettled(Array.from(underWay, (job) => job.written));
+  }
+  return { keep, written, unwritten: (kind: string, key: string) => last.get(`${kind}/${key}`)?.payload };
 }

@@ -8,6 +8,7 @@ import { focusWhenDrawn } from '../frame/focus.ts';
 import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { showConversation } from '../tabs.ts';
+import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversation } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
 import type { PromptChoices } from './prompt.ts';
@@ -164,19 +165,6 @@ export async function openDraft(conversation: Conversation): Promise<void> {
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY;
 
-/** As a whole question with all that goes with it, in the conversation's own box: in another, somebody wrote it anew. */
-export async function isInBox(conversation: Conversation, asked: Draft): Promise<boolean> {
-  const box = boxOf(conversation);
-  const written = isOpen(box) && isDraftRead.value ? draft.value : await draftIn(box);
-  const { files, choices } = joined(written, asked);
-  return (
-    endIn(written.text, asked.text) > 0 &&
-    files.length === written.files.length &&
-    JSON.stringify(choices) === JSON.stringify({ ...written.choices }) &&
-    asked.taskId === written.taskId
-  );
-}
-
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
 }
@@ -239,7 +227,8 @@ export async function sendQuestion(conversation: Conversation, asked: Draft): Pr
   } catch (error) {
     if (conversation.isDeleted) throw error;
     await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message }, place);
-    if (!isOpen(boxOf(conversation))) throw error;
+    // Whoever is about to leave the box doesn't see the reason there.
+    if (!isOpen(boxOf(conversation)) || isLeft(conversation.conversations.workspaceId)) throw error;
   } finally {
     void keepDrafts();
     for (const box of [from, boxOf(conversation)]) void keep(box);
