@@ -38,6 +38,24 @@ test('masked names and numbers keep their stars, and blanks to fill in their len
   );
 });
 
+test('bold words may end in a surname, also beside masked names', () => {
+  const cases: [string, string][] = [
+    ['**王师傅**取走**行李**', '<strong>王师傅</strong>取走<strong>行李</strong>'],
+    ['原告**李杨**与被告**张伟**', '原告<strong>李杨</strong>与被告<strong>张伟</strong>'],
+    ['**陈**律师与**李**律师', '<strong>陈</strong>律师与<strong>李</strong>律师'],
+    ['***证人高黄***到庭', '<em><strong>证人高黄</strong></em>到庭'],
+    ['李杨**应当**付款', '李杨<strong>应当</strong>付款'],
+    ['**王师傅**与李**签约', '<strong>王师傅</strong>与李**签约'],
+    ['张**与**师傅**签约', '张**与<strong>师傅</strong>签约'],
+    ['**张**与李**的合同**有效', '<strong>张**与李**的合同</strong>有效'],
+    // No common surname stands before the first stars.
+    ['原告高**诉被告李**离婚', '原告高**诉被告李**离婚'],
+    ['高**（男）与李**（女）', '高**（男）与李**（女）'],
+    ['甲**和**乙', '甲<strong>和</strong>乙'],
+  ];
+  for (const [text, html] of cases) assert.equal(read(text), html);
+});
+
 test('marks need no blank beside Chinese words', () => {
   const cases: [string, string][] = [
     ['**原告：**张三', '<strong>原告：</strong>张三'],

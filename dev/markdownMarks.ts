@@ -9,14 +9,16 @@ const SUM = `[(（][^()（）*]{0,80}[+×÷]`;
 const SLANTED = String.raw`(?<!${FACTOR_END}|\*)\*[^\s*=][^*=]{0,80}`;
 const TIMES = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${SUM})|(?<!${SLANTED})\*(?=[(（]))`;
 /** Common ones that hardly end another word, but for 主张, 三张借条, 每周, 外孙 and **小王**. */
-const SURNAME = String.raw`(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟])`;
-/** The rest of a masked name: 张**与李**. Marked words may end right behind it. */
-const MASKED_NAME = String.raw`(?<=${SURNAME})\*{1,2}(?=(?:\*\*)?(?!\*))`;
+const SURNAME = String.raw`(?:(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟]))`;
+/** The rest of a masked name where nothing else can be meant, 张*, also before the end of bold words: **甲诉张****. */
+const MASKED_NAME = String.raw`(?<=${SURNAME})(?:\*(?!\*)|(?<!\*{3}[^*]{1,80})\*(?=\*\*(?!\*))|\*\*(?=\*\*(?!\*)))`;
 /** These stars, those of sums and of masked numbers such as 138****5678 and 京A***88, and blanks to fill in. */
 const PLAIN_SIGNS = new RegExp(
   String.raw`${TIMES}|${MASKED_NAME}|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
   'gu',
 );
+/** A surname behind another one is a whole name: 李杨**应当**付款. */
+const BEHIND_SURNAME = new RegExp(`(?<!${SURNAME})${SURNAME}$`, 'u');
 /** No marked words begin with these: 原告**，男. */
 const SEPARATOR = /^\*+[，。；：、？！,;:?!）)》〉”’】」\]]/;
 /** But not the ” of **“*甲*”**, without which the single star would open anew. */
@@ -70,10 +72,53 @@ function isLikeSourceNumber(words: string): boolean {
 
 const hidden = (text: string) => 'x'.repeat(text.length);
 
+const TWO_STARS = /(?<!\*)\*\*(?!\*)/g;
+/** Bold words hardly begin with these behind another word: 高**与李**离婚, 高**（男）与李**（女）. */
+const BETWEEN_NAMES = /^\p{L}\*\*(?:[与和及（(]|诉(?!讼))/u;
+
+/**
+ * Two stars behind a surname end the bold words that are open: **王师傅**. They belong to a masked name where none are
+ * open, and where these words would otherwise miss their end, or others their beginning: **张**诉李****.
+ */
+function withoutMaskedNames(masked: string): string {
+  const marks = Array.from(masked.matchAll(TWO_STARS), ({ index }) => {
+    const nearby = masked.slice(index, index + 4);
+    return {
+      index,
+      isBehindSurname: BEHIND_SURNAME.test(masked.slice(Math.max(0, index - 4), index)),
+      isBetweenNames: BETWEEN_NAMES.test(masked.slice(Math.max(0, index - 1), index + 4)),
+      canBegin: /^\*\*\S/.test(nearby) && !SEPARATOR.test(nearby),
+      canEnd: /\S/.test(masked.charAt(index - 1)),
+      begins: false,
+      ends: false,
+    };
+  });
+  // How many marks from here on miss their other half, with no bold words open and with some.
+  let [closed, open] = [0, 1];
+  for (const mark of marks.toReversed()) {
+    const { isBehindSurname, isBetweenNames, canBegin, canEnd } = mark;
+    mark.begins = canBegin && !isBehindSurname && (!isBetweenNames || open < closed);
+    mark.ends = canEnd && (!isBehindSurname || closed <= open);
+    const isName = isBehindSurname || isBetweenNames;
+    [closed, open] = [
+      mark.begins ? open : closed + (isName ? 0 : 1),
+      mark.ends ? closed : open + (isBehindSurname ? 0 : 1),
+    ];
+  }
+  let isOpen = false;
+  let next = 0;
+  return masked.replace(TWO_STARS, (stars) => {
+    const { isBehindSurname, isBetweenNames, begins, ends } = marks[next++]!;
+    if (!(isOpen ? ends : begins)) return isBehindSurname || isBetweenNames ? hidden(stars) : stars;
+    isOpen = !isOpen;
+    return stars;
+  });
+}
+
 class TextHooks extends Hooks {
   /** Where bold and slanted words may begin and end. Chinese has no blank behind them either: **原告：**张三. */
   override emStrongMask(masked: string): string {
-    return masked.replace(PLAIN_SIGNS, hidden).replace(PUNCTUATION_BEFORE_END, hidden);
+    return withoutMaskedNames(masked.replace(PLAIN_SIGNS, hidden)).replace(PUNCTUATION_BEFORE_END, hidden);
   }
 }
 

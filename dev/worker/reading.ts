@@ -8,6 +8,7 @@ import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedTex
 import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
 import { WorkFailure } from './failure.ts';
 import { inColumns, withColumnSigns } from './sheetColumns.ts';
+import { withoutTableLines } from './tableLines.ts';
 
 export interface SourceFile {
   readonly name: string;
@@ -67,7 +68,8 @@ export async function textOf({ format, bytes }: SourceFile, signal: AbortSignal)
   throw new WorkFailure(extraction.reason === 'unsupported-type' ? 'unsupported_format' : 'parse_failed');
 }
 
-function recognise(image: Uint8Array, signal: AbortSignal): Promise<string> {
+async function recognise(image: Uint8Array, signal: AbortSignal): Promise<string> {
+  const picture = await withoutTableLines(image, signal);
   // Taken for one block of text: otherwise it drops lines, or a picture with a single one counts as empty.
   const args = ['stdin', 'stdout', '-l', 'chi_sim', '--psm', '6'];
   // Its threads wait for each other by running in circles: on a busy machine a second becomes a minute.
@@ -78,7 +80,7 @@ function recognise(image: Uint8Array, signal: AbortSignal): Promise<string> {
       else resolve(closeGaps(text));
     });
     program.stdin?.on('error', () => {});
-    program.stdin?.end(image);
+    program.stdin?.end(picture);
   });
 }
 

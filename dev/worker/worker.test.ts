@@ -8,7 +8,8 @@ import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
 import { hasTextRecognition } from '../../scripts/browser.ts';
-import { photoOf } from './testPhoto.ts';
+import { withoutTableLines } from './tableLines.ts';
+import { photoOf, photoOfBlanks, photoOfTable } from './testPhoto.ts';
 
 const manager = createDocumentWorkerManager({
   pythonBin: path.join(import.meta.dirname, 'start.sh'),
@@ -256,4 +257,41 @@ test('the text on a picture is recognised', {
   const { snapshot } = await work('照片.png', photo, 'read');
   const text = snapshot?.blocks.map((block) => block.text).join('');
   assert.match(text ?? '', /尚欠货款.*七日内付清/);
+});
+
+test('a table on a picture is read cell by cell', {
+  skip: !hasTextRecognition() && 'tesseract is not installed',
+}, async () => {
+  const rows = [
+    ['项目', '五月', '六月'],
+    ['基本工资', '6500.00', '6800.00'],
+    ['加班工资', '1120.50', '940.00'],
+    ['实发合计', '7620.50', '7740.00'],
+  ];
+  const { snapshot } = await work('工资条.png', photoOfTable(rows), 'read');
+  const read = snapshot?.blocks.map(({ text }) => text.replace(/[^\p{L}\d.]/gu, '')).filter(Boolean);
+  assert.deepEqual(
+    read,
+    rows.map((cells) => cells.join('')),
+  );
+});
+
+test('a picture without a table, or too large to be opened, is recognised as it came', async () => {
+  const huge = photoOf(['清单']);
+  huge.writeUInt32BE(60_000, 16);
+  huge.writeUInt32BE(60_000, 20);
+  const pictures = {
+    letter: photoOf(['贵司尚欠货款', '请于七日内付清——', '一二三十口田']),
+    blanks: photoOfBlanks(['委托人：', '证件号：', '电话：', '日期：']),
+    huge,
+    'no picture': Buffer.from('table'),
+  };
+  for (const [name, picture] of Object.entries(pictures))
+    assert.equal(await withoutTableLines(picture, AbortSignal.timeout(60_000)), picture, name);
+  const table = photoOfTable([
+    ['序号', '金额'],
+    ['一', '100'],
+  ]);
+  assert.notEqual(await withoutTableLines(table, AbortSignal.timeout(60_000)), table);
+  assert.equal(await withoutTableLines(table, AbortSignal.abort()), table);
 });

@@ -148,6 +148,14 @@ test('a preset that keeps its tools somewhere else gives nothing', () => {
   }
 });
 
+test('what stands before the entries stays as it is', () => {
+  for (const start of ['--- # standard\n', '%YAML 1.2\n---\n', 'version: 2\nentries:\n']) {
+    const preset = personaPresetComposition(start + ENTRIES, PERSONA) ?? '';
+    assert.ok(preset.includes(`\n${start}- id: persona\n`), start);
+    assert.doesNotMatch(preset, /tool-bash/);
+  }
+});
+
 test('a preset whose persona is not where it was gives nothing', () => {
   const composed: readonly (readonly [source: string, persona: string])[] = [
     [ENTRIES, ''],

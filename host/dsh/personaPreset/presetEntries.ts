@@ -143,10 +143,12 @@ export function isUnsafeTool(block: readonly string[], fsToolsEnabled: boolean):
   );
 }
 
-/** False where the engine's tools stand somewhere else or in another form, unsafe ones included. */
+/** False where the engine's tools, unsafe ones included, stand somewhere else than in the entries of a list. */
 export function holdsPresetEntries(lines: readonly string[]): boolean {
-  const first = lines.find((line) => isSignificant(line) && !/^---\s*$/.test(line)) ?? '';
-  return isEntryStart(first) && namesWithin(lines).some((name) => KEPT_ENTRIES.includes(name));
+  const outside = ownLines(['', ...lines]);
+  const holdsKept = (part: readonly string[]) =>
+    namesWithin(part).some((name) => KEPT_ENTRIES.includes(name));
+  return holdsKept(lines) && !holdsKept(outside) && !isDeniedPresetEntry(null, outside, false);
 }
 
 const namesWithin = (lines: readonly string[]) => [...idsWithin(lines), ...pluginNames(lines)];

@@ -51,8 +51,11 @@ const BARE_LAW = /(?:法典?|条例|细则|办法|纪要|解释[（(]?[一二三
 /** 该司法解释. Its title may end with 规定 or 批复 just as well. */
 const SAID_INTERPRETATION = /[该本此述]司法解释$/;
 const STATUTE = /(?:法典?|条例|细则|办法)$/;
-/** 相关条文如下：, behind which the law's own text begins. */
-const LAW_FOLLOWS = /[相有]关(?:法律)?(?:条文|法条|规定)(?:内容)?如下[：:][\s>#-]*$/;
+/** 相关条文如下：, behind which the law's own text begins; but not 合同的相关条文如下： or 公司相关规定如下： */
+const LAW_FOLLOWS = new RegExp(
+  `(?<!(?:${CASE_PAPER}|司|修改|增加)[的中里内后]*|起草.*)` +
+    '[相有]关(?:法律)?(?:条文|法条|规定)(?:内容)?如下\\**[：:][\\s>#*-]*$',
+);
 const LINE_START = /\n[\s>#-]*$/;
 const MAX_CLAUSE_STEP = 20;
 
@@ -82,7 +85,8 @@ export function extractCitedArticles(answerText: unknown): CitedArticleRef[] {
 /**
  * An article belongs to what is named right before it, or to a law named since the article before it. Any other belongs
  * to the law named last, unless it is near the last clause of a paper, and nearer than to the law's last article, or is
- * a 第一条 that begins a line, and with it a draft. Behind 相关条文如下： it begins the law's own text. A line that begins with the draft's next clause goes on with it,
+ * a 第一条 that begins a line, and with it a draft. Behind 相关条文如下： stands the text of the law whose article was
+ * the last one, and a line that begins with its next article goes on with it. So does one with the draft's next clause,
  * whatever law was named in between.
  */
 function createOwnerSearch(sources: readonly NamedSource[]) {
@@ -93,8 +97,11 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
   let interpretationNamedLast: Owner = 'other law';
   let lastArticle = Number.POSITIVE_INFINITY;
   let lastClause = Number.POSITIVE_INFINITY;
+  let lastOwner: Owner = 'paper';
   /** With which a line began. */
   let draftedClause = Number.POSITIVE_INFINITY;
+  /** Behind 相关条文如下： */
+  let quotedArticle = Number.POSITIVE_INFINITY;
 
   function noteNamed(law: Law): void {
     lawNamedLast = law;
@@ -117,7 +124,7 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
         laws.set(key, owner);
       }
     }
-    const isLawText = named !== 'paper' && LAW_FOLLOWS.test(before);
+    const isAboutLaw = typeof (named ?? lastOwner) === 'object';
     // 未按《买卖合同》付款的，根据第五百七十七条……
     if (named === 'paper' && !before.endsWith('》')) named = null;
     const clause = match[3];
@@ -127,6 +134,8 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
     const beginsLine = LINE_START.test(before);
     const beginsDraft = beginsLine && number === 1;
     const continuesDraft = beginsLine && number === draftedClause + 1;
+    const continuesText = beginsLine && number === quotedArticle + 1;
+    const isLawText = isAboutLaw && (continuesText || LAW_FOLLOWS.test(before));
     const bare = SAID_INTERPRETATION.test(before)
       ? interpretationNamedLast
       : bareSource(before, laws, lawNamedLast);
@@ -136,6 +145,8 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
         (isLawText ? lawNamedLast : null) ??
         (continuesDraft ? 'paper' : named) ??
         (isNextClause || beginsDraft ? 'paper' : lawNamedLast));
+    lastOwner = owner;
+    if (isLawText) quotedArticle = number;
     if (owner === 'paper' && beginsLine) draftedClause = number;
     if (owner === 'paper') lastClause = number;
     else if (owner !== 'other law') {
