@@ -28,7 +28,8 @@ export interface TaskListeners {
   readonly onWork?: (work: OfTask<{ capabilityId: string; stage: string; title: string }>) => unknown;
   /** False where no page was there to show it. */
   readonly onArtifact?: (
-    notice: OfTask<{ capabilityId: string; questionId?: string; artifact: CloudArtifactNotice }>,
+    notice: OfTask<{ artifact: CloudArtifactNotice }>,
+    work: Pick<Delegation, 'capabilityId' | 'questionId'>,
   ) => unknown;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
@@ -92,9 +93,10 @@ export function createTaskNotices(listeners: TaskListeners) {
       mimeType: artifactType || null,
       version: null,
     };
-    const { askingSessionId: sessionId, capabilityId, questionId } = delegation;
-    const told = { sessionId, taskId, capabilityId, questionId, artifact: notice };
-    const isTold = isWanted(delegation) && tell(() => listeners.onArtifact?.(told));
+    const { askingSessionId: sessionId } = delegation;
+    const isTold =
+      isWanted(delegation) &&
+      tell(() => listeners.onArtifact?.({ sessionId, taskId, artifact: notice }, delegation));
     if (!isTold) delegation.unseenFiles = [...delegation.unseenFiles, artifact];
   }
 

@@ -44,9 +44,10 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
       onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
     onProgress: showStage,
     onWork: showStage,
-    onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...file }) {
+    onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...ofTask }, work) {
+      const { capabilityId, questionId } = work;
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
-      return showCloudFile(bridge, { ...file, artifact: shown });
+      return showCloudFile(bridge, { ...ofTask, capabilityId, questionId, artifact: shown });
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {
