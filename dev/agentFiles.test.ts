@@ -87,7 +87,7 @@ describe('files of the agent', () => {
       cases.selectedIndex = [...cases.options].findIndex(({ text }) => text === '另案');
       cases.dispatchEvent(new Event('change', { bubbles: true }));
     }`);
-    await clicked.page.getByText('它留在原来工作空间的输入框里').waitFor();
+    await clicked.page.getByRole('status').getByText('它留在原来工作空间的输入框里').waitFor();
     await cases.selectOption(own);
     await button('把催款要点整理成文件').click();
     assert.deepEqual(readdirSync(folder), ['另案.md']);
@@ -118,7 +118,7 @@ describe('files of the agent', () => {
     await ask('这事问过就删');
     await turn('这事问过就删').getByText(LAST_WORDS).waitFor();
     await clicked.application.run(
-      ({ lateAnswers }) => void lateAnswers.set('conversation-cache:write', 2000),
+      ({ lateAnswers }) => void lateAnswers.set('dsh.bootstrapGatewaySession', 2000),
     );
     await ask('再问一句');
     await turn('再问一句').waitFor();

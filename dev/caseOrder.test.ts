@@ -254,8 +254,7 @@ describe('files and workspaces', () => {
     await lawyer.openFolder('张三案', { '借条.txt': '' });
     await lawyer.openFolder('李四案', { '收条.txt': '' });
     await answerLate({
-      'conversation-cache:write': 2000,
-      'conversation-cache:delete': 3000,
+      'dsh.bootstrapGatewaySession': 2000,
       'local-workspace:set-active-workspace': 3000,
     });
     await lawyer.ask('对方是谁？');

@@ -283,6 +283,34 @@ describe('work that is handed on', () => {
     await answer.getByText('合同审核意见').waitFor();
   });
 
+  test('work in the cloud is not bought again by a page that has not heard of it yet', async () => {
+    const { faults, calls } = lawyer.backend;
+    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const before = delegated();
+    const isDone = Promise.withResolvers<void>();
+    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
+    faults.set(events, { answerAfter: isDone.promise });
+    await lawyer.button('新对话').click();
+    await lawyer.ask('合同三的正式意见');
+    const answer = lawyer.turn('合同三');
+    while (delegated() === before) await setTimeout(20);
+    await lawyer.engineFault('die');
+    await answer.getByText('云端还在处理').waitFor();
+    // Until its end is kept.
+    await setTimeout(1500);
+    const answerLate = (ms: number) =>
+      lawyer.application.run(({ lateAnswers }, late) => void lateAnswers.set('dsh.createSession', late), ms);
+    await answerLate(3000);
+    await lawyer.page.reload();
+    await lawyer.button('合同三的正式意见').click();
+    await answer.getByRole('button', { name: '重新生成' }).click();
+    await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
+    await answerLate(0);
+    assert.equal(delegated(), before + 1);
+    isDone.resolve();
+    await answer.getByText('合同审核意见').waitFor();
+  });
+
   test('parts of a question are looked into side by side, and their sources keep their places', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');

@@ -333,9 +333,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await page.getByLabel('专业能力').selectOption('合同审核');
     await page.keyboard.press('Escape');
-    // What is still being kept would hold up the question.
-    await pause(1500);
-    await answerLate({ 'conversation-cache:write': 1000 });
+    await answerLate({ 'dsh.bootstrapGatewaySession': 3000 });
     await lawyer.ask('能不能撤回');
     await asked.waitFor();
     await lawyer.button(/^停止$/).click();
@@ -350,20 +348,23 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await page.getByLabel('问题').fill('');
     await lawyer.ask('先问我再答');
     await page.getByText('助手想问您').first().waitFor();
-    await pause(1500);
-    // What is kept of the question is written, and the page doesn't learn it.
-    await answerLate({ 'conversation-cache:write': 60_000 });
+    await answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await lawyer.ask('能不能撤回');
-    await pause(1500);
-    await answerLate({ 'dsh.prompt': 60_000 });
+    await asked.waitFor();
+    await answerLate({});
     await page.reload();
     await lawyer.button('谁来举证').click();
     await holds('能不能撤回');
     await lawyer.turn('先问我再答').waitFor();
     assert.equal(await asked.count(), 0);
 
-    await page.keyboard.press('Enter');
+    // The disk is so slow that the page never learns what is written.
+    await answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });
+    await page.getByLabel('问题').fill('');
     await pause(1500);
+    await lawyer.ask('能不能撤回');
+    await pause(1500);
+    await answerLate({});
     await page.reload();
     await lawyer.button('谁来举证').click();
     await asked.getByText('正在准备…').waitFor();
@@ -371,6 +372,56 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.button(/^停止$/).click();
     await asked.getByText(LAST_WORDS).waitFor();
     assert.equal(await asked.count(), 1);
+  } finally {
+    await lawyer.close();
+  }
+});
+
+test('a question stands in its box or in its conversation, wherever between them the host is killed', async () => {
+  const lawyer = await ClickedPage.open('林律师');
+  const asked = lawyer.turn.bind(lawyer, '能不能撤回');
+  /** Once that has been written for a document of the page whose key begins so. */
+  const killAfter = (statement: string, key: string) =>
+    lawyer.application.run(
+      (_shell, last) => {
+        const { prototype } = process.getBuiltinModule('node:sqlite').StatementSync;
+        const { run } = prototype;
+        const runAndEnd = function (this: typeof prototype, ...values: Parameters<typeof run>) {
+          const done = run.apply(this, values);
+          const isLast = values.some((value) => String(value).startsWith(last.key));
+          if (isLast && this.sourceSQL.includes(last.statement)) process.kill(process.pid, 'SIGKILL');
+          return done;
+        };
+        Object.assign(prototype, { run: runAndEnd });
+      },
+      { statement, key },
+    );
+  const startAgain = async () => {
+    await lawyer.application.exited;
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    await lawyer.button('谁来举证').click();
+  };
+  const isInBox = `document.querySelector('[aria-label=问题]').value === '能不能撤回'`;
+  try {
+    await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
+    await lawyer.ask('谁来举证');
+    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    // Otherwise the answer's own news would be kept.
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await killAfter('INSERT INTO conversation_cache', 'messages:');
+    await lawyer.ask('能不能撤回');
+    await startAgain();
+    await lawyer.page.waitForFunction(isInBox);
+    await lawyer.turn('谁来举证').waitFor();
+    assert.equal(await asked().count(), 0);
+
+    await killAfter('DELETE FROM conversation_cache', 'files:draft:dshs_');
+    await lawyer.page.keyboard.press('Enter');
+    await startAgain();
+    await asked().waitFor();
+    await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
+    assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '');
   } finally {
     await lawyer.close();
   }

@@ -15,13 +15,14 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
       '仍要重新生成',
       ask,
     );
-  else if (turn.choices?.capabilityId) await conversation.ask(turn, refuseWhatGoesOn({ turn, conversation }));
+  else if (turn.choices?.capabilityId || turn.cloudTasks?.length)
+    await conversation.ask(turn, refuseWhatGoesOn({ turn, conversation }));
   else await ask();
 }
 
 /**
- * Where the engine is lost, the host passes chosen work on to the cloud while no page follows the session. Only once that has
- * been followed for a second, the page knows what still goes on.
+ * Where the engine is lost, the host passes chosen work on to the cloud while no page follows the session, and a page that is
+ * loaded anew doesn't know of any. Only once the session has been followed for a second, the page knows what still goes on.
  */
 async function refuseWhatGoesOn({ turn, conversation }: TurnProps): Promise<void> {
   let followed: Promise<string>;

@@ -21,7 +21,7 @@ import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import { tellOfAnswer } from './answerNews.tsx';
 import type { Conversations } from './conversations.ts';
-import { type Draft, keepDrafts, unlist } from './draft.ts';
+import { type Draft, draftOf, keepDrafts, standsIn, unlist } from './draft.ts';
 import { endingOf } from './ending.ts';
 import { promptOf } from './prompt.ts';
 import type { Question, ShownTurn, SubAgentSession } from './question.ts';
@@ -113,7 +113,8 @@ export class Conversation {
   }
 
   async #readKept(id: string): Promise<void> {
-    const turns = await this.conversations.readTurns(id);
+    const [kept, inBox] = await Promise.all([this.conversations.readTurns(id), draftOf(this)]);
+    const turns = kept.filter((turn) => turn.turnId !== null || !standsIn(inBox, turn));
     this.#questions = turns.map(({ view, ...question }) => ({
       ...question,
       isWaiting: view ? view.status === 'streaming' : !question.isLost,
@@ -121,6 +122,8 @@ export class Conversation {
     for (const { view, turnId } of turns) if (view && view.status !== 'streaming') this.#ended.add(turnId);
     this.#startAfresh(turns);
     this.#show();
+    // It may be changed in the box, and isn't found there any more.
+    if (turns.length < kept.length) void this.#keep();
   }
 
   /** The engine's session, followed. It waits for an engine that is still starting. */
@@ -249,8 +252,8 @@ export class Conversation {
 
   /** Where `mayAsk` fails, or the user takes the question back before, the host never hears of it. */
   async ask(asked: Draft, mayAsk?: Promise<void>): Promise<void> {
-    const { text, files, choices, taskId } = asked;
-    const question: Question = { text, files, choices, taskId, turnId: null, isWaiting: true };
+    const { text, files, choices, taskId, sentAs = crypto.randomUUID() } = asked;
+    const question: Question = { text, files, choices, taskId, sentAs, turnId: null, isWaiting: true };
     const prompt = promptOf(question);
     const sent = this.#send(question, asked, prompt, mayAsk).catch(async (error) => {
       // It reached the engine all the same, and is answered here.
@@ -324,9 +327,11 @@ export class Conversation {
     if (this.isDeleted) throw new Error(CANCELLED);
     this.#atHost.set(question, asked);
     this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
-    void this.#keep();
+    // In this order: a host that ends between two of them leaves it in both places, and never in none.
+    this.#keepNow().catch(notifyFailure);
     this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
     void keepDrafts();
+    this.conversations.sendKept();
     return askAgent('prompt', prompt);
   }
 
@@ -339,8 +344,6 @@ export class Conversation {
       // The earlier one may have left something to settle, too.
       const ready = Promise.all([followed, this.#earlierSent.then(() => this.#keptSettled), mayAsk]);
       const [sessionId] = await Promise.race([takenBack, ready]);
-      // Behind what is still being written, it would be kept later than the host gets it.
-      await Promise.race([takenBack, this.conversations.written()]);
       for (const earlier of this.#questions)
         if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
       this.#questions.push(question);
@@ -457,12 +460,13 @@ export class Conversation {
       this.#unsent.size > 0;
   }
 
-  /** Without the questions that weren't sent, which stand last: these are kept with the question box. */
   #keep(): Promise<void> {
-    const keep = async () => {
-      const sent = this.turns.slice(0, this.turns.length - this.#unsent.size);
-      if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);
-    };
-    return this.#keptRead.then(keep).catch(notifyFailure);
+    return this.#keptRead.then(() => this.#keepNow()).catch(notifyFailure);
+  }
+
+  /** Without the questions that weren't sent, which stand last: these are kept with the question box. */
+  async #keepNow(): Promise<void> {
+    const sent = this.turns.slice(0, this.turns.length - this.#unsent.size);
+    if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);
   }
 }

@@ -63,7 +63,7 @@ export function conversationsOf(workspaceId = '') {
   const read = async <Value>(kind: string, key: string): Promise<readonly Value[]> =>
     ((place && (await askCache('read', { ...place, cacheKey: keptKey(kind, key) }))) as Value[] | null) ?? [];
   /** Null removes what is kept. What is never written, as something newer has come, isn't put together either. */
-  const { keep, unwritten, written } = oneAtATime(
+  const { keep, unwritten, sendKept } = oneAtATime(
     async (kind, key, payloadOf: () => readonly unknown[] | null) => {
       if (place === null) return;
       const entry = { ...place, cacheKey: keptKey(kind, key) };
@@ -114,8 +114,8 @@ export function conversationsOf(workspaceId = '') {
       place = null;
       if (kept) await askCache('delete', kept);
     },
-    /** Settles once nothing is on its way to the disk. What is kept right then is sent there at once. */
-    written,
+    /** At once, also behind what a slow disk still writes, and in the order in which it was kept. */
+    sendKept,
     /** As they were last seen, also where a full disk hasn't taken them yet. */
     readTurns: async (id: string) =>
       (unwritten('messages', id)?.() as ShownTurn[] | null | undefined) ?? read<ShownTurn>('messages', id),
@@ -147,39 +147,41 @@ const WRITTEN_AGAIN_MS = 2000;
 function oneAtATime<Payload>(write: (kind: string, key: string, payload: Payload) => Promise<void>) {
   interface Job {
     payload: Payload;
-    written: Promise<void>;
+    readonly written: Promise<void>;
+    begin(): void;
   }
   const waiting = new Map<string, Job>();
   /** Until it is written. */
   const last = new Map<string, Job>();
-  const underWay = new Set<Job>();
   function keep(kind: string, key: string, payload: Payload): Promise<void> {
     const place = `${kind}/${key}`;
     const next = waiting.get(place);
     if (next) {
       next.payload = payload;
+      // Behind what was kept since.
+      waiting.delete(place);
+      waiting.set(place, next);
       return next.written;
     }
-    const job = { payload, written: Promise.resolve() };
-    job.written = (last.get(place)?.written ?? Promise.resolve())
-      .catch(() => {})
-      .then(() => {
-        waiting.delete(place);
-        return write(kind, key, job.payload);
-      });
-    underWay.add(job);
+    const { promise: written, resolve } = Promise.withResolvers<void>();
+    const begin = () => {
+      if (waiting.get(place) !== job) return;
+      waiting.delete(place);
+      resolve(write(kind, key, job.payload));
+    };
+    const job: Job = { payload, written, begin };
+    const earlier = last.get(place)?.written ?? Promise.resolve();
+    earlier.then(begin, begin);
     waiting.set(place, job);
     last.set(place, job);
     const isLast = () => last.get(place) === job;
     const end = () => isLast() && last.delete(place);
     const tryAgain = () => isLast() && keep(kind, key, job.payload).catch(() => {});
-    job.written
-      .finally(() => underWay.delete(job))
-      .then(end, (error) => (isTooLongToKeep(error) ? end() : setTimeout(tryAgain, WRITTEN_AGAIN_MS)));
-    return job.written;
+    written.then(end, (error) => (isTooLongToKeep(error) ? end() : setTimeout(tryAgain, WRITTEN_AGAIN_MS)));
+    return written;
   }
-  async function written(): Promise<void> {
-    while (underWay.size > 0) await Promise.allSettled(Array.from(underWay, (job) => job.written));
+  function sendKept(): void {
+    for (const job of waiting.values()) job.begin();
   }
-  return { keep, written, unwritten: (kind: string, key: string) => last.get(`${kind}/${key}`)?.payload };
+  return { keep, sendKept, unwritten: (kind: string, key: string) => last.get(`${kind}/${key}`)?.payload };
 }

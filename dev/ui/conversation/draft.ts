@@ -23,6 +23,8 @@ export interface Draft {
   readonly taskId?: string;
   /** Of the conversation into which files were dropped. A new one isn't found again by anything else. */
   readonly sessionId?: string;
+  /** Another one each time it is sent: somebody may write the same words anew. */
+  readonly sentAs?: string;
   /** Why it came back instead of being answered, in words for the user. */
   readonly refusal?: string;
 }
@@ -165,6 +167,13 @@ export async function openDraft(conversation: Conversation): Promise<void> {
 const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
   conversations.leftDrafts.get(id) ?? (await conversations.readDraft(id)) ?? EMPTY;
 
+/** For a conversation that is being opened. */
+export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
+
+/** It was being sent when the page or the host ended, and the host never had it. */
+export const standsIn = (inBox: Draft, { text, sentAs }: Draft): boolean =>
+  inBox.sentAs === sentAs && endIn(inBox.text, text) > 0;
+
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
 }
@@ -217,7 +226,8 @@ export async function sendDraft(): Promise<void> {
 }
 
 /** What is refused stands in the question box then, with the reason, to be sent once more. */
-export async function sendQuestion(conversation: Conversation, asked: Draft): Promise<void> {
+export async function sendQuestion(conversation: Conversation, written: Draft): Promise<void> {
+  const asked = { ...written, sentAs: crypto.randomUUID() };
   const place = ++questionsSent;
   const from = boxOf(conversation);
   onWay.set(asked, { conversation, written: asked, from });
@@ -303,6 +313,7 @@ function joined(first: Draft, second: Draft): Draft {
     files: [...first.files, ...others],
     choices: { ...first.choices, ...second.choices },
     sessionId: first.sessionId ?? second.sessionId,
+    sentAs: first.sentAs ?? second.sentAs,
     refusal: first.refusal ?? second.refusal,
   };
 }
