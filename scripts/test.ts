@@ -1,6 +1,7 @@
 // `npm test`: types, lint and build, then all tests on all cores, the built application in a headless browser among
 // them. `npm test -- host/dsh/foo.test.ts` runs the tests of the named files only.
 import { spawn } from 'node:child_process';
+import { availableParallelism } from 'node:os';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { provideBrowser } from './browser.ts';
@@ -46,9 +47,12 @@ async function runTests(files: string[]): Promise<boolean> {
   const reporter = import.meta.resolve('./testReporter.ts');
   // A test that hangs, or leaves something running, must not keep the others' results from being told.
   const limits = ['--test-force-exit', '--test-timeout=480000'];
+  // Many tests wait more than they work: one at a time, on two cores, they would take three times as long.
+  const atOnce = Math.max(3, availableParallelism() - 1);
   const args = [
     '--test',
     ...limits,
+    `--test-concurrency=${atOnce}`,
     `--test-reporter=${reporter}`,
     ...(files.length > 0 ? files : ALL_TESTS),
   ];
