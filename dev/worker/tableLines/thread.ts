@@ -1,0 +1,5 @@
+// Does the work for one picture in a thread of its own.
+import { parentPort, workerData } from 'node:worker_threads';
+import { withLinesErased } from './erasing.ts';
+
+parentPort?.postMessage(await withLinesErased(workerData));
