@@ -48,9 +48,11 @@ test('bold words may end in a surname, also beside masked names', () => {
     ['**王师傅**与李**签约', '<strong>王师傅</strong>与李**签约'],
     ['张**与**师傅**签约', '张**与<strong>师傅</strong>签约'],
     ['**张**与李**的合同**有效', '<strong>张**与李**的合同</strong>有效'],
-    // No common surname stands before the first stars.
+    // Other words may end in the first surname, too.
     ['原告高**诉被告李**离婚', '原告高**诉被告李**离婚'],
     ['高**（男）与李**（女）', '高**（男）与李**（女）'],
+    ['原告林**要求被告王**付款', '原告林**要求被告王**付款'],
+    ['提高**违约金**', '提高<strong>违约金</strong>'],
     ['甲**和**乙', '甲<strong>和</strong>乙'],
   ];
   for (const [text, html] of cases) assert.equal(read(text), html);

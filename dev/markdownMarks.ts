@@ -17,8 +17,6 @@ const PLAIN_SIGNS = new RegExp(
   String.raw`${TIMES}|${MASKED_NAME}|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
   'gu',
 );
-/** A surname behind another one is a whole name: 李杨**应当**付款. */
-const BEHIND_SURNAME = new RegExp(`(?<!${SURNAME})${SURNAME}$`, 'u');
 /** No marked words begin with these: 原告**，男. */
 const SEPARATOR = /^\*+[，。；：、？！,;:?!）)》〉”’】」\]]/;
 /** But not the ” of **“*甲*”**, without which the single star would open anew. */
@@ -72,53 +70,41 @@ function isLikeSourceNumber(words: string): boolean {
 
 const hidden = (text: string) => 'x'.repeat(text.length);
 
-const TWO_STARS = /(?<!\*)\*\*(?!\*)/g;
-/** Bold words hardly begin with these behind another word: 高**与李**离婚, 高**（男）与李**（女）. */
-const BETWEEN_NAMES = /^\p{L}\*\*(?:[与和及（(]|诉(?!讼))/u;
-
+/** Many other words end in these, so stars behind them may begin bold words, 提高**违约金**, but none up to a surname. */
+const RARER_SURNAME =
+  '[高马林何梁谢许曾肖萧田董余叶程苏丁卢姚钟陆范汪石韦夏熊侯尹闫段雷龙黎史陶贺毛顾龚覃武钱戴严莫孔汤康乔赖任常易金文白江万]';
+/** A surname behind another one is a whole name: 李杨**应当**付款. */
+const TWO_STARS = new RegExp(
+  String.raw`(?<!\*)(?:(?<=(?<!${SURNAME})(?<surname>${SURNAME}))|(?<=(?<rarer>${RARER_SURNAME}))|)\*\*(?!\*)`,
+  'gu',
+);
 /**
- * Two stars behind a surname end the bold words that are open: **王师傅**. They belong to a masked name where none are
- * open, and where these words would otherwise miss their end, or others their beginning: **张**诉李****.
+ * A letter for each two stars: S behind a surname, R behind a rarer one, W behind other words. Bold words end at the
+ * first S, **王师傅**, unless the last mark would then be left alone: **张**与李**的合同**有效. The limit keeps this fast.
  */
-function withoutMaskedNames(masked: string): string {
-  const marks = Array.from(masked.matchAll(TWO_STARS), ({ index }) => {
-    const nearby = masked.slice(index, index + 4);
-    return {
-      index,
-      isBehindSurname: BEHIND_SURNAME.test(masked.slice(Math.max(0, index - 4), index)),
-      isBetweenNames: BETWEEN_NAMES.test(masked.slice(Math.max(0, index - 1), index + 4)),
-      canBegin: /^\*\*\S/.test(nearby) && !SEPARATOR.test(nearby),
-      canEnd: /\S/.test(masked.charAt(index - 1)),
-      begins: false,
-      ends: false,
-    };
+const BOLD_WORDS = /WS(?!(?:S|[RW]{2}){0,99}[RW]$)|[RW]S*[RW]/g;
+
+/** Two stars behind a surname belong to a masked name, 张**, unless bold words end there. */
+function withoutMaskedNames(sentence: string): string {
+  const kinds = Array.from(sentence.matchAll(TWO_STARS), ({ groups }) => {
+    if (groups?.surname) return 'S';
+    return groups?.rarer ? 'R' : 'W';
   });
-  // How many marks from here on miss their other half, with no bold words open and with some.
-  let [closed, open] = [0, 1];
-  for (const mark of marks.toReversed()) {
-    const { isBehindSurname, isBetweenNames, canBegin, canEnd } = mark;
-    mark.begins = canBegin && !isBehindSurname && (!isBetweenNames || open < closed);
-    mark.ends = canEnd && (!isBehindSurname || closed <= open);
-    const isName = isBehindSurname || isBetweenNames;
-    [closed, open] = [
-      mark.begins ? open : closed + (isName ? 0 : 1),
-      mark.ends ? closed : open + (isBehindSurname ? 0 : 1),
-    ];
-  }
-  let isOpen = false;
+  const marks = kinds.join('').replace(BOLD_WORDS, (words) => (words === 'WS' ? 'WW' : words));
   let next = 0;
-  return masked.replace(TWO_STARS, (stars) => {
-    const { isBehindSurname, isBetweenNames, begins, ends } = marks[next++]!;
-    if (!(isOpen ? ends : begins)) return isBehindSurname || isBetweenNames ? hidden(stars) : stars;
-    isOpen = !isOpen;
-    return stars;
-  });
+  return sentence.replace(TWO_STARS, (stars) => (marks[next++] === 'S' ? hidden(stars) : stars));
 }
 
 class TextHooks extends Hooks {
   /** Where bold and slanted words may begin and end. Chinese has no blank behind them either: **原告：**张三. */
   override emStrongMask(masked: string): string {
-    return withoutMaskedNames(masked.replace(PLAIN_SIGNS, hidden)).replace(PUNCTUATION_BEFORE_END, hidden);
+    return (
+      masked
+        .replace(PLAIN_SIGNS, hidden)
+        // Sentence by sentence: a masked name in one says nothing about the stars in the next.
+        .replace(/[^。\n]+/g, withoutMaskedNames)
+        .replace(PUNCTUATION_BEFORE_END, hidden)
+    );
   }
 }
 

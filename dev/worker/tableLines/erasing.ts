@@ -59,15 +59,16 @@ function evenlyLit(image: Image): Buffer {
   const size = 64;
   for (let top = 0; top < height; top += size)
     for (let left = 0; left < width; left += size) {
-      const [columns, rows] = [Math.min(size, width - left), Math.min(size, height - top)];
+      const columns = Math.min(size, width - left);
+      const { data } = context.getImageData(left, top, columns, Math.min(size, height - top));
       // Of the three colours, green is nearest to how light something looks.
-      const green = context.getImageData(left, top, columns, rows).data.filter((_, index) => index % 4 === 1);
-      const mean = green.reduce((sum, value) => sum + value, 0) / green.length;
-      for (const [index, value] of green.entries())
-        light[(top + Math.floor(index / columns)) * width + left + (index % columns)] = Math.min(
-          WHITE,
-          (value * WHITE) / Math.max(1, mean),
-        );
+      let sum = 0;
+      for (let green = 1; green < data.length; green += 4) sum += data[green]!;
+      const factor = (WHITE * data.length) / 4 / Math.max(1, sum);
+      for (let index = 0; index < data.length / 4; index++) {
+        const place = (top + Math.floor(index / columns)) * width + left + (index % columns);
+        light[place] = Math.min(WHITE, data[index * 4 + 1]! * factor);
+      }
     }
   return light;
 }
