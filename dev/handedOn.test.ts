@@ -20,6 +20,18 @@ describe('work that is handed on', () => {
   });
   after(() => lawyer.close());
 
+  /** How often work was bought. */
+  const delegated = () =>
+    lawyer.backend.calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+
+  /** The cloud tells nothing of its work until the function is called that this gives. */
+  function holdWork(): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
+    lawyer.backend.faults.set(events, { answerAfter: promise });
+    return resolve;
+  }
+
   /** The question with the file that can't be read: the page names it once the engine has the rest. */
   const engineHasUnreadable = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
 
@@ -173,8 +185,7 @@ describe('work that is handed on', () => {
   });
 
   test('work that comes to nothing says so under its own answer, and quitting has none done', async () => {
-    const { models, calls } = lawyer.backend;
-    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const { models } = lawyer.backend;
     await lawyer.button('新对话').click();
     await chooseReview();
     await lawyer.ask('条款写全了吗？缺少信息');
@@ -197,8 +208,7 @@ describe('work that is handed on', () => {
   });
 
   test('a review that was paid for outlasts a crash, and its file stands under its answer', async () => {
-    const { models, calls } = lawyer.backend;
-    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const { models } = lawyer.backend;
     const before = delegated();
     models.options.paceMs = 100;
     await lawyer.button('新对话').click();
@@ -207,23 +217,19 @@ describe('work that is handed on', () => {
     process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
     await lawyer.application[Symbol.asyncDispose]();
     models.options.paceMs = 0;
-    const seenAtWork = Promise.withResolvers<void>();
-    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
-    lawyer.backend.faults.set(events, { answerAfter: seenAtWork.promise });
+    const endWork = holdWork();
     await lawyer.start();
     await lawyer.button('合同二的正式意见').click();
     const answer = lawyer.turn('合同二');
     await answer.getByText('云端还在处理').waitFor();
     assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0, 'nobody pays twice');
-    seenAtWork.resolve();
+    endWork();
     await lawyer.ask('管辖怎么约定？');
     await answer.getByText('合同审核', { exact: true }).waitFor();
     assert.equal(delegated(), before + 1);
   });
 
   test('a review whose file is there is bought again only on the user’s word', async () => {
-    const { calls } = lawyer.backend;
-    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
     const before = delegated();
     const failed = lawyer.turn('合同二').first();
     const again = failed.getByRole('button', { name: '重新生成' });
@@ -247,12 +253,9 @@ describe('work that is handed on', () => {
   });
 
   test('a chosen review that goes on in the cloud after the engine was lost is not bought again', async () => {
-    const { models, faults, calls } = lawyer.backend;
-    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+    const { models } = lawyer.backend;
     const before = delegated();
-    const isDone = Promise.withResolvers<void>();
-    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
-    faults.set(events, { answerAfter: isDone.promise });
+    const endWork = holdWork();
     await lawyer.button('新对话').click();
     await chooseReview();
     models.hold();
@@ -279,17 +282,13 @@ describe('work that is handed on', () => {
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
     await answer.getByText('云端还在处理').waitFor();
     assert.deepEqual([await answer.count(), delegated()], [1, before + 1]);
-    isDone.resolve();
+    endWork();
     await answer.getByText('合同审核意见').waitFor();
   });
 
   test('work in the cloud is not bought again by a page that has not heard of it yet', async () => {
-    const { faults, calls } = lawyer.backend;
-    const delegated = () => calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
     const before = delegated();
-    const isDone = Promise.withResolvers<void>();
-    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
-    faults.set(events, { answerAfter: isDone.promise });
+    const endWork = holdWork();
     await lawyer.button('新对话').click();
     await lawyer.ask('合同三的正式意见');
     const answer = lawyer.turn('合同三');
@@ -307,7 +306,7 @@ describe('work that is handed on', () => {
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
     await answerLate(0);
     assert.equal(delegated(), before + 1);
-    isDone.resolve();
+    endWork();
     await answer.getByText('合同审核意见').waitFor();
   });
 

@@ -1,4 +1,4 @@
-// Does the work for one picture in a thread of its own.
+// Takes the lines of tables off one picture, in a thread of its own.
 import { parentPort, workerData } from 'node:worker_threads';
 import { withLinesErased } from './erasing.ts';
 
