@@ -50,12 +50,8 @@ describe('work that is handed on', () => {
     assert.match(await answer.innerText(), new RegExp(CLAUSE));
     await answer.getByRole('button', { name: '保存到工作空间' }).click();
     await answer.getByRole('button', { name: '合同审核意见.docx' }).click();
-    await lawyer.page
-      .getByRole('complementary', { name: '文件' })
-      .getByText('合同审核意见.docx')
-      .first()
-      .waitFor();
-    await lawyer.page.keyboard.press('Escape');
+    await lawyer.page.getByRole('heading', { name: '合同审核意见.docx' }).waitFor();
+    await lawyer.button('返回').click();
   });
 
   test('what the model answers by itself is done in the cloud afterwards, as a file of that answer', async () => {

@@ -152,7 +152,15 @@ test('without the workspace store every channel still answers, and the page lear
     record,
     /^\S+Z local workspace store initialize failed: Error: secure storage key invalid\n(.*\n)+$/,
   );
-  assert.doesNotMatch(record, /host\/localWorkspace/, 'no folder of this machine');
+});
+
+test('what is noted of a failing store names no folder of this machine', (t) => {
+  t.mock.method(console, 'error', () => {});
+  const prepare = (userData: string) => writeFileSync(path.join(userData, 'local-agent'), 'in the way');
+  const { userData } = startLocalWorkspace(t, { prepare });
+  const record = readFileSync(path.join(userData, 'startup-error.log'), 'utf8');
+  assert.match(record, /Error: E[A-Z]+: /);
+  assert.ok(!record.includes(userData), record);
 });
 
 test('without the resource cache only its own channels fail', async (t) => {

@@ -18,7 +18,7 @@ export interface Delegation {
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
   /** Names the question for which it is done, as `chosenWorkId` does. */
-  readonly questionId?: string;
+  readonly workId?: string;
   /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
   readonly isAbandoned?: () => boolean;
   /** Accepted long ago, and followed again for the user. */
@@ -40,7 +40,7 @@ export function newDelegation(
   call: ToolCall,
   capabilityId: string,
   access: TaskAccess,
-  how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'askedAt' | 'questionId'>,
+  how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'askedAt' | 'workId'>,
 ): Delegation {
   return {
     call,
@@ -60,10 +60,10 @@ export function newDelegation(
 
 /** As if it were a fallback that has just been accepted. */
 export function resumedDelegation(task: OpenTask, access: TaskAccess, askedAt: number): Delegation {
-  const { taskId, capabilityId, sessionId, choiceId: questionId } = task;
+  const { taskId, capabilityId, sessionId, choiceId: workId } = task;
   const callId = `resumed-${crypto.randomUUID()}`;
   const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
-  const delegation = newDelegation(call, capabilityId, access, { isFallback: true, askedAt, questionId });
+  const delegation = newDelegation(call, capabilityId, access, { isFallback: true, askedAt, workId });
   return { ...delegation, isResumed: true, taskId };
 }
 

@@ -36,7 +36,7 @@ export class Delegations {
   delegate(
     given: ToolCall,
     capabilityId: string,
-    how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'questionId'>,
+    how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'workId'>,
   ): Promise<ToolEndpointOutcome> {
     const call = this.#deps.callNames.named(given);
     // The engine repeats a call under the same id of its own.

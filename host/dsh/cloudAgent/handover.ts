@@ -109,7 +109,7 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, capabilityId, access, questionId } = delegation;
+    const { call, askingSessionId, capabilityId, access, workId } = delegation;
     const { sessionId, callId, requestId } = call;
     // Before it has its id: of several that are being asked for, a page tells by that which one it is.
     notices.tellWork(delegation, false);
@@ -120,7 +120,7 @@ export function createTaskHandover(deps: HandoverDeps) {
         capabilityId,
         sessionId: askingSessionId,
         user: access.user,
-        choiceId: questionId,
+        choiceId: workId,
       });
     tasks.register({
       taskId,

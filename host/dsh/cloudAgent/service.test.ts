@@ -328,7 +328,7 @@ test('what the cloud accepts during the next answer is told, with its file, for 
   const { service, call, tell, cloud, clock } = startService({
     runningTurnOf: () => turnId,
     onWork: ({ stage, taskId }) => told.push(`${stage} ${taskId}`) > 0,
-    onArtifact: ({ artifact }, { questionId }) => told.push(`${questionId} ${artifact.displayName}`) > 0,
+    onArtifact: ({ artifact }, { workId }) => told.push(`${workId} ${artifact.displayName}`) > 0,
   });
   cloud.accept = () => pause(2_000, clock);
   const answered = call();

@@ -165,9 +165,9 @@ function createDelegateCalls(
     const known = storedAnswer(store, call, delegationAnswer);
     if (known) return known;
     const turnId = runningTurnOf?.(askingSessionId);
-    const questionId = (isFallback ? call.callId : turnId && chosenWorkId(turnId)) || undefined;
+    const workId = (isFallback ? call.callId : turnId && chosenWorkId(turnId)) || undefined;
     const { isAbandoned } = request;
-    return delegations.delegate(call, capabilityId, { isFallback, isAbandoned, questionId });
+    return delegations.delegate(call, capabilityId, { isFallback, isAbandoned, workId });
   }
 
   /** Never fails, and doesn't wait for the task. */

@@ -29,7 +29,7 @@ export interface TaskListeners {
   /** False where no page was there to show it. */
   readonly onArtifact?: (
     notice: OfTask<{ artifact: CloudArtifactNotice }>,
-    work: Pick<Delegation, 'capabilityId' | 'questionId'>,
+    work: Pick<Delegation, 'capabilityId' | 'workId'>,
   ) => unknown;
   readonly onCitations?: (found: OfTask<{ citations: readonly CitationRecord[] }>) => void;
   readonly onDelegatedConversation?: (notice: OfTask<{ conversationId: string }>) => void;
@@ -69,11 +69,11 @@ export function createTaskNotices(listeners: TaskListeners) {
 
   /** Nothing where the cloud can't have it. */
   function tellWork(delegation: Delegation, isAtWork: boolean): void {
-    const { taskId, isUncertain, questionId, turnEndedAt } = delegation;
+    const { taskId, isUncertain, workId, turnEndedAt } = delegation;
     // The next question may be under way.
     const atWork =
-      questionId && turnEndedAt !== null
-        ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(questionId) }
+      workId && turnEndedAt !== null
+        ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(workId) }
         : CLOUD_TASK_AT_WORK;
     if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
   }

@@ -45,9 +45,9 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     onProgress: showStage,
     onWork: showStage,
     onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...ofTask }, work) {
-      const { capabilityId, questionId } = work;
+      const { capabilityId, workId } = work;
       const shown = mimeType === null ? artifact : { ...artifact, mimeType };
-      return showCloudFile(bridge, { ...ofTask, capabilityId, questionId, artifact: shown });
+      return showCloudFile(bridge, { ...ofTask, capabilityId, workId, artifact: shown });
     },
     // Shown beside the answer only: the cloud agent has checked them itself.
     onCitations({ sessionId, taskId, citations }) {

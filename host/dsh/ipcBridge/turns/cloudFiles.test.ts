@@ -23,12 +23,12 @@ function openBridge() {
     ...tested,
     bridge,
     signedIn,
-    bring: (taskId: string, questionId?: string) =>
+    bring: (taskId: string, workId?: string) =>
       showCloudFile(bridge, {
         sessionId: SESSION,
         taskId,
         capabilityId: 'legal.contract.review',
-        questionId,
+        workId,
         artifact: { artifactId: '1', uri: `cloud-artifact://${taskId}/1`, displayName: taskId },
       }),
     /** What a page that comes is told of files, turns and the questions of tasks. */
@@ -50,16 +50,16 @@ function openBridge() {
 test('a file in the cloud is told to each page that comes, after the turns and with its own question', async () => {
   const { prompt, session, subscribe, unsubscribe, bring, toldToNext } = openBridge();
   const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
-  const questionId = chosenWorkId(turns[0]!);
+  const workId = chosenWorkId(turns[0]!);
   const view = await subscribe();
   await prompt('r1');
   await prompt('r2');
   session.start();
-  assert.equal(bring('a', questionId), true, 'the page that goes counts as told');
+  assert.equal(bring('a', workId), true, 'the page that goes counts as told');
   await unsubscribe(view);
   session.end();
   session.start();
-  assert.equal(bring('b', questionId), false);
+  assert.equal(bring('b', workId), false);
   const ofFirst = `host.file.auto-${turns[0]}`;
   const expected = [...turns, `a ${ofFirst}`, 'a', `b ${ofFirst}`, 'b'];
   assert.deepEqual([await toldToNext(), await toldToNext()], [expected, expected]);

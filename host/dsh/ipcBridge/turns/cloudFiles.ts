@@ -16,7 +16,7 @@ interface ToldFile {
   readonly taskId: string;
   readonly capabilityId: string;
   /** For which it was made. The next one may be under way. */
-  readonly questionId?: string;
+  readonly workId?: string;
   readonly artifact: ArtifactRef;
 }
 
@@ -70,8 +70,8 @@ export function showCloudFile(bridge: Bridge, file: ToldFile): boolean {
 
 export function showCloudFilesAgain(bridge: Bridge, { sessionId, pipeline }: Subscription): void {
   for (const file of bridge.cloudFiles.waitingIn(sessionId, userOf(bridge))) {
-    const { taskId, capabilityId, questionId, artifact } = file;
-    const stage = questionId && fileStage(questionId);
+    const { taskId, capabilityId, workId, artifact } = file;
+    const stage = workId && fileStage(workId);
     if (stage) pipeline.applyCloudDelegateProgress({ taskId, capabilityId, stage, title: '已生成文件' });
     pipeline.applyCloudDelegateArtifact(artifact);
   }
