@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { lexer, parseInline, type Tokens } from 'marked';
+import { lexer, parse, parseInline, type Tokens } from 'marked';
 import { numbersIn, textReading } from './markdownMarks.ts';
 
 const read = (text: string) => parseInline(text, textReading());
@@ -31,6 +31,8 @@ test('masked names and numbers keep their stars, and blanks to fill in their len
     '甲方：____，乙方：____。',
   ];
   for (const text of texts) assert.equal(read(text), text);
+  assert.equal(read('手机138**5678，**微信**同号'), '手机138**5678，<strong>微信</strong>同号');
+  assert.equal(read('共**3**项，**2024**年'), '共<strong>3</strong>项，<strong>2024</strong>年');
   assert.equal(read('**原告张*，被告李*。**'), '<strong>原告张*，被告李*。</strong>');
   assert.equal(
     read('**张**诉李****，判决**已生效**'),
@@ -72,6 +74,16 @@ test('marks need no blank beside Chinese words', () => {
     ['~~三十日。~~六十日', '<del>三十日。</del>六十日'],
   ];
   for (const [text, html] of cases) assert.equal(read(text), html);
+});
+
+test('what looks like HTML stays as written, but for the end of a line', () => {
+  const cases: [string, string][] = [
+    ['签字日期：<YYYY>年', '<p>签字日期：&lt;YYYY&gt;年</p>\n'],
+    ['<YYYY>\n**甲方**', '<p>&lt;YYYY&gt;\n<strong>甲方</strong></p>\n'],
+    ['<script>1 <b', '<p>&lt;script&gt;1 &lt;b</p>\n'],
+    ['甲<br>乙<BR />\n丙', '<p>甲<br>乙<br>丙</p>\n'],
+  ];
+  for (const [text, html] of cases) assert.equal(parse(text, textReading()), html);
 });
 
 test('clauses keep the numbers that are written', () => {

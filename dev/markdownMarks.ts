@@ -12,9 +12,9 @@ const TIMES = String.raw`(?<=${FACTOR_END})(?:\*(?=[\p{L}\p{N}]|${SUM})|(?<!${SL
 const SURNAME = String.raw`(?:(?<![小老])(?:(?<![主扩紧夸外每上下本几多两一二三四五六七八九十\d])[张周孙]|[王李刘陈杨赵黄吴徐胡朱郭罗宋郑韩唐冯曹袁邓傅沈彭吕卢蒋蔡贾魏薛潘杜姜谭廖邹郝崔邱秦邵孟]))`;
 /** The rest of a masked name where nothing else can be meant, 张*, also before the end of bold words: **甲诉张****. */
 const MASKED_NAME = String.raw`(?<=${SURNAME})(?:\*(?!\*)|(?<!\*{3}[^*]{1,80})\*(?=\*\*(?!\*))|\*\*(?=\*\*(?!\*)))`;
-/** These stars, those of sums and of masked numbers such as 138****5678 and 京A***88, and blanks to fill in. */
+/** These stars, those of sums and of masked numbers such as 138**5678 and 京A***88, and blanks to fill in. */
 const PLAIN_SIGNS = new RegExp(
-  String.raw`${TIMES}|${MASKED_NAME}|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
+  String.raw`${TIMES}|${MASKED_NAME}|(?<=\d)\*\*(?=\d)|(?<=[\dA-Za-z])\*{3,}(?=\d)|\*{4,}|_{3,}`,
   'gu',
 );
 /** No marked words begin with these: 原告**，男. */
@@ -23,6 +23,7 @@ const SEPARATOR = /^\*+[，。；：、？！,;:?!）)》〉”’】」\]]/;
 const PUNCTUATION_BEFORE_END = /(?<!(?<!\*)\*)[^\s*_~\p{L}\p{N}](?=\*\*|~~)/gu;
 /** Letters. Without a limit each of thousands of stars that mark nothing would be compared with all others. */
 const MOST_MARKED = 1000;
+const LINE_BREAK = /^<br *\/?>(?: *\n)?/i;
 const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
 
 export class TextTokenizer extends Tokenizer {
@@ -50,6 +51,17 @@ export class TextTokenizer extends Tokenizer {
     const asWritten: Tokens.Generic = { type: 'text', raw: token.raw, text: token.raw };
     return asWritten as Tokens.Link;
   }
+
+  /** What looks like HTML stays as written: it may be a blank to fill in, <YYYY>年. Only <br> is meant, in tables above all. */
+  override tag(source: string) {
+    const [lineBreak] = LINE_BREAK.exec(source) ?? [];
+    if (lineBreak) return { type: 'br', raw: lineBreak } as Tokens.Generic as Tokens.Tag;
+    const [raw] = this.rules.inline.tag.exec(source) ?? [];
+    return raw ? ({ type: 'escape', raw, text: raw } as Tokens.Generic as Tokens.Tag) : undefined;
+  }
+
+  /** Nor does it take whole lines out of the text. */
+  override html(): undefined {}
 
   /** "[1]" is the number of a source, whatever the text says it leads to. */
   override def(): undefined {}

@@ -33,7 +33,11 @@ export async function exportConversation(
   if (!isListOf(messages, isMessage, 1, 2000)) throw new WorkFailure('invalid-params');
   const [extension, mediaType] = FORMATS[format];
   const parts = messages.map(({ role, content, created_at: time }) =>
-    [`**${SPEAKERS[role]}**${time ? `　${time}` : ''}`, content].join('\n\n'),
+    [
+      `**${SPEAKERS[role]}**${time ? `　${time}` : ''}`,
+      // Only the assistant writes Markdown.
+      role === 'user' ? markdownOf(content) : content,
+    ].join('\n\n'),
   );
   const document = await writeDocument([`# ${markdownOf(title)}`, ...parts].join('\n\n'), extension, signal);
   return {

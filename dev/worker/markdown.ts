@@ -1,5 +1,6 @@
 // Markdown as the few kinds of blocks from which every format is written.
 import { lexer, type Token, type Tokens } from 'marked';
+import { decodeXmlEntities } from '../../host/dsh/resourceContext/fileText/readerProcess/officePackage.ts';
 import { numbersIn, textReading } from '../markdownMarks.ts';
 
 interface Looks {
@@ -82,6 +83,12 @@ export function marksOf(list: Tokens.List): readonly string[] {
   });
 }
 
+const BLANKS: Readonly<Record<string, string>> = { nbsp: '\u00a0', ensp: '\u2002', emsp: '\u2003' };
+
+/** Characters that were written by their names or numbers. */
+const decodeCharacters = (text: string): string =>
+  decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => BLANKS[name]!));
+
 function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
   return tokens.flatMap((token) => {
     if (token.type === 'checkbox') return [];
@@ -91,6 +98,7 @@ function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
     if (token.type === 'strong') return runsOf(token.tokens, { ...looks, bold: true });
     if (token.type === 'em') return runsOf(token.tokens, { ...looks, italics: true });
     if ('tokens' in token && token.tokens) return runsOf(token.tokens, looks);
+    if (token.type === 'text') return [{ ...looks, text: decodeCharacters(token.text) }];
     return [{ ...looks, text: 'text' in token ? String(token.text) : token.raw }];
   });
 }

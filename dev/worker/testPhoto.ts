@@ -8,17 +8,20 @@ export const photoOf = (lines: readonly string[]): Buffer =>
     for (const [index, line] of lines.entries()) context.fillText(line, 60, 100 * (index + 1));
   });
 
-/** The sheet leans a little. */
-export function photoOfTable(rows: readonly (readonly string[])[]): Buffer {
+/** The sheet leans a little. On a dark heading the words are white. */
+export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeading = false): Buffer {
   const [width, height] = [260, 64];
   const [right, bottom] = [60 + width * rows[0]!.length, 60 + height * rows.length];
   return draw(right + 60, bottom + 60, (context) => {
     context.rotate(0.015);
     for (let x = 60; x <= right; x += width) context.fillRect(x, 60, 3, bottom - 60);
     for (let y = 60; y <= bottom; y += height) context.fillRect(60, y, right - 60, 3);
-    for (const [row, cells] of rows.entries())
+    if (hasDarkHeading) context.fillRect(60, 60, right - 60, height);
+    for (const [row, cells] of rows.entries()) {
+      context.fillStyle = hasDarkHeading && row === 0 ? 'white' : 'black';
       for (const [column, cell] of cells.entries())
         context.fillText(cell, 75 + width * column, 108 + height * row);
+    }
   });
 }
 

@@ -156,6 +156,33 @@ test('a PDF shows what the fields and formulas of a Word file show', async (t) =
   ]);
 });
 
+test('an exported conversation says what was written', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const call = await manager.ensure();
+  const question = '案卷__HT__2024\n---\n~~30~~60日\n1. *甲* | <br>&nbsp;';
+  const answer =
+    '签字日期：<YYYY>年<MM>月<DD>日\n\n**甲**&nbsp;乙\n\n| 付款 |\n|---|\n| 一期<br>二期&nbsp;尾款 |';
+  const messages = [
+    { role: 'user', content: question },
+    { role: 'assistant', content: answer },
+  ];
+  const shown = ['签字日期：<YYYY>年<MM>月<DD>日', '甲 乙', '付款', '一期', '二期 尾款'];
+  for (const [format, extension] of [
+    ['word', 'docx'],
+    ['pdf', 'pdf'],
+  ] as const) {
+    const { content_b64 } = await call('export_conversation', { title: '对话', format, messages });
+    const read = await extract(extension, Buffer.from(String(content_b64), 'base64'));
+    assert.deepEqual(
+      read.ok && read.text.replaceAll('\u00a0', ' ').split(/\n+/),
+      ['对话', '用户', ...question.split('\n'), '助手', ...shown],
+      format,
+    );
+  }
+  const text = fileOf(await work('函.md', Buffer.from(answer), 'generate', { output_format: 'txt' }));
+  assert.equal(text.toString().replaceAll('\u00a0', ' '), shown.join('\n'));
+});
+
 test('a masked copy differs from its source in what is masked', async (t) => {
   const { extract } = createTestExtraction(t);
   const mask = async (filename: string, bytes: Buffer, more = {}) => {
@@ -268,12 +295,14 @@ test('a table on a picture is read cell by cell', {
     ['加班工资', '1120.50', '940.00'],
     ['实发合计', '7620.50', '7740.00'],
   ];
-  const { snapshot } = await work('工资条.png', photoOfTable(rows), 'read');
-  const read = snapshot?.blocks.map(({ text }) => text.replace(/[^\p{L}\d.]/gu, '')).filter(Boolean);
-  assert.deepEqual(
-    read,
-    rows.map((cells) => cells.join('')),
-  );
+  const read = async (name: string, photo: Buffer) => {
+    const { snapshot } = await work(name, photo, 'read');
+    return snapshot?.blocks.map(({ text }) => text.replace(/[^\p{L}\d.]/gu, '')).filter(Boolean);
+  };
+  const words = rows.map((cells) => cells.join(''));
+  assert.deepEqual(await read('工资条.png', photoOfTable(rows)), words);
+  const belowHeading = (await read('深色表头.png', photoOfTable(rows, true)))?.slice(1 - rows.length);
+  assert.deepEqual(belowHeading, words.slice(1));
 });
 
 test('a picture without a table, or too large to be opened, is recognised as it came', async () => {

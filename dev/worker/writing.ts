@@ -66,7 +66,11 @@ function wordBlock(block: Block): Paragraph | Table {
       width: { size: 100, type: WidthType.PERCENTAGE },
       rows: block.rows.map(
         (cells) =>
-          new TableRow({ children: cells.map((text) => new TableCell({ children: [new Paragraph(text)] })) }),
+          new TableRow({
+            children: cells.map(
+              (text) => new TableCell({ children: [new Paragraph({ children: wordRuns({ text }) })] }),
+            ),
+          }),
       ),
     });
   const children = block.runs.flatMap(wordRuns);

@@ -90,9 +90,6 @@ function draw(given: Token, drawWords: DrawWords): ComponentChildren {
       return token.text;
     case 'text':
       return token.tokens ? inside(token.tokens) : drawWords(decodeCharacters(token.text));
-    case 'html':
-      // The only way to a new line within a table.
-      return /^<br *\/?>$/i.test(token.raw) ? <br /> : drawWords(token.raw);
     default:
       return drawWords(token.raw);
   }

@@ -105,6 +105,8 @@ function findLines(dark: Uint8Array, view: View): Line[] {
   const lines: Line[] = [];
   const passing: { line: Line; end: number }[] = [];
   for (const run of findRuns(dark, view)) {
+    // A dark heading would take along the lines that begin with it.
+    if (thicknessOf([run], dark, view) > THICKEST) continue;
     const before = [0, -1, 1, -2, 2]
       .map((aside) => passing[run.across + aside])
       .find((other) => other && run.start <= other.end + WIDEST_GAP);
@@ -114,10 +116,8 @@ function findLines(dark: Uint8Array, view: View): Line[] {
     line.end = Math.max(line.end, run.end);
     passing[run.across] = { line, end: run.end };
   }
-  for (const line of lines) line.thickness = thicknessOf(line, dark, view);
-  return lines
-    .filter(({ thickness }) => thickness <= THICKEST)
-    .sort((one, other) => one.runs[0]!.across - other.runs[0]!.across);
+  for (const line of lines) line.thickness = thicknessOf(line.runs, dark, view);
+  return lines.sort((one, other) => one.runs[0]!.across - other.runs[0]!.across);
 }
 
 /** In the order in which they begin. Letters that stand on a line don't interrupt them. */
@@ -139,7 +139,7 @@ function findRuns(dark: Uint8Array, { length, breadth, placeOf }: View): Run[] {
 }
 
 /** In the middle of all that were measured, because letters stand on some of the places. */
-function thicknessOf({ runs }: Line, dark: Uint8Array, view: View): number {
+function thicknessOf(runs: readonly Run[], dark: Uint8Array, view: View): number {
   const measured: number[] = [];
   for (const { across, start, end } of runs)
     for (let along = start; along < end; along += SHORTEST_RUN / 2) {
