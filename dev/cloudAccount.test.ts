@@ -6,6 +6,7 @@ import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { ACCOUNTS } from './cloud/accounts.ts';
+import { addMessage, conversationsOf } from './cloud/sync/conversations.ts';
 import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
 
 const LIST_COPIES = 'GET /morvelin/api/bank/agents/conversation-workspaces/{workspace}/files';
@@ -187,6 +188,29 @@ describe('the cloud account', () => {
     await lawyer.page.keyboard.press('Escape');
     await lawyer.turn('核对违约天数').getByText('收到，谢谢').waitFor();
     assert.equal(await lawyer.turn('核对违约天数').getByText(LAST_WORDS).count(), 1);
+  });
+
+  test('a warning about citations stands on the web, too, and the answer still once here', async () => {
+    const warning = '未能在本轮检索结果中核验';
+    const question = '凭记忆核对民法典第1300条';
+    lawyer.backend.faults.set(RECORD_TURN, { status: 422 });
+    await submit('远山案', /\/tasks$/, { text: question });
+    await lawyer.button(question).click();
+    await untilWeb((text) => text.includes(warning));
+    await lawyer.ask('凭记忆说说民法典第1301条');
+    await untilWeb((text) => text.split(warning).length > 2);
+
+    // As earlier versions have sent it.
+    const conversations = Object.values(conversationsOf(lawyer.backend.stateOf(ACCOUNTS[0])));
+    const conversation = conversations.find(({ title }) => title === question)!;
+    const { content } = conversation.messages.find(({ role }) => role === 'assistant')!;
+    addMessage(conversation, 'assistant', content.split('\n\n（有')[0]!);
+    await submit(question, /\/messages$/, { text: '已经知道' });
+    await lawyer.button('设置').click();
+    await lawyer.button('立即同步').click();
+    await lawyer.page.keyboard.press('Escape');
+    await lawyer.page.getByText('已经知道').waitFor();
+    assert.equal(await lawyer.page.getByText('凭记忆回答').count(), 2);
   });
 
   test('a conversation that is deleted on the web begins anew there', async () => {

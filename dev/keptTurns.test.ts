@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { checkPayload } from '../host/dsh/ipcBridge/requests/payloadCheck.ts';
 import { createDshMessageProjection } from '../src/services/dsh/messageProjection.ts';
-import { PROTOCOL_VERSION } from '../src/services/dsh/protocol/vocabulary.ts';
+import { PROTOCOL_VERSION, type TurnTerminalStatus } from '../src/services/dsh/protocol/vocabulary.ts';
 import { documentsOf } from './ui/conversation/exportedMessages.ts';
 import { turnsToKeep } from './ui/conversation/keptTurns.ts';
 
@@ -23,7 +23,7 @@ function conversationOf(count: number, answerLength: number, passageLength: numb
         chunk_text: '文'.repeat(passageLength),
       })),
     });
-  return projection.views().map((view, index) => ({ text: `问题${index}`, view }));
+  return projection.views().map((view, index) => ({ text: `问题${index}`, files: [], view }));
 }
 
 test('of a long conversation every question and source is kept, and the newest answers', () => {
@@ -70,12 +70,20 @@ test('a conversation that is too long for one document is exported in several, w
   }
 });
 
-test('an exported answer says that it is not complete, before its sources', () => {
+test('an exported answer says what is wrong with it, before its sources', () => {
   const citations = [{ document_title: '民法典', category: '网页' }];
-  const exportedAs = (status: 'completed' | 'failed' | 'cancelled', answerText = '可以解除[1]') =>
-    documentsOf([{ text: '', view: { status, answerText, citations } }])[0]?.[0]?.content;
+  const exportedAs = (status: TurnTerminalStatus, answerText = '可以解除[1]', citationGateNotice = '') => {
+    const projection = createDshMessageProjection({ sessionId: 's' });
+    const turn = { status, answerText, citations, citationGateNotice };
+    projection.applyRestoredTerminal({ ...turn, index: 0, turnId: 't' });
+    return documentsOf([{ text: '', files: [], view: projection.views()[0]! }])[0]?.[0]?.content;
+  };
   const sources = '\n\n来源：\n\n[1] 民法典（网页）';
   assert.equal(exportedAs('completed'), `可以解除[1]${sources}`);
+  assert.equal(
+    exportedAs('completed', '可以解除[1]', '有 1 处引用未核验'),
+    `可以解除[1]\n\n（有 1 处引用未核验）${sources}`,
+  );
   for (const status of ['failed', 'cancelled'] as const)
     assert.equal(exportedAs(status), `可以解除[1]\n\n（这个回答不完整）${sources}`);
   assert.equal(exportedAs('failed', ''), undefined);

@@ -4,6 +4,7 @@ import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { DeletionMark, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Conversations, openConversations, titleOf } from '../conversation/conversations.ts';
+import { answerWithFindings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, turnsOf } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
@@ -44,10 +45,11 @@ export function placeOf({ turns }: TurnNews['conversation'], { turnId }: ShownTu
 export async function enqueueTurn(
   conversations: Conversations,
   conversationId: string,
-  { turnId, text, view, taskId }: ShownTurn,
+  turn: ShownTurn,
   turnSeq: number,
   resultVersion = 1,
 ): Promise<boolean> {
+  const { turnId, text, view, taskId } = turn;
   if (view?.status !== 'completed' || isBlank(text) || isBlank(view.answerText)) return true;
   const entry = conversations.find(conversationId);
   const title = entry?.cloudTitle ?? (entry?.cloudId ? entry.title : titleOf(text));
@@ -65,7 +67,7 @@ export async function enqueueTurn(
     turnSeq,
     title,
     question: text,
-    answer: view.answerText,
+    answer: answerWithFindings(turn),
     citations: view.citations,
   });
   return accepted && outcome !== 'rejected_capacity';

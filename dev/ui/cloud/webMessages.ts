@@ -4,6 +4,7 @@ import { computed, signal } from '@preact/signals';
 import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
+import { answerWithFindings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
@@ -99,7 +100,7 @@ const placed = computed(() => {
   const tasks = turns.filter(({ taskId }) => taskId);
   const words: Readonly<Record<string, ReadonlySet<string | undefined>>> = {
     user: new Set(tasks.map(({ text }) => text.trim())),
-    assistant: new Set([...Object.values(DELAYS), ...tasks.map(({ view }) => view?.answerText.trim())]),
+    assistant: new Set([...Object.values(DELAYS), ...tasks.flatMap(wordsOnWeb)]),
   };
   let place = turns[0]?.turnId ?? null;
   for (const message of all) {
@@ -111,6 +112,10 @@ const placed = computed(() => {
   }
   return places;
 });
+
+/** Earlier versions have sent the answer alone. */
+const wordsOnWeb = (turn: ShownTurn): readonly string[] =>
+  [turn.view?.answerText ?? '', answerWithFindings(turn)].map((words) => words.trim());
 
 export function messagesAfter({ turnId }: ShownTurn): readonly InboxEvent[] {
   return placed.value.get(turnId) ?? [];

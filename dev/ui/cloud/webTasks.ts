@@ -9,6 +9,7 @@ import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
 import { attachedFile, unlist } from '../conversation/draft.ts';
 import { endingOf } from '../conversation/ending.ts';
+import { answerWithFindings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, openAside } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
@@ -137,7 +138,9 @@ export async function answerTask({ conversation, turn }: TurnNews): Promise<void
     artifact_id: artifactId,
     name: displayName,
   }));
-  const answer = messageId ? { assistant_message_id: messageId } : { assistant_message: view.answerText };
+  const answer = messageId
+    ? { assistant_message_id: messageId }
+    : { assistant_message: answerWithFindings(turn) };
   const isTaken = await report(taskId, { status: 'local-done', ...answer, artifacts });
   // After a restart nobody waits for the text any more. Only a newer version takes the place of a cancelled copy.
   if (!isTaken && !messageId && isCopied)

@@ -1,13 +1,12 @@
 // A conversation as the host takes it for a document: in messages and documents of a bounded size, with every word.
-import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import type { ConversationToExport } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText, isBlank } from '../../../src/services/dsh/text.ts';
 import { sourceName } from '../sources/sourceName.ts';
+import { answerWithFindings, type CheckedTurn } from './findings.ts';
 
-interface AnsweredQuestion {
+interface AnsweredQuestion extends CheckedTurn {
   readonly text: string;
-  readonly view: Pick<DshTurnView, 'status' | 'answerText' | 'citations'> | null;
 }
 
 type Message = ConversationToExport['messages'][number];
@@ -20,8 +19,8 @@ const DOCUMENT_BYTES = maxExportConversationBytes - 10_000;
 export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Message[][] {
   const documents: Message[][] = [];
   let left = 0;
-  for (const { text, view } of turns) {
-    const messages = [...messagesOf('user', text), ...messagesOf('assistant', answerOf(view))];
+  for (const turn of turns) {
+    const messages = [...messagesOf('user', turn.text), ...messagesOf('assistant', answerOf(turn))];
     if (messages.length === 0) continue;
     const size = new TextEncoder().encode(JSON.stringify(messages)).length;
     if (size > left || documents.at(-1)!.length + messages.length > maxExportMessages) {
@@ -35,11 +34,12 @@ export function documentsOf(turns: readonly AnsweredQuestion[]): readonly Messag
 }
 
 /** With the sources to which its numbers lead. */
-function answerOf(view: AnsweredQuestion['view']): string {
+function answerOf(turn: AnsweredQuestion): string {
+  const { view } = turn;
   if (!view || isBlank(view.answerText)) return '';
   const sources = view.citations.map((source, index) => `[${index + 1}] ${sourceName(source)}`);
   return [
-    view.answerText,
+    answerWithFindings(turn),
     ...(view.status === 'completed' ? [] : ['（这个回答不完整）']),
     ...(sources.length > 0 ? ['来源：', ...sources] : []),
   ].join('\n\n');

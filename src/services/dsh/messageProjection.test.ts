@@ -237,6 +237,61 @@ test('a turn that is being stopped says nothing more, and can be ended without i
   );
 });
 
+test('where a turn completes although it was to be stopped, its answer is whole', () => {
+  const { projection, tell, view } = conversation();
+  for (const turnId of ['t1', 't2']) {
+    tell('turn.started', { turnId });
+    tell('answer.delta', { turnId, text: '可以解除，' });
+    projection.noteCancelRequested(turnId);
+    tell('answer.delta', { turnId, text: '但须先催告' });
+    assert.equal(view(turnId)?.answerText, '可以解除，');
+  }
+  tell('answer.replace', { turnId: 't2', text: '须先催告' });
+  for (const turnId of ['t1', 't2']) {
+    tell('answer.delta', { turnId, text: '。' });
+    tell('turn.completed', { turnId });
+  }
+  assert.deepEqual(
+    [view('t1')?.answerText, view('t2')?.answerText],
+    ['可以解除，但须先催告。', '须先催告。'],
+  );
+});
+
+test('of an answer that was broken off, the longer text stays when its turn is told again', () => {
+  const cases: [kept: string, keptFor: string, told: string, end: string, shown: string][] = [
+    ['云端写了很多', 't1', '交给云端', 'turn.cancelled', '云端写了很多'],
+    ['云端写了很多', 't1', '交给云端', 'turn.failed', '云端写了很多'],
+    ['云端写了很多', 't1', '答案', 'turn.completed', '答案'],
+    ['短', 't1', '交给云端', 'turn.cancelled', '交给云端'],
+    ['另一个问题的回答', 't0', '交给云端', 'turn.cancelled', '交给云端'],
+  ];
+  for (const [answerText, keptFor, text, end, shown] of cases) {
+    const { projection, tell, view } = conversation();
+    projection.applyRestoredTerminal(
+      restored(0, { status: 'cancelled', turnId: `restored:${keptFor}`, answerText }),
+    );
+    tell('turn.started', { turnId: 't1' });
+    tell('answer.delta', { turnId: 't1', text });
+    tell(end, { turnId: 't1', ...(end === 'turn.failed' && { code: 'X', message: '' }) });
+    assert.equal(view('t1')?.answerText, shown, `${answerText} ${keptFor} ${end}`);
+  }
+});
+
+test('a warning about citations stays under a completed answer that is told again without it', () => {
+  for (const [end, notice] of [
+    [{ type: 'turn.completed' }, '请核对引用'],
+    [{ type: 'turn.completed', gateNotice: '有 1 处引用未核验' }, '有 1 处引用未核验'],
+    [{ type: 'turn.cancelled' }, null],
+  ] as const) {
+    const { projection, tell, view } = conversation();
+    projection.applyRestoredTerminal(restored(0, { answerText: '答', citationGateNotice: '请核对引用' }));
+    const { type, ...fields } = end;
+    tell('turn.started', { turnId: 't1' });
+    tell(type, { turnId: 't1', ...fields });
+    assert.equal(view('t1')?.citationGateNotice, notice);
+  }
+});
+
 test('replayed turns take the places of those restored from a cache', () => {
   const inOrder = conversation();
   for (const index of [0, 1, 2])
@@ -373,6 +428,8 @@ test('an answer about files that were not looked at gets one notice and one audi
   assert.equal(view('t1')?.noEvidenceNotice, DSH_NO_EVIDENCE_ANSWER_NOTICE);
   assert.equal(view('t1')?.answerText, '共有 3 个文件');
   assert.equal(view('t2')?.noEvidenceNotice, null);
+  projection.applyRestoredTerminal({ ...restored(0), ...view('t2'), turnId: 'restored:t2' });
+  assert.equal(view('restored:t2')?.noEvidenceNotice, null);
   const record = { type: 'no-evidence-answer-replaced', turnId: 't1', signals: ['file-count'] };
   assert.deepEqual([audits, projection.auditRecords()], [[record], [record]]);
 });

@@ -168,8 +168,10 @@ export function createDshMessageProjection({
     const placeholder = turns[place];
     turns[place] = createTurn(turnId, {
       startedAtMs: startedAtMs ?? null,
+      citationGateNotice: placeholder?.citationGateNotice ?? null,
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
+      isRestoredById: placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId,
     });
     restoreCitations(turns[place], placeholder?.citations ?? []);
   }
@@ -186,11 +188,14 @@ export function createDshMessageProjection({
 
   function writeText({ type, turnId, text }: TurnText): void {
     const turn = turnOf(turnId);
+    if (turn?.status !== 'streaming') return;
+    if (type === 'answer.delta') turn.saidAnswerText += text;
+    else if (type === 'answer.replace') turn.saidAnswerText = text;
     // After a request to stop, what the model still says is not shown.
-    if (turn?.status !== 'streaming' || turn.cancelRequested) return;
-    if (type === 'answer.delta') turn.answerText += text;
-    else if (type === 'answer.replace') turn.answerText = text;
-    else writeThinkingText(turn, text, type === 'thinking.delta' ? 'append' : 'replace');
+    if (turn.cancelRequested) return;
+    if (type === 'thinking.delta') writeThinkingText(turn, text, 'append');
+    else if (type === 'thinking.replace') writeThinkingText(turn, text, 'replace');
+    else turn.answerText = turn.saidAnswerText;
   }
 
   function upsertTool(event: ToolEvent): void {
@@ -211,18 +216,21 @@ export function createDshMessageProjection({
     if (turn?.status !== 'streaming') return;
     settleTurn(turn, STATUS_AFTER_END[event.type]);
     turn.thinkingElapsedMs = event.thinkingElapsedMs ?? turn.thinkingElapsedMs;
-    const notice = event.type === 'turn.completed' ? event.gateNotice : null;
-    turn.citationGateNotice = isNonEmptyString(notice) ? notice : null;
+    if (event.type === 'turn.completed' && isNonEmptyString(event.gateNotice))
+      turn.citationGateNotice = event.gateNotice;
     if (event.type === 'turn.failed') {
       turn.failureCode = event.code;
       turn.failureMessage = event.message;
     }
-    turn.answerText ||= turn.restoredAnswerText;
+    if (turn.answerText === '' || isCutShort(turn)) turn.answerText = turn.restoredAnswerText;
     enforceNoEvidenceConstraint(turn);
   }
 
   function settleTurn(turn: Turn, status: TurnTerminalStatus): void {
     turn.status = status;
+    // A request to stop may have come too late.
+    if (status === 'completed') turn.answerText = turn.saidAnswerText;
+    else turn.citationGateNotice = null;
     settleRunningTraceEntries(turn.traceTimeline, status === 'failed' ? 'failed' : 'done', traceClock);
   }
 
@@ -247,7 +255,8 @@ export function createDshMessageProjection({
     const { status, index, turnId, answerText, failureCode, failureMessage } = restored;
     const turn = turnOf(turnId);
     if (turn === undefined) {
-      const added = createTurn(turnId, { status, answerText, failureCode, failureMessage });
+      const tools = new Map(restored.tools.map((tool) => [tool.callId, tool]));
+      const added = createTurn(turnId, { status, answerText, failureCode, failureMessage, tools });
       fillFromRestored(added, restored);
       turns.splice(index, 0, added);
       enforceNoEvidenceConstraint(added);
@@ -295,6 +304,11 @@ export function createDshMessageProjection({
       return turn.gateTerminal === terminal;
     },
   };
+}
+
+/** What the cloud had written of an answer that was broken off isn't in the engine's record. */
+function isCutShort({ status, isRestoredById, restoredAnswerText, answerText }: Turn): boolean {
+  return status !== 'completed' && isRestoredById && restoredAnswerText.length > answerText.length;
 }
 
 function ignore(): void {}

@@ -1,8 +1,14 @@
 // Reads a finished turn that comes from a cache: whatever is odd in it is left out, and only an input that names
 // no turn, place or end is refused.
-import { isNonEmptyString, isTurnTerminalStatus, type TurnTerminalStatus } from '../protocol/index.ts';
+import {
+  isNonEmptyString,
+  isOneOf,
+  isTurnTerminalStatus,
+  type TurnTerminalStatus,
+} from '../protocol/index.ts';
 import type { CitationDto } from '../protocol/projectedEvents.ts';
 import { isFilled, isRecord } from '../text.ts';
+import type { TurnTool } from './phase.ts';
 import {
   restoreCitations,
   sanitizeDshThinkingText,
@@ -21,6 +27,8 @@ export interface RestoredTerminalInput {
   readonly answerText?: string;
   readonly thinkingSteps?: readonly string[];
   readonly citations?: readonly CitationDto[];
+  /** Without them, an answer that speaks of files would seem to have looked at none. */
+  readonly tools?: readonly TurnTool[];
   readonly thinkingText?: string;
   readonly thinkingElapsedMs?: number;
   readonly citationGateNotice?: string;
@@ -43,6 +51,7 @@ export function readRestoredTerminal(input: unknown) {
     answerText: textOrNull(input.answerText) ?? '',
     thinkingSteps: entriesOf(input.thinkingSteps, isNonEmptyString).slice(0, MAX_THINKING_STEPS),
     citations: entriesOf(input.citations, isTitledCitation),
+    tools: entriesOf(input.tools, isTurnTool),
     thinkingText: sanitizeDshThinkingText(input.thinkingText),
     thinkingElapsedMs: isFiniteNumber(thinkingElapsedMs) ? Math.max(0, thinkingElapsedMs) : null,
     citationGateNotice: isNonEmptyString(citationGateNotice) ? citationGateNotice : null,
@@ -76,6 +85,15 @@ function textOrNull(value: unknown): string | null {
 
 function entriesOf<T>(list: unknown, isEntry: (entry: unknown) => entry is T): T[] {
   return Array.isArray(list) ? list.filter(isEntry) : [];
+}
+
+function isTurnTool(value: unknown): value is TurnTool {
+  return (
+    isRecord(value) &&
+    isFilled(value.callId) &&
+    isFilled(value.toolId) &&
+    isOneOf(value.phase, ['running', 'completed', 'failed'])
+  );
 }
 
 function isTitledCitation(value: unknown): value is CitationDto {

@@ -51,6 +51,10 @@ export interface Turn extends TurnFacts {
   readonly questions: Map<string, QuestionCard>;
   readonly cloudStages: Set<string>;
   readonly traceTimeline: TraceTimeline;
+  /** With what came after a request to stop. */
+  saidAnswerText: string;
+  /** The restored answer is known to be that of this turn, and didn't only stand in its place. */
+  isRestoredById: boolean;
   citations: CitationDto[];
   citationKeys: Set<string>;
   /** As it arrived. Making it safe to show takes the whole text, so that waits until somebody looks. */
@@ -58,7 +62,7 @@ export interface Turn extends TurnFacts {
   shownThinkingText: string | null;
 }
 
-export function createTurn(turnId: string, known: Partial<TurnFacts>): Turn {
+export function createTurn(turnId: string, known: Partial<Turn>): Turn {
   return {
     turnId,
     status: 'streaming',
@@ -78,6 +82,8 @@ export function createTurn(turnId: string, known: Partial<TurnFacts>): Turn {
     questions: new Map(),
     cloudStages: new Set(),
     traceTimeline: new Map(),
+    saidAnswerText: '',
+    isRestoredById: false,
     citations: [],
     citationKeys: new Set(),
     rawThinkingText: '',

@@ -1,0 +1,20 @@
+// What the checks of an answer have found. It goes wherever the answer goes: without it, an invented article would look
+// checked there.
+import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
+import { isFilled } from '../../../src/services/dsh/text.ts';
+
+export interface CheckedTurn {
+  readonly view: DshTurnView | null;
+  readonly files: readonly unknown[];
+  readonly unsentFiles?: readonly unknown[];
+}
+
+export function findingsOf({ view, files, unsentFiles = [] }: CheckedTurn): readonly string[] {
+  // The agent had no need to open what came with the question.
+  const isWithFiles = files.length > unsentFiles.length;
+  return [view?.citationGateNotice, isWithFiles ? null : view?.noEvidenceNotice].filter(isFilled);
+}
+
+/** The answer for who reads it outside the window. */
+export const answerWithFindings = (turn: CheckedTurn): string =>
+  [turn.view?.answerText ?? '', ...findingsOf(turn).map((words) => `（${words}）`)].join('\n\n');
