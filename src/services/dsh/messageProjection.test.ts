@@ -278,13 +278,15 @@ test('of an answer that was broken off, the longer text stays when its turn is t
 });
 
 test('a warning about citations stays under a completed answer that is told again without it', () => {
-  for (const [end, notice] of [
-    [{ type: 'turn.completed' }, '请核对引用'],
-    [{ type: 'turn.completed', gateNotice: '有 1 处引用未核验' }, '有 1 处引用未核验'],
-    [{ type: 'turn.cancelled' }, null],
+  for (const [keptFor, end, notice] of [
+    ['t1', { type: 'turn.completed' }, '请核对引用'],
+    ['t1', { type: 'turn.completed', gateNotice: '有 1 处引用未核验' }, '有 1 处引用未核验'],
+    ['t1', { type: 'turn.cancelled' }, null],
+    ['t0', { type: 'turn.completed' }, null],
   ] as const) {
     const { projection, tell, view } = conversation();
-    projection.applyRestoredTerminal(restored(0, { answerText: '答', citationGateNotice: '请核对引用' }));
+    const turnId = `restored:${keptFor}`;
+    projection.applyRestoredTerminal(restored(0, { turnId, citationGateNotice: '请核对引用' }));
     const { type, ...fields } = end;
     tell('turn.started', { turnId: 't1' });
     tell(type, { turnId: 't1', ...fields });

@@ -166,12 +166,13 @@ export function createDshMessageProjection({
     if (turnOf(turnId) !== undefined) return;
     const place = placeOf(turnId);
     const placeholder = turns[place];
+    const isRestoredById = placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId;
     turns[place] = createTurn(turnId, {
       startedAtMs: startedAtMs ?? null,
-      citationGateNotice: placeholder?.citationGateNotice ?? null,
+      citationGateNotice: isRestoredById ? placeholder.citationGateNotice : null,
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
-      isRestoredById: placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId,
+      isRestoredById,
     });
     restoreCitations(turns[place], placeholder?.citations ?? []);
   }
