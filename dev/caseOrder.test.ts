@@ -295,6 +295,33 @@ describe('files and workspaces', () => {
     for (const question of ['怎样举证', '何时起诉']) await shows(lawyer.turn(question), LAST_WORDS);
   });
 
+  test('text whose folder was renamed while it was written is there again with its own case', async () => {
+    const choice = lawyer.page.getByLabel('工作空间');
+    const written = () => files().getByRole('textbox', { name: '遗嘱.txt' });
+    const renamed = path.join(lawyer.folder, '王五继承案');
+    await lawyer.openFolder('赵六案', { '收据.txt': '' });
+    const before = await lawyer.openFolder('王五案', { '遗嘱.txt': '第一稿' });
+    await listed('遗嘱.txt').click();
+    await written().fill('第二稿');
+    renameSync(before, renamed);
+    await lawyer.answerDialog({ canceled: true, filePaths: [] });
+    await button('选择另一个文件夹').click();
+    await isNotified('找不到工作空间的文件夹');
+    assert.equal(await written().inputValue(), '第二稿');
+
+    await choice.selectOption({ label: '赵六案' });
+    await isNotified('《遗嘱.txt》还没有保存，您写的文字留在它的工作空间里');
+    await listed('收据.txt').click();
+    await files().getByRole('textbox', { name: '收据.txt' }).waitFor();
+    await lawyer.answerDialog({ canceled: false, filePaths: [renamed] });
+    await button('选择另一个文件夹').click();
+    await written().waitFor();
+    assert.equal(await written().inputValue(), '第二稿');
+    await button('返回').click();
+    await listed('遗嘱.txt').waitFor();
+    assert.equal(readFileSync(path.join(renamed, '遗嘱.txt'), 'utf8'), '第二稿');
+  });
+
   test('a case that a full disk keeps closed is not said to be where the disk is full', async () => {
     await lawyer.application.run(() => {
       const { prototype } = process.getBuiltinModule('node:sqlite').StatementSync;

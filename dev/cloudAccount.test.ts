@@ -140,6 +140,28 @@ describe('the cloud account', () => {
     await lawyer.button('返回').click();
   });
 
+  test('whoever deletes a file learns that its copy stays on the web', async () => {
+    const isNotified = (text: string) =>
+      lawyer.page.getByRole('status').getByText(text, { exact: true }).waitFor();
+    const remove = async (name: string) => {
+      await lawyer.button(new RegExp(name)).click();
+      await lawyer.button(/^删除$/).click();
+    };
+    await remove('证据一览.txt');
+    await isNotified('已删除《证据一览.txt》，网页端的副本还在');
+    writeFileSync(path.join(folder, '目录.txt'), '');
+    await untilWeb((text) => text.includes('目录.txt'));
+    assert.match(await onWeb(), /证据一览.txt/);
+    await submit('远山案', /files\/[^/]+\/delete$/);
+    await lawyer.button('还没有共享的问题').click();
+    await lawyer
+      .button(/目录.txt/)
+      .getByText('网页端已删除')
+      .waitFor();
+    await remove('目录.txt');
+    await isNotified('已删除《目录.txt》');
+  });
+
   test('an instruction from the web is carried out here, and its answer stands there once', async () => {
     const before = readFileSync(path.join(folder, '付款记录.txt'), 'utf8');
     const file = new File(['乙方付款 7 元'], '付款记录.txt');

@@ -358,6 +358,16 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.turn('先问我再答').waitFor();
     assert.equal(await asked.count(), 0);
 
+    // What was written before it is still on its way to the disk.
+    await answerLate({ 'conversation-cache:write': 60_000, 'dsh.bootstrapGatewaySession': 60_000 });
+    await page.getByLabel('问题').fill('能不能');
+    await pause(1500);
+    await lawyer.ask('能不能反悔');
+    await answerLate({});
+    await page.reload();
+    await lawyer.button('谁来举证').click();
+    await holds('能不能反悔');
+
     // The disk is so slow that the page never learns what is written.
     await answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });
     await page.getByLabel('问题').fill('');
@@ -422,6 +432,19 @@ test('a question stands in its box or in its conversation, wherever between them
     await asked().waitFor();
     await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '');
+
+    // Several come back at once.
+    await lawyer.application.run(
+      ({ lateAnswers }) => void lateAnswers.set('dsh.bootstrapGatewaySession', 60_000),
+    );
+    for (const question of ['管辖在哪里', '时效多长']) await lawyer.ask(question);
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    await killAfter('INSERT INTO conversation_cache', 'files:draft:dshs_');
+    await lawyer.button(/^停止$/).click();
+    await startAgain();
+    await lawyer.page.waitForFunction(
+      `document.querySelector('[aria-label=问题]').value === '管辖在哪里\\n\\n时效多长'`,
+    );
   } finally {
     await lawyer.close();
   }

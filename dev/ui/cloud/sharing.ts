@@ -1,12 +1,13 @@
 // Lets the user share a workspace with his cloud account, and end that. Nothing of the others leaves this computer.
 import { type Conversations, openConversations } from '../conversation/conversations.ts';
 import { desk, refreshWorkspaces, turnsOf } from '../desk.ts';
+import type { CaseFile } from '../files/caseFiles.ts';
 import { askWorkspace } from '../host.ts';
 import { askFirst, notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
 import { forgetFileCopies, listCopies } from './copiedFiles.ts';
-import { setShared } from './sharedWorkspaces.ts';
+import { findShared, setShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
 
 const LET_GO_WITHIN_MS = 10_000;
@@ -77,6 +78,14 @@ async function keepEarlierTurns(conversations: Conversations): Promise<void> {
     const { length: keptTurns } = await turnsOf(conversations, id);
     await conversations.change(id, { keptTurns });
   }
+}
+
+/** Whoever deletes the file leaves that there. */
+export async function hasCopyOnWeb({ id, workspace_id: localWorkspaceId }: CaseFile): Promise<boolean> {
+  if (!findShared(localWorkspaceId)) return false;
+  const { mappings, cloudDeleted } = await askWorkspace('workspaceFileMirrorList', { localWorkspaceId });
+  const isOfFile = ({ localFileId }: { readonly localFileId: string }) => localFileId === id;
+  return mappings.some(isOfFile) && !cloudDeleted.some(isOfFile);
 }
 
 /** For a workspace that is taken off the list. What is in the cloud stays there. */

@@ -32,6 +32,12 @@ export type Conversations = ReturnType<typeof conversationsOf>;
 
 const opened = new Map<string, Promise<Conversations>>();
 
+/** For a page that goes: it never learns that a slow disk has written what all else waits behind. */
+export function sendAllKept(): void {
+  for (const conversations of opened.values())
+    conversations.then(({ sendKept }) => sendKept()).catch(() => {});
+}
+
 /** The same for everybody who asks. Without a workspace they last as long as the page. */
 export async function openConversations(workspace: Workspace | null): Promise<Conversations> {
   if (!workspace) return conversationsOf();

@@ -10,7 +10,7 @@ import { pause } from '../pause.ts';
 import { showConversation } from '../tabs.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversation } from './conversation.ts';
-import type { Conversations } from './conversations.ts';
+import { type Conversations, sendAllKept } from './conversations.ts';
 import type { PromptChoices } from './prompt.ts';
 import type { AttachedFile } from './question.ts';
 
@@ -79,7 +79,10 @@ effect(() => {
 
 // An application that quits hides its window, and ends without closing it.
 addEventListener('blur', keepDrafts);
-addEventListener('beforeunload', keepDrafts);
+addEventListener('beforeunload', () => {
+  void keepDrafts();
+  sendAllKept();
+});
 
 function keepSoon(): void {
   clearTimeout(timer);
@@ -240,6 +243,8 @@ export async function sendQuestion(conversation: Conversation, written: Draft): 
     // Whoever is about to leave the box doesn't see the reason there.
     if (!isOpen(boxOf(conversation)) || isLeft(conversation.conversations.workspaceId)) throw error;
   } finally {
+    // Others that come back with it stand neither on their way nor in the box until then.
+    await puttingBack;
     void keepDrafts();
     for (const box of [from, boxOf(conversation)]) void keep(box);
   }

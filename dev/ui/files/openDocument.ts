@@ -1,7 +1,10 @@
 // The open file: read, changed, brought back to an earlier version. It takes the place of the list of files.
 import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
+import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { hasCopyOnWeb } from '../cloud/sharing.ts';
+import { sendAllKept } from '../conversation/conversations.ts';
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { type Desk, desk } from '../desk.ts';
@@ -29,10 +32,13 @@ const KEPT_AFTER_MS = 1000;
 
 /** What an earlier run has left is opened before anything else is. */
 let reopening: Promise<unknown> = Promise.resolve();
+/** It stays in view until another workspace opens: without its folder, it couldn't be opened again. */
+let putAway: OpenDocument | null = null;
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more.
 addEventListener('beforeunload', () => {
   openDocument.value?.keep().catch(() => {});
+  sendAllKept();
   openDocument.value?.save().catch(() => {});
 });
 
@@ -63,6 +69,7 @@ export function reopenUnsaved(): Promise<void> {
 
 async function openUnsaved(): Promise<void> {
   const { files, conversations } = desk.value;
+  await closePutAway();
   const unsaved = files && (await conversations.readUnsaved());
   if (!unsaved) return;
   await files.refresh();
@@ -101,6 +108,29 @@ export async function closeDocument(): Promise<boolean> {
   return true;
 }
 
+/**
+ * For whoever goes to another workspace: what can't be saved because the folder is missing is kept, and opens again with
+ * its own workspace. False as above.
+ */
+export async function putDocumentAway(): Promise<boolean> {
+  const { value: document } = openDocument;
+  // What isn't kept either has to be given up first.
+  const isKept = await document?.keepWithoutFolder().catch(() => false);
+  if (!isKept) return closeDocument();
+  putAway = document;
+  return true;
+}
+
+async function closePutAway(): Promise<void> {
+  const document = putAway;
+  putAway = null;
+  if (!document || openDocument.value !== document) return;
+  // Somebody may have gone on writing.
+  await document.keep();
+  leave();
+  notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
+}
+
 function leave(): void {
   if (!openDocument.value) return;
   comeBackTo(openDocument.value.current().id);
@@ -121,6 +151,7 @@ async function readDocument(
 
   /** As it is called by now. */
   const current = () => files.listed.value.find((listed) => listed.id === id) ?? file;
+  const isOpen = (): boolean => openDocument.value?.content === content;
   const isChanged = () => content.value.kind === 'text' && content.value.text.isChanged();
   let listedVersion = current().version;
 
@@ -155,8 +186,7 @@ async function readDocument(
       await save();
     } catch (error) {
       const { value } = content;
-      const isGone = /FILE_NOT_FOUND$/.test(String((error as Error).cause));
-      if (!isGone || value.kind !== 'text') throw error;
+      if (!isCausedBy(error, 'FILE_NOT_FOUND') || value.kind !== 'text') throw error;
       await value.text.save(async (text, version) => {
         await saveApart(files, { name: current().name, text });
         return version;
@@ -175,6 +205,14 @@ async function readDocument(
     await conversations.keepUnsaved({ fileId: id, name: current().name, ...value.text.unsaved() });
   }
 
+  /** Fails where the text is too long for that. */
+  async function keepWithoutFolder(): Promise<boolean> {
+    const error = await save().catch((failure: Error) => failure);
+    const isFolderMissing = isCausedBy(error, 'WORKSPACE_UNAVAILABLE');
+    if (isFolderMissing) await keep();
+    return isFolderMissing;
+  }
+
   async function forget(): Promise<void> {
     clearTimeout(timer);
     if (!isKept) return;
@@ -183,6 +221,8 @@ async function readDocument(
   }
 
   async function giveUp(): Promise<void> {
+    // Since the user was asked, it may have been put away, and stand here again.
+    if (!isOpen()) return;
     leave();
     await forget();
   }
@@ -203,6 +243,7 @@ async function readDocument(
     save,
     saveSomewhere,
     keep,
+    keepWithoutFolder,
     forget,
     readVersions,
     isChanged,
@@ -217,6 +258,8 @@ async function readDocument(
     isOutdated: () => content.value.kind === 'text' && content.value.text.isOutdated,
 
     async saveOrTell(): Promise<void> {
+      // What was put away loses the focus as it goes from view, and may be open anew by then.
+      if (!isOpen()) return;
       // The focus also leaves the text for the question what to do with it.
       await save().catch(
         ({ message }: Error) => notice.value?.isQuestion || notify(message, '放弃改动', giveUp),
@@ -276,14 +319,20 @@ async function readDocument(
     },
 
     async remove(): Promise<void> {
-      const { name } = current();
+      const file = current();
+      // Once the file is gone, that is soon forgotten.
+      const hasCopy = await hasCopyOnWeb(file).catch(() => false);
       await files.remove(id);
       await forget();
       leave();
-      notify(`已删除《${name}》`, '撤销', () => files.takeBackRemoval(id));
+      const deleted = `已删除《${file.name}》`;
+      notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () => files.takeBackRemoval(id));
     },
   };
 }
+
+const isCausedBy = (error: unknown, code: UserErrorCode): boolean =>
+  error instanceof Error && String(error.cause).endsWith(code);
 
 function notifyUnkept(error: Error): void {
   notify(isTooLongToKeep(error) ? '这份文件太长，请随时自己保存' : error.message);

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
 import { desk, openWorkspace } from '../desk.ts';
-import { closeDocument } from '../files/openDocument.ts';
+import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst } from '../notices.ts';
 import { takeOffList } from './removal.ts';
@@ -64,7 +64,7 @@ async function offerGoingOn(workspace: LostWorkspace): Promise<void> {
 
 async function goOn(workspaceId: string): Promise<void> {
   // What was being written when its folder went is saved there.
-  if (!(await closeDocument())) return;
+  if (!(await putDocumentAway())) return;
   await activateWorkspace(workspaceId);
   await openWorkspace();
 }

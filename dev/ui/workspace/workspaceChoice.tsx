@@ -2,7 +2,7 @@
 import { waitingSessions } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import { desk, followedConversation, openConversation, openWorkspace, refreshWorkspaces } from '../desk.ts';
-import { closeDocument } from '../files/openDocument.ts';
+import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
@@ -53,14 +53,14 @@ export function WaitingWorkspaces() {
 }
 
 async function goTo({ id, conversations }: Conversation): Promise<void> {
-  if (!(await closeDocument())) return;
+  if (!(await putDocumentAway())) return;
   await open(conversations.workspaceId).finally(openActive);
   await openConversation(id);
 }
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
   const { value } = choice;
-  if (await closeDocument()) await open(value).finally(openActive);
+  if (await putDocumentAway()) await open(value).finally(openActive);
   // What isn't chosen in the end isn't shown as chosen.
   choice.value = desk.value.workspaces.active?.id ?? '';
 }
@@ -83,7 +83,7 @@ async function open(workspaceId: string): Promise<void> {
 }
 
 async function add(): Promise<void> {
-  const added = (await closeDocument()) && (await addWorkspace());
+  const added = (await putDocumentAway()) && (await addWorkspace());
   if (!added) return;
   await openWorkspace();
   if (!added.restored) await offerFormer(added.workspace);
