@@ -32,14 +32,12 @@ export async function exportConversation(
     throw new WorkFailure('invalid-params');
   if (!isListOf(messages, isMessage, 1, 2000)) throw new WorkFailure('invalid-params');
   const [extension, mediaType] = FORMATS[format];
-  const parts = messages.map(({ role, content, created_at: time }) =>
-    [
-      `**${SPEAKERS[role]}**${time ? `　${time}` : ''}`,
-      // Only the assistant writes Markdown.
-      role === 'user' ? markdownOf(content) : content,
-    ].join('\n\n'),
-  );
-  const document = await writeDocument([`# ${markdownOf(title)}`, ...parts].join('\n\n'), extension, signal);
+  const parts = messages.flatMap(({ role, content, created_at: time }) => [
+    `**${SPEAKERS[role]}**${time ? `　${time}` : ''}`,
+    // Only the assistant writes Markdown.
+    role === 'user' ? markdownOf(content) : content,
+  ]);
+  const document = await writeDocument([`# ${markdownOf(title)}`, ...parts], extension, signal);
   return {
     content_b64: document.toString('base64'),
     filename: `${

@@ -79,6 +79,6 @@ export async function elementRender(params: Params, signal: AbortSignal): Promis
     `## ${section}`,
     ...fields.map(({ field_id: id, label }) => `${label}：${markdownOf(textForm(values[id]))}`),
   ]);
-  const document = await writeDocument([`# ${FORM.title}`, ...parts].join('\n\n'), 'docx', signal);
+  const document = await writeDocument([`# ${FORM.title}`, ...parts], 'docx', signal);
   return { artifact_b64: document.toString('base64'), filename: `${FORM.title}.docx` };
 }

@@ -19,8 +19,9 @@ export type Block =
   | { readonly kind: 'item'; readonly depth: number; readonly mark: string; readonly runs: readonly Run[] }
   | { readonly kind: 'table'; readonly rows: readonly (readonly string[])[] };
 
-export const blocksOf = (markdown: string): Block[] =>
-  lexer(markdown, textReading()).flatMap((token) => blocksOfToken(token));
+/** Each text is read by itself: an answer that broke off within a program would take along what comes after it. */
+export const blocksOf = (texts: readonly string[]): Block[] =>
+  texts.flatMap((text) => lexer(text, textReading())).flatMap((token) => blocksOfToken(token));
 
 /** Plain text as Markdown that says just that: stars stay stars, and an indented line is no program. */
 export const markdownOf = (text: string): string =>
@@ -90,7 +91,7 @@ const decodeCharacters = (text: string): string =>
   decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => BLANKS[name]!));
 
 function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
-  return tokens.flatMap((token) => {
+  const runs = tokens.flatMap((token) => {
     if (token.type === 'checkbox') return [];
     if (token.type === 'br') return [{ ...looks, text: '\n' }];
     // Without its marks ~~30~~60日 would say 3060日.
@@ -101,4 +102,17 @@ function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
     if (token.type === 'text') return [{ ...looks, text: decodeCharacters(token.text) }];
     return [{ ...looks, text: 'text' in token ? String(token.text) : token.raw }];
   });
+  return joined(runs);
+}
+
+/** In plain text every sign is a token, and a run for each would make a Word file slow and large. */
+function joined(runs: readonly Run[]): Run[] {
+  const longer: Run[] = [];
+  for (const run of runs) {
+    const last = longer.at(-1);
+    if (last && last.bold === run.bold && last.italics === run.italics)
+      longer[longer.length - 1] = { ...last, text: last.text + run.text };
+    else longer.push(run);
+  }
+  return longer;
 }

@@ -99,7 +99,7 @@ async function writeCopy(
   if (wanted === format && format === 'xlsx') return xlsx(sheetsOf(text));
   if (PLAIN_TEXTS.includes(wanted)) return Buffer.from(`\ufeff${text}`);
   // Every line of the source stays one.
-  return writeDocument(markdownOf(text).replaceAll('\n', '\n\n'), wanted, signal);
+  return writeDocument([markdownOf(text).replaceAll('\n', '\n\n')], wanted, signal);
 }
 
 /** The text of a spreadsheet names each sheet, and has a line for each row. */

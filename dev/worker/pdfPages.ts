@@ -35,7 +35,7 @@ export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buff
   const { format, bytes } = file;
   if (format === 'pdf') return bytes;
   if (format === 'docx') return print(withLongWords(await wordHtml(bytes)), signal);
-  if (format === 'md') return markdownPdf(decodeText(bytes), signal);
+  if (format === 'md') return markdownPdf([decodeText(bytes)], signal);
   if (format === 'html') return print(decodeText(bytes), signal);
   if (READ_IMAGE_FORMATS.includes(format))
     return print(`<img src="data:image/${format};base64,${bytes.toString('base64')}">`, signal);
@@ -94,8 +94,10 @@ class PageRenderer extends Renderer {
   }
 }
 
-export const markdownPdf = async (markdown: string, signal: AbortSignal): Promise<Buffer> =>
-  print(await parse(markdown, { ...textReading(), breaks: true, renderer: new PageRenderer() }), signal);
+export function markdownPdf(texts: readonly string[], signal: AbortSignal): Promise<Buffer> {
+  const reading = { ...textReading(), async: false, breaks: true, renderer: new PageRenderer() } as const;
+  return print(texts.map((text) => parse(text, reading)).join(''), signal);
+}
 
 /** Sheets and slides come as text: a heading for each, and cells divided by strokes. */
 function linesAsHtml(text: string): string {

@@ -163,6 +163,8 @@ test('an exported conversation says what was written', async (t) => {
   const answer =
     '签字日期：<YYYY>年<MM>月<DD>日\n\n**甲**&nbsp;乙\n\n| 付款 |\n|---|\n| 一期<br>二期&nbsp;尾款 |';
   const messages = [
+    // It was stopped within a program.
+    { role: 'assistant', content: '```\n草稿' },
     { role: 'user', content: question },
     { role: 'assistant', content: answer },
   ];
@@ -175,7 +177,7 @@ test('an exported conversation says what was written', async (t) => {
     const read = await extract(extension, Buffer.from(String(content_b64), 'base64'));
     assert.deepEqual(
       read.ok && read.text.replaceAll('\u00a0', ' ').split(/\n+/),
-      ['对话', '用户', ...question.split('\n'), '助手', ...shown],
+      ['对话', '助手', '草稿', '用户', ...question.split('\n'), '助手', ...shown],
       format,
     );
   }

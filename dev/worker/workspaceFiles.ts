@@ -39,7 +39,7 @@ const CAPABILITIES: Readonly<
     return { pdf_b64: pdf.toString('base64'), pdf_sha256: hash('sha256', pdf) };
   },
   async generate(file, { output_format: format }, signal) {
-    const artifact = await writeDocument(await textOf(file, signal), textOrEmpty(format), signal);
+    const artifact = await writeDocument([await textOf(file, signal)], textOrEmpty(format), signal);
     return { artifact_b64: artifact.toString('base64'), artifact_sha256: hash('sha256', artifact) };
   },
 };

@@ -15,25 +15,31 @@ import { WorkFailure } from './failure.ts';
 import { type Block, blocksOf, plain, type Run } from './markdown.ts';
 import { markdownPdf } from './pdfPages.ts';
 
-const WRITERS: Readonly<Record<string, (markdown: string, signal: AbortSignal) => Promise<Buffer>>> = {
+type Writer = (texts: readonly string[], signal: AbortSignal) => Promise<Buffer>;
+
+const WRITERS: Readonly<Record<string, Writer>> = {
   docx: wordFile,
   pdf: markdownPdf,
-  xlsx: async (markdown) => xlsx([{ name: '内容', rows: rowsOf(markdown) }]),
+  xlsx: async (texts) => xlsx([{ name: '内容', rows: rowsOf(texts) }]),
   // Without the mark at its beginning the spreadsheet programs take it for another encoding.
-  csv: async (markdown) => Buffer.from(`\ufeff${rowsOf(markdown).map(csvLine).join('\r\n')}\r\n`),
-  md: async (markdown) => Buffer.from(markdown),
-  txt: async (markdown) => Buffer.from(blocksOf(markdown).map(textLine).join('\n')),
+  csv: async (texts) => Buffer.from(`\ufeff${rowsOf(texts).map(csvLine).join('\r\n')}\r\n`),
+  md: async (texts) => Buffer.from(texts.join('\n\n')),
+  txt: async (texts) => Buffer.from(blocksOf(texts).map(textLine).join('\n')),
 };
 
-export async function writeDocument(markdown: string, format: string, signal: AbortSignal): Promise<Buffer> {
+export async function writeDocument(
+  texts: readonly string[],
+  format: string,
+  signal: AbortSignal,
+): Promise<Buffer> {
   const write = WRITERS[format];
   if (!write) throw new WorkFailure('unsupported_format');
-  return write(markdown, signal);
+  return write(texts, signal);
 }
 
 /** The tables, or where there are none, a row for each paragraph. */
-function rowsOf(markdown: string): readonly (readonly string[])[] {
-  const blocks = blocksOf(markdown);
+function rowsOf(texts: readonly string[]): readonly (readonly string[])[] {
+  const blocks = blocksOf(texts);
   const tables = blocks.flatMap((block) => (block.kind === 'table' ? block.rows : []));
   return tables.length > 0 ? tables : blocks.map((block) => [textLine(block)]);
 }
@@ -50,8 +56,8 @@ function textLine(block: Block): string {
 const HEADINGS = Object.values(HeadingLevel);
 const FONT = { ascii: 'Times New Roman', hAnsi: 'Times New Roman', eastAsia: '宋体' };
 
-function wordFile(markdown: string): Promise<Buffer> {
-  const children = blocksOf(markdown).map(wordBlock);
+function wordFile(texts: readonly string[]): Promise<Buffer> {
+  const children = blocksOf(texts).map(wordBlock);
   return Packer.toBuffer(
     new Document({
       styles: { default: { document: { run: { font: FONT, size: 24 } } } },
