@@ -72,6 +72,40 @@ describe('work that is handed on', () => {
       await lawyer.turn(question).getByText('合同审核意见').waitFor();
   });
 
+  test('a file that is fetched stands under its own question, whatever else is made or asked meanwhile', async () => {
+    const { promise, resolve: letDownload } = Promise.withResolvers<void>();
+    const download = 'GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download';
+    lawyer.backend.faults.set(download, { answerAfter: promise }, 2);
+    const questions = ['甲约的正式意见', '乙约的正式意见', '把催款要点整理成文件'];
+    const [first, second, third] = questions.map((question) => lawyer.turn(question));
+    await lawyer.button('新对话').click();
+    for (const question of questions.slice(0, 2)) {
+      await lawyer.ask(question);
+      await lawyer.turn(question).getByText('保留履行记录').waitFor();
+    }
+    for (const answer of [second!, first!])
+      await answer.getByRole('button', { name: '保存到工作空间' }).click();
+    // An answer that has just ended would keep the conversation open by itself.
+    await setTimeout(1500);
+    await lawyer.button('新对话').click();
+    await first!.waitFor({ state: 'detached' });
+    await lawyer.button(questions[0]!).click();
+    await lawyer.ask(questions[2]!);
+    await lawyer.allow();
+    await third!.getByRole('button', { name: '催款要点.md' }).waitFor();
+    letDownload();
+    const showsEach = async () => {
+      for (const answer of [first!, second!])
+        await answer.getByRole('button', { name: /^合同审核意见.*docx$/ }).waitFor();
+      await third!.getByRole('button', { name: '催款要点.md' }).waitFor();
+      assert.equal(await lawyer.page.locator('.answer-files > li').count(), 3);
+    };
+    await showsEach();
+    await lawyer.page.reload();
+    await lawyer.button(questions[0]!).click();
+    await showsEach();
+  });
+
   test('a file that comes while no page listens stands under the question that chose the work', async () => {
     const { models } = lawyer.backend;
     await lawyer.drop(lawyer.page.getByRole('complementary', { name: '文件' }), { '现场.zip': '' });
@@ -155,6 +189,19 @@ describe('work that is handed on', () => {
     assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0);
     accepted.resolve();
     await answer.getByText('合同审核意见').waitFor();
+  });
+
+  test('an answer that fails with the cloud’s result says so once the files are there', async () => {
+    const before = delegated();
+    const endWork = holdWork();
+    await lawyer.button('新对话').click();
+    await lawyer.ask('转租的正式意见');
+    while (delegated() === before) await setTimeout(20);
+    lawyer.backend.models.options.refusals.push(400);
+    endWork();
+    const answer = lawyer.turn('转租的正式意见');
+    await answer.getByText('合同审核', { exact: true }).waitFor();
+    await answer.getByRole('button', { name: '重新生成' }).waitFor();
   });
 
   test('without 可读文件 an attached file goes to the cloud only with work that the user has chosen', async () => {
@@ -304,6 +351,34 @@ describe('work that is handed on', () => {
     assert.equal(delegated(), before + 1);
     endWork();
     await answer.getByText('合同审核意见').waitFor();
+  });
+
+  test('work that was handed on just before the engine was lost is not bought again', async () => {
+    const before = delegated();
+    const accepted = Promise.withResolvers<void>();
+    lawyer.backend.faults.set('POST /morvelin/api/cloud-agent/delegate', { answerAfter: accepted.promise });
+    await lawyer.button('新对话').click();
+    await lawyer.ask('合同四的正式意见');
+    while (delegated() === before) await setTimeout(20);
+    await lawyer.engineFault('die');
+    const answer = lawyer.turn('合同四');
+    await answer.getByRole('button', { name: '重新生成' }).click();
+    await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
+    accepted.resolve();
+    await answer.getByText('合同审核意见').waitFor();
+    assert.equal(delegated(), before + 1);
+  });
+
+  test('the page hears of paid work also after a loss of the engine that the host doesn’t mend by itself', async () => {
+    const before = delegated();
+    const endWork = holdWork();
+    await lawyer.button('新对话').click();
+    await lawyer.ask('合同五的正式意见');
+    while (delegated() === before) await setTimeout(20);
+    // It mends the first one of its run, and the tests before have had that.
+    await lawyer.engineFault('die');
+    endWork();
+    await lawyer.turn('合同五').getByText('合同审核', { exact: true }).waitFor();
   });
 
   test('parts of a question are looked into side by side, and their sources keep their places', async () => {

@@ -10,6 +10,7 @@ import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
 import { focusWhenDrawn } from './frame/focus.ts';
 import { notifyFailure } from './notices.ts';
 import { occasions } from './occasions.ts';
+import { pause } from './pause.ts';
 import { readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
 
 export interface Desk {
@@ -45,10 +46,20 @@ effect(() => {
 
 /** Follows it so long, whether it answers or not. */
 export function expectNews(conversation: Conversation, withinMs: number): void {
+  void followDuring(conversation, pause(withinMs));
+}
+
+/** Whoever comes back to it meanwhile finds the same one, with all that the work changes in it. */
+export async function followDuring<Result>(
+  conversation: Conversation,
+  work: Promise<Result>,
+): Promise<Result> {
   expectant.value = [...expectant.value, conversation];
-  setTimeout(() => {
+  try {
+    return await work;
+  } finally {
     expectant.value = expectant.value.toSpliced(expectant.value.indexOf(conversation), 1);
-  }, withinMs);
+  }
 }
 
 occasions.turnEnded.hear(({ conversation }) => expectNews(conversation, LAST_NEWS_MS));

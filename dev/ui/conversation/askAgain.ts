@@ -2,7 +2,7 @@
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { askFirst } from '../notices.ts';
 import { pause } from '../pause.ts';
-import { endingOf } from './ending.ts';
+import { endingOf, isInterrupted } from './ending.ts';
 import type { TurnProps } from './turn.tsx';
 
 const TOLD_WITHIN_MS = 1000;
@@ -15,14 +15,15 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
       '仍要重新生成',
       ask,
     );
-  else if (turn.choices?.capabilityId || turn.cloudTasks?.length)
+  else if (turn.choices?.capabilityId || turn.cloudTasks?.length || isInterrupted(turn))
     await conversation.ask(turn, refuseWhatGoesOn({ turn, conversation }));
   else await ask();
 }
 
 /**
- * Where the engine is lost, the host passes chosen work on to the cloud while no page follows the session, and a page that is
- * loaded anew doesn't know of any. Only once the session has been followed for a second, the page knows what still goes on.
+ * Where the engine is lost, the host passes chosen work on to the cloud while no page follows the session, and may not have
+ * told yet what the model has just handed on. A page that is loaded anew doesn't know of any. Only once the session has been
+ * followed for a second, the page knows what still goes on.
  */
 async function refuseWhatGoesOn({ turn, conversation }: TurnProps): Promise<void> {
   let followed: Promise<string>;

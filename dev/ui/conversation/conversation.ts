@@ -14,7 +14,7 @@ import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
 import { wordsForUnsentFile } from '../failures.ts';
-import { askAgent, followSession, isPromptOnWay } from '../host.ts';
+import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { occasions } from '../occasions.ts';
 import { pause } from '../pause.ts';
@@ -53,6 +53,8 @@ export class Conversation {
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
   #stopFollowing = () => {};
+  /** The newest answer when the page last had the engine started. */
+  #engineStartedFor: string | undefined;
   #projection: DshMessageProjection;
   /** Turns whose end is known, and isn't news when the engine tells it again. */
   readonly #ended = new Set<unknown>();
@@ -193,14 +195,28 @@ export class Conversation {
     occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
   }
 
-  /** The engine has gone, and with it what waited there. The host starts it again. */
+  /** The engine has gone, and with it what waited there. */
   #followAgain(): void {
     this.#stopFollowing();
     this.#giveUp(this.#questions.filter((question) => !this.#atHost.has(question)));
     this.#session = null;
-    setTimeout(() => {
-      if (!this.#isClosed) this.session().catch(notifyFailure);
-    }, FOLLOW_AGAIN_MS);
+    setTimeout(() => this.#followNewEngine().catch(notifyFailure), FOLLOW_AGAIN_MS);
+  }
+
+  async #followNewEngine(): Promise<void> {
+    if (!this.#isClosed) await this.#startEngine();
+    if (!this.#isClosed) await this.session();
+  }
+
+  /**
+   * The host does so by itself after the first loss only, and work in the cloud may still have something to tell. Once for
+   * each answer: one may be what the engine fails on.
+   */
+  async #startEngine(): Promise<void> {
+    const answer = this.newestTurnId;
+    if (answer === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
+    this.#engineStartedFor = answer;
+    await provideModelAccess();
   }
 
   async #settleKept(): Promise<void> {
@@ -383,13 +399,14 @@ export class Conversation {
     if (question) this.#note(question, { agentFiles: [...(question.agentFiles ?? []), file] });
   }
 
-  removeFile(file: ArtifactRefDto): void {
+  /** Settles once that is kept. */
+  removeFile(file: ArtifactRefDto): Promise<void> {
     for (const question of this.#questions)
       question.agentFiles = question.agentFiles?.filter(
         (other) => artifactKeyOf(other) !== artifactKeyOf(file),
       );
     this.#show();
-    this.#keep();
+    return this.#keep();
   }
 
   /** In which a task in the cloud was begun. */

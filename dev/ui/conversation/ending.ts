@@ -3,12 +3,16 @@ import { DSH_RUNTIME_FAILURE_COPY } from '../../../src/services/dsh/runtimeFailu
 import { wordsForTurnFailure } from '../failures.ts';
 import type { ShownTurn } from './question.ts';
 
+const { userCopy: INTERRUPTED } = DSH_RUNTIME_FAILURE_COPY['turn-interrupted'];
+
+/** Not by the user: the engine was lost, and what it has begun may go on. */
+export const isInterrupted = (turn: ShownTurn): boolean => endingOf(turn) === INTERRUPTED;
+
 /** Empty for a complete answer, and until it has ended. */
 export function endingOf({ view, isWaiting, isStopped, files, unsentFiles = [] }: ShownTurn): string {
-  const { userCopy: interrupted } = DSH_RUNTIME_FAILURE_COPY['turn-interrupted'];
-  if (!view) return isWaiting ? '' : interrupted;
+  if (!view) return isWaiting ? '' : INTERRUPTED;
   // The engine says so, too, of what a power cut or a restart has ended.
-  if (view.status === 'cancelled') return isStopped ? view.phaseSummary : interrupted;
+  if (view.status === 'cancelled') return isStopped ? view.phaseSummary : INTERRUPTED;
   if (view.status !== 'failed') return '';
   const words = wordsForTurnFailure(view);
   const isFileRead = view.failureCode === 'needs-authorization' && files.length > unsentFiles.length;

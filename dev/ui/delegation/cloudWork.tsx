@@ -4,6 +4,7 @@ import {
   CLOUD_TASK_AT_WORK,
   CLOUD_TASK_FILE_STAGE,
   CLOUD_TASK_OVER,
+  CLOUD_TASK_OVER_AGAIN,
   CLOUD_TASK_UNDONE_STAGE,
   chosenWorkId,
   chosenWorkStage,
@@ -32,7 +33,8 @@ function noteStage(conversation: Conversation, event: DshProjectedEventDto<'clou
   if (stage === CLOUD_TASK_UNDONE_STAGE)
     conversation.noteUndoneTask(taskId, `云端的${nameOf(capabilityId)}没有完成：${title}`);
   const others = conversation.tasksAtWork.value.filter((other) => other !== taskId);
-  if (stage === CLOUD_TASK_OVER.stage) conversation.tasksAtWork.value = others;
+  if (stage === CLOUD_TASK_OVER.stage || stage === CLOUD_TASK_OVER_AGAIN.stage)
+    conversation.tasksAtWork.value = others;
   if (stage === CLOUD_TASK_AT_WORK.stage || stage.startsWith(CLOUD_TASK_AFTER_ANSWER_STAGE))
     conversation.tasksAtWork.value = [...others, taskId];
 }

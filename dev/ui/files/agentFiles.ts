@@ -14,7 +14,7 @@ import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projecte
 import type { Conversation } from '../conversation/conversation.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import type { TurnProps } from '../conversation/turn.tsx';
-import { desk } from '../desk.ts';
+import { desk, followDuring } from '../desk.ts';
 import { wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
@@ -54,8 +54,8 @@ const SETTLES_WITHIN_MS = 300;
 
 const waiting = signal<readonly WaitingFile[]>([]);
 const looks = new Map<string, number>();
-/** The turns whose files are just being fetched from the cloud, one entry for each file. */
-let fetchingFor: readonly (string | undefined)[] = [];
+/** The turns of files that were fetched from the cloud, by the files' ids, until the page has heard of these. */
+const fetchedFor = new Map<string, string | undefined>();
 
 /** Once the answer is written: until then the host saves what it can. */
 export function waitingFilesOf({ turn, conversation }: TurnProps): readonly WaitingFile[] {
@@ -87,7 +87,8 @@ function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
   const waited = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
   const turnId = cloudTask
     ? conversation.turnOfTask(cloudTask)
-    : ((waited && turnOf(waited, conversation)) ?? fetchingFor[0]);
+    : ((waited && turnOf(waited, conversation)) ?? fetchedFor.get(savedIdOf(file)));
+  fetchedFor.delete(savedIdOf(file));
   conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
 
@@ -150,9 +151,16 @@ async function decide(
 }
 
 export const isInCloud = ({ uri }: ArtifactRefDto): boolean => CLOUD_URI.test(uri);
+const savedIdOf = ({ uri }: ArtifactRefDto): string => SAVED_URI.exec(uri)?.[1] ?? '';
 
-/** Where its name is taken, it waits for the user like any other. */
-export async function fetchFromCloud(
+export const fetchFromCloud = (
+  conversation: Conversation,
+  turn: ShownTurn,
+  file: ArtifactRefDto,
+): Promise<void> => followDuring(conversation, fetchFile(conversation, turn, file));
+
+/** Settles once the file stands under its answer and is kept there. Where its name is taken, it waits like any other. */
+async function fetchFile(
   conversation: Conversation,
   { turnId }: ShownTurn,
   file: ArtifactRefDto,
@@ -162,19 +170,27 @@ export async function fetchFromCloud(
   const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId } as const;
   const own = turnId ?? undefined;
   conversation.addCloudTask(taskId, own);
-  fetchingFor = [...fetchingFor, own];
-  const { result } = await askAgent('artifacts', request).finally(() => {
-    fetchingFor = fetchingFor.toSpliced(fetchingFor.indexOf(own), 1);
-  });
+  const { result } = await askAgent('artifacts', request);
   if (result.outcome !== 'created' && result.outcome !== 'pending')
     throw new Error(UNSAVED_CLOUD_FILES[result.outcome] ?? '没能取回这份文件，请稍后再试');
-  conversation.removeFile(file);
+  if (result.outcome === 'created') putUnderAnswer(conversation, own, result.fileId);
   lookForFiles(conversation);
+  await conversation.removeFile(file);
+}
+
+/** The news of the file mostly comes first, and has put it under the newest answer. */
+function putUnderAnswer(conversation: Conversation, turnId: string | undefined, fileId: string): void {
+  const files = conversation.turns.flatMap(({ agentFiles = [] }) => agentFiles);
+  const saved = files.find((file) => savedIdOf(file) === fileId);
+  if (saved) {
+    void conversation.removeFile(saved);
+    conversation.addFile(saved, turnId);
+  } else fetchedFor.set(fileId, turnId);
 }
 
 /** Beside the conversation. */
-export async function openSavedFile({ uri }: ArtifactRefDto): Promise<void> {
-  const fileId = SAVED_URI.exec(uri)?.[1];
+export async function openSavedFile(saved: ArtifactRefDto): Promise<void> {
+  const fileId = savedIdOf(saved);
   const find = () => desk.value.files?.listed.value.find(({ id }) => id === fileId);
   if (!find()) await desk.value.files?.refresh();
   const file = find();

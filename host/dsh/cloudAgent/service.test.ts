@@ -352,6 +352,21 @@ test('what the cloud accepts during the next answer is told, with its file, for 
   ]);
 });
 
+test('a task whose result the turn doesn’t tell is followed once more, to an end that is news', async (t) => {
+  const told: string[] = [];
+  const { service, call, tell } = startService({
+    openTasks: createOpenTasks({ filePath: path.join(temporaryFolder(t), 'tasks.json'), ...documentFiles }),
+    runningTurnOf: () => 'turn1',
+    onWork: ({ stage }) => told.push(stage) > 0,
+  });
+  const answered = call();
+  await tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  await answered;
+  service.clearTurnTerminal(SESSION);
+  await tell(1, ['answer.delta', { delta: '意见' }], ['completed']);
+  assert.deepEqual(told, ['host.at-work', 'host.over', 'host.after-answer.auto-turn1', 'host.over-again']);
+});
+
 test('an earlier turn keeps its task also where that ends while the acceptance of another gets lost', async (t) => {
   const openTasks = createOpenTasks({
     filePath: path.join(temporaryFolder(t), 'tasks.json'),
@@ -423,7 +438,9 @@ test('after a stream that broke off, the rest is read before the answer counts a
   await early.clock.advance(0);
   early.followed[0]!.onDone?.();
   await early.tell(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
-  assert.match(early.injection(await whole), /第一条有风险，应修改。/, 'a preview is no more than that');
+  const frame = early.injection(await whole);
+  assert.match(frame, /第一条有风险，应修改。/, 'a preview is no more than that');
+  assert.doesNotMatch(frame, /开头/);
 
   const dead = startService();
   const renewed = dead.call();
@@ -445,7 +462,17 @@ test('after a stream that broke off, the rest is read before the answer counts a
   await silent.clock.advance(10_000);
   const answer = await cut;
   assert.equal(answer.status, 'partial');
-  assert.match(silent.injection(answer), /第一条有风险，应修改。第二/);
+  assert.match(silent.injection(answer), /可能只是结果的开头.*第一条有风险，应修改。第二/s);
+
+  const blocked = startService();
+  blocked.cloud.status = done;
+  const begun = blocked.call();
+  await blocked.clock.advance(0);
+  for (const place of [0, 1]) {
+    blocked.followed[place]!.onError?.(new CloudAgentError('unreachable', ''));
+    await blocked.clock.advance(0);
+  }
+  assert.match(blocked.injection(await begun), /可能只是结果的开头.*第一条有/s);
 });
 
 test('past the deadline the task is cancelled', async () => {

@@ -3,6 +3,7 @@
 import {
   CLOUD_TASK_AT_WORK,
   CLOUD_TASK_OVER,
+  CLOUD_TASK_OVER_AGAIN,
   CLOUD_TASK_UNDONE_STAGE,
   chosenWorkStage,
 } from '../../../src/services/dsh/cloudTaskStages.ts';
@@ -69,13 +70,14 @@ export function createTaskNotices(listeners: TaskListeners) {
 
   /** Nothing where the cloud can't have it. */
   function tellWork(delegation: Delegation, isAtWork: boolean): void {
-    const { taskId, isUncertain, workId, turnEndedAt } = delegation;
+    const { taskId, isUncertain, isResumed, workId, turnEndedAt } = delegation;
     // The next question may be under way.
     const atWork =
       workId && turnEndedAt !== null
         ? { ...CLOUD_TASK_AT_WORK, stage: chosenWorkStage(workId) }
         : CLOUD_TASK_AT_WORK;
-    if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : CLOUD_TASK_OVER);
+    const over = isResumed ? CLOUD_TASK_OVER_AGAIN : CLOUD_TASK_OVER;
+    if (taskId !== null || isUncertain) tellStage(delegation, isAtWork ? atWork : over);
   }
 
   /** Also where the cloud never had it: the user thinks that it has. False where he wasn't there to read why. */

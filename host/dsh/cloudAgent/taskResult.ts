@@ -27,6 +27,9 @@ import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { reasonForNoEnd, undoneReasonOf } from './undoneReasons.ts';
 
+const PREVIEW_NOTICE =
+  '提示：云端这次没有传回完整正文，以下内容可能只是结果的开头。请向用户说明这一点，不得当作完整结果转述。';
+
 interface ResultRelayDeps extends Pick<TaskFollowing, 'deadlineMs' | 'pollIntervalMs'> {
   readonly tasks: CloudDelegateTaskRegistry;
   readonly openTasks?: OpenTasks;
@@ -145,6 +148,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
         retryExhausted: reason === 'blocked-retry-exhausted',
       }),
       ...(removed !== null && !answerText.includes(removed) ? [removed] : []),
+      ...(isResult(status, answerText) && end.knownFrom !== 'events' ? [PREVIEW_NOTICE] : []),
     ];
     return { status, remarks };
   }
@@ -157,8 +161,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
     answerText: string,
     status: CloudDelegateTerminalStatus,
   ): readonly CloudAgentArtifactSummary[] {
-    const isResult = !isBlank(answerText) && (status === 'completed' || status === 'partial');
-    if (!isForUser(delegation) || !isResult || knownFrom !== 'events') return artifacts;
+    if (!isForUser(delegation) || !isResult(status, answerText) || knownFrom !== 'events') return artifacts;
     const withAnswer = withAnswerFile(taskId, delegation.capabilityId, artifacts);
     for (const answer of withAnswer.slice(artifacts.length)) notices.tellArtifact(delegation, taskId, answer);
     return withAnswer;
@@ -166,6 +169,9 @@ export function createResultRelay(deps: ResultRelayDeps) {
 
   return relayResult;
 }
+
+const isResult = (status: CloudDelegateTerminalStatus, answerText: string): boolean =>
+  !isBlank(answerText) && (status === 'completed' || status === 'partial');
 
 /** With a file for the task's answer, unless the cloud has one. */
 export function withAnswerFile(

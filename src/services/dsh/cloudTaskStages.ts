@@ -4,6 +4,8 @@ export const CLOUD_TASK_AT_WORK = Object.freeze({ stage: 'host.at-work', title: 
 /** Begins the stage of what goes on after the answer to its question: the next answer may be under way by now. */
 export const CLOUD_TASK_AFTER_ANSWER_STAGE = 'host.after-answer';
 export const CLOUD_TASK_OVER = Object.freeze({ stage: 'host.over', title: '云端处理已结束' });
+/** For a task that was followed once more: a page takes each stage of a task once, and may know the first end. */
+export const CLOUD_TASK_OVER_AGAIN = Object.freeze({ ...CLOUD_TASK_OVER, stage: 'host.over-again' });
 /** Without a result, and no answer will say so. Its title tells the user why. */
 export const CLOUD_TASK_UNDONE_STAGE = 'host.undone';
 
