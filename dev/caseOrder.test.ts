@@ -269,6 +269,21 @@ describe('files and workspaces', () => {
     await lawyer.page.waitForFunction(
       'document.querySelector("[aria-label=问题]").value === "对方是谁？\\n\\n他欠多少？"',
     );
+
+    // Several come back to it, and the page is loaded anew before the first is written.
+    await answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
+    for (const question of ['何时还？', '利息多少？']) await lawyer.ask(question);
+    await lawyer.turn('利息多少？').waitFor();
+    await answerLate({ 'dsh.bootstrapGatewaySession': 60_000, 'conversation-cache:write': 60_000 });
+    await choice.selectOption({ label: '张三案' });
+    await isNotified('问题没有发出。它留在原来工作空间的输入框里');
+    await answerLate({});
+    await lawyer.page.reload();
+    await listed('借条.txt').waitFor();
+    await choice.selectOption({ label: '李四案' });
+    await lawyer.page.waitForFunction(
+      'document.querySelector("[aria-label=问题]").value === "何时还？\\n\\n利息多少？"',
+    );
   });
 
   test('a lost case that was chosen by mistake keeps no question from the next one', async () => {
@@ -317,9 +332,17 @@ describe('files and workspaces', () => {
     await button('选择另一个文件夹').click();
     await written().waitFor();
     assert.equal(await written().inputValue(), '第二稿');
+
+    // Also for whoever quits right after the last word.
+    renameSync(renamed, before);
+    await written().fill('第三稿');
+    await lawyer.restart();
+    await lawyer.answerDialog({ canceled: false, filePaths: [before] });
+    await button('选择另一个文件夹').click();
+    await written().waitFor();
     await button('返回').click();
     await listed('遗嘱.txt').waitFor();
-    assert.equal(readFileSync(path.join(renamed, '遗嘱.txt'), 'utf8'), '第二稿');
+    assert.equal(readFileSync(path.join(before, '遗嘱.txt'), 'utf8'), '第三稿');
   });
 
   test('a case that a full disk keeps closed is not said to be where the disk is full', async () => {

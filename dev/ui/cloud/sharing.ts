@@ -6,7 +6,7 @@ import { askWorkspace } from '../host.ts';
 import { askFirst, notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
-import { forgetFileCopies, listCopies } from './copiedFiles.ts';
+import { forgetFileCopies, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
 import { findShared, setShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
 
@@ -81,11 +81,14 @@ async function keepEarlierTurns(conversations: Conversations): Promise<void> {
 }
 
 /** Whoever deletes the file leaves that there. */
-export async function hasCopyOnWeb({ id, workspace_id: localWorkspaceId }: CaseFile): Promise<boolean> {
-  if (!findShared(localWorkspaceId)) return false;
-  const { mappings, cloudDeleted } = await askWorkspace('workspaceFileMirrorList', { localWorkspaceId });
-  const isOfFile = ({ localFileId }: { readonly localFileId: string }) => localFileId === id;
-  return mappings.some(isOfFile) && !cloudDeleted.some(isOfFile);
+export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
+  const workspace = findShared(file.workspace_id);
+  if (!workspace || isDeletedOnWeb(file)) return false;
+  const { mappings } = await askWorkspace('workspaceFileMirrorList', { localWorkspaceId: workspace.id });
+  return mappings.some(
+    (copy) =>
+      copy.localFileId === file.id && copy.conversationWorkspaceId === workspace.conversation_workspace_id,
+  );
 }
 
 /** For a workspace that is taken off the list. What is in the cloud stays there. */

@@ -96,7 +96,7 @@ export async function takeBackDrafts(): Promise<void> {
   // What comes back is put into its box right afterwards.
   await pause(0);
   await puttingBack;
-  await keepDrafts();
+  await Promise.all([keepDrafts(), ...[...asked].map((conversation) => keep(boxOf(conversation)))]);
 }
 
 export async function keepDrafts(): Promise<void> {
@@ -289,7 +289,8 @@ async function putBack(conversation: Conversation, asked: Draft, place: number):
     return;
   }
   box.conversations.leftDrafts.set(box.id, inOrder(asked, place, await draftIn(box)));
-  await keep(box);
+  // With the others that come back by now: they stand nowhere else.
+  void puttingBack.then(() => keep(box));
 }
 
 /** Behind those that were sent before it and stand there already, and before all else. */

@@ -35,9 +35,12 @@ let reopening: Promise<unknown> = Promise.resolve();
 /** It stays in view until another workspace opens: without its folder, it couldn't be opened again. */
 let putAway: OpenDocument | null = null;
 
-// What is being written is saved when its writer leaves, be it for good. The host may not come to that any more.
+// What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
+// the folder.
+const keepOpen = () => openDocument.value?.keep().catch(() => {});
+addEventListener('blur', keepOpen);
 addEventListener('beforeunload', () => {
-  openDocument.value?.keep().catch(() => {});
+  void keepOpen();
   sendAllKept();
   openDocument.value?.save().catch(() => {});
 });
@@ -122,11 +125,12 @@ export async function putDocumentAway(): Promise<boolean> {
 }
 
 async function closePutAway(): Promise<void> {
-  const document = putAway;
-  putAway = null;
-  if (!document || openDocument.value !== document) return;
+  const { value: document } = openDocument;
+  if (!document || document !== putAway) return;
   // Somebody may have gone on writing.
   await document.keep();
+  // On a slow disk the next workspace may have opened another one meanwhile.
+  if (openDocument.value !== document) return;
   leave();
   notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
 }
