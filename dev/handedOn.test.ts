@@ -381,6 +381,24 @@ describe('work that is handed on', () => {
     await lawyer.turn('合同五').getByText('合同审核', { exact: true }).waitFor();
   });
 
+  test('a conversation that is opened after such a loss tells of its paid work, too', async () => {
+    const before = delegated();
+    const endWork = holdWork();
+    await lawyer.button('新对话').click();
+    await chooseReview();
+    await lawyer.ask('合同六的违约金高不高？');
+    while (delegated() === before) await setTimeout(20);
+    // Afterwards no conversation is followed, and the engine runs for the page already.
+    await lawyer.page.reload();
+    await lawyer.button('合同六').waitFor();
+    await setTimeout(500);
+    await lawyer.engineFault('die');
+    await setTimeout(500);
+    await lawyer.button('合同六').click();
+    endWork();
+    await lawyer.turn('合同六').getByText('合同审核意见').waitFor();
+  });
+
   test('parts of a question are looked into side by side, and their sources keep their places', async () => {
     await lawyer.button('新对话').click();
     await lawyer.ask('分头查：违约金过高怎么调整；试用期最长多久；没签书面劳动合同怎么赔');

@@ -140,6 +140,7 @@ export class Conversation {
   }
 
   async #follow(): Promise<string> {
+    await this.#startLostEngine();
     const known = this.id ? { sessionId: this.id } : {};
     const { sessionId } = await askAgent('createSession', known);
     this.#sessionId.value = sessionId;
@@ -200,19 +201,16 @@ export class Conversation {
     this.#stopFollowing();
     this.#giveUp(this.#questions.filter((question) => !this.#atHost.has(question)));
     this.#session = null;
-    setTimeout(() => this.#followNewEngine().catch(notifyFailure), FOLLOW_AGAIN_MS);
-  }
-
-  async #followNewEngine(): Promise<void> {
-    if (!this.#isClosed) await this.#startEngine();
-    if (!this.#isClosed) await this.session();
+    setTimeout(() => {
+      if (!this.#isClosed) this.session().catch(notifyFailure);
+    }, FOLLOW_AGAIN_MS);
   }
 
   /**
    * The host does so by itself after the first loss only, and work in the cloud may still have something to tell. Once for
    * each answer: one may be what the engine fails on.
    */
-  async #startEngine(): Promise<void> {
+  async #startLostEngine(): Promise<void> {
     const answer = this.newestTurnId;
     if (answer === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
     this.#engineStartedFor = answer;

@@ -462,7 +462,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
   await silent.clock.advance(10_000);
   const answer = await cut;
   assert.equal(answer.status, 'partial');
-  assert.match(silent.injection(answer), /可能只是结果的开头.*第一条有风险，应修改。第二/s);
+  assert.match(silent.injection(answer), /可能只是云端结果的开头.*第一条有风险，应修改。第二/s);
 
   const blocked = startService();
   blocked.cloud.status = done;
@@ -472,7 +472,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
     blocked.followed[place]!.onError?.(new CloudAgentError('unreachable', ''));
     await blocked.clock.advance(0);
   }
-  assert.match(blocked.injection(await begun), /可能只是结果的开头.*第一条有/s);
+  assert.match(blocked.injection(await begun), /可能只是云端结果的开头.*第一条有/s);
 });
 
 test('past the deadline the task is cancelled', async () => {

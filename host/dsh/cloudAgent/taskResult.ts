@@ -27,8 +27,7 @@ import type { TaskOutcomes } from './taskOutcomes.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 import { reasonForNoEnd, undoneReasonOf } from './undoneReasons.ts';
 
-const PREVIEW_NOTICE =
-  '提示：云端这次没有传回完整正文，以下内容可能只是结果的开头。请向用户说明这一点，不得当作完整结果转述。';
+const PREVIEW_NOTICE = '提示：以下内容可能只是云端结果的开头。请向用户说明这一点，不得当作完整结果转述。';
 
 interface ResultRelayDeps extends Pick<TaskFollowing, 'deadlineMs' | 'pollIntervalMs'> {
   readonly tasks: CloudDelegateTaskRegistry;
