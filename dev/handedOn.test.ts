@@ -9,6 +9,7 @@ import { docx } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
+const DELEGATE = 'POST /morvelin/api/cloud-agent/delegate';
 
 describe('work that is handed on', () => {
   let lawyer: ClickedPage;
@@ -20,17 +21,24 @@ describe('work that is handed on', () => {
   });
   after(() => lawyer.close());
 
-  /** How often work was bought. */
-  const delegated = () =>
-    lawyer.backend.calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate')).length;
+  /** How often work was bought. The host may ask once more for the same, which costs nothing. */
+  const delegated = () => {
+    const calls = lawyer.backend.calls.filter(({ service }) => service === DELEGATE);
+    return new Set(calls.map(({ body }) => body.request_id)).size;
+  };
 
-  /** The cloud tells nothing of its work until the function is called that this gives. */
-  function holdWork(): () => void {
+  /** What the cloud does in the service waits until the function is called that this gives, however often it is asked. */
+  function hold(service: string): () => void {
+    const { faults } = lawyer.backend;
     const { promise, resolve } = Promise.withResolvers<void>();
-    const events = 'GET /morvelin/api/cloud-agent/tasks/{task}/events';
-    lawyer.backend.faults.set(events, { answerAfter: promise });
-    return resolve;
+    faults.set(service, { answerAfter: promise }, Number.POSITIVE_INFINITY);
+    return () => {
+      faults.clear(service);
+      resolve();
+    };
   }
+  /** The cloud tells nothing of its work meanwhile. */
+  const holdWork = () => hold('GET /morvelin/api/cloud-agent/tasks/{task}/events');
 
   /** The question with the file that can't be read: the page names it once the engine has the rest. */
   const engineHasUnreadable = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
@@ -135,7 +143,6 @@ describe('work that is handed on', () => {
   });
 
   test('a file of which a page was told as it went is offered under its question until it is saved', async () => {
-    const { faults } = lawyer.backend;
     await lawyer.button('新对话').click();
     // The page that goes hears nothing of the work, and the host can't know.
     await lawyer.application.run(({ BrowserWindow }) => {
@@ -149,8 +156,7 @@ describe('work that is handed on', () => {
         webContents.reload();
       };
     });
-    const accepted = Promise.withResolvers<void>();
-    faults.set('POST /morvelin/api/cloud-agent/delegate', { answerAfter: accepted.promise });
+    const accept = hold(DELEGATE);
     // It follows the conversation only when that is opened, with the next question answered.
     await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     const reloaded = lawyer.page.waitForEvent('load');
@@ -160,7 +166,7 @@ describe('work that is handed on', () => {
     await lawyer.attach('现场');
     await lawyer.ask('租金怎么付？');
     await engineHasUnreadable();
-    accepted.resolve();
+    accept();
     await reloaded;
     const [folder] = lawyer.sessionFolders().filter((file) => !known.includes(file));
     const record = () => readFileSync(path.join(lawyer.folder, folder!, 'events.jsonl'), 'utf8');
@@ -178,16 +184,15 @@ describe('work that is handed on', () => {
   });
 
   test('work that the cloud is slow to accept is not offered for sale again', async () => {
-    const { faults, models } = lawyer.backend;
-    const accepted = Promise.withResolvers<void>();
-    faults.set('POST /morvelin/api/cloud-agent/delegate', { answerAfter: accepted.promise });
+    const { models } = lawyer.backend;
+    const accept = hold(DELEGATE);
     models.options.refusals.push(400);
     await chooseReview();
     await lawyer.ask('押金能抵租金吗？');
     const answer = lawyer.turn('押金能抵租金吗');
     await answer.getByText('云端还在处理').waitFor();
     assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0);
-    accepted.resolve();
+    accept();
     await answer.getByText('合同审核意见').waitFor();
   });
 
@@ -205,7 +210,7 @@ describe('work that is handed on', () => {
   });
 
   test('without 可读文件 an attached file goes to the cloud only with work that the user has chosen', async () => {
-    const tasks = () => lawyer.backend.calls.filter(({ path }) => path.endsWith('/cloud-agent/delegate'));
+    const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE);
     const before = tasks().length;
     await lawyer.page.getByLabel('可读文件').uncheck();
     for (const question of ['附件的正式意见', '审核附件的正式意见']) {
@@ -355,8 +360,7 @@ describe('work that is handed on', () => {
 
   test('work that was handed on just before the engine was lost is not bought again', async () => {
     const before = delegated();
-    const accepted = Promise.withResolvers<void>();
-    lawyer.backend.faults.set('POST /morvelin/api/cloud-agent/delegate', { answerAfter: accepted.promise });
+    const accept = hold(DELEGATE);
     await lawyer.button('新对话').click();
     await lawyer.ask('合同四的正式意见');
     while (delegated() === before) await setTimeout(20);
@@ -364,7 +368,7 @@ describe('work that is handed on', () => {
     const answer = lawyer.turn('合同四');
     await answer.getByRole('button', { name: '重新生成' }).click();
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
-    accepted.resolve();
+    accept();
     await answer.getByText('合同审核意见').waitFor();
     assert.equal(delegated(), before + 1);
   });
