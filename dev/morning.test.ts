@@ -351,14 +351,13 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await lawyer.ask('能不能撤回');
     await asked.waitFor();
-    await answerLate({});
     await page.reload();
     await lawyer.button('谁来举证').click();
     await holds('能不能撤回');
     await lawyer.turn('先问我再答').waitFor();
     assert.equal(await asked.count(), 0);
 
-    // What was written before it is still on its way to the disk.
+    // What was written before it is still on its way to the disk. This page has no access to the model yet.
     await answerLate({ 'conversation-cache:write': 60_000, 'dsh.bootstrapGatewaySession': 60_000 });
     await page.getByLabel('问题').fill('能不能');
     await pause(1500);
