@@ -81,9 +81,7 @@ describe('work that is handed on', () => {
   });
 
   test('a file that is fetched stands under its own question, whatever else is made or asked meanwhile', async () => {
-    const { promise, resolve: letDownload } = Promise.withResolvers<void>();
-    const download = 'GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download';
-    lawyer.backend.faults.set(download, { answerAfter: promise }, 2);
+    const letDownload = hold('GET /morvelin/api/cloud-agent/tasks/{task}/artifacts/{artifact}/download');
     const questions = ['甲约的正式意见', '乙约的正式意见', '把催款要点整理成文件'];
     const [first, second, third] = questions.map((question) => lawyer.turn(question));
     await lawyer.button('新对话').click();
