@@ -48,14 +48,17 @@ async function buildPage(): Promise<void> {
     entryPoints: ['dev/ui/main.ts', 'dev/ui/styles/main.css'],
     outdir: 'dist/assets',
     entryNames: '[name]-[hash]',
+    // What the page loads later stands in files of its own.
+    splitting: true,
+    chunkNames: '[name]-[hash]',
     format: 'esm',
     target: 'chrome130',
     minify: true,
   });
   const template = readFileSync(path.join(ROOT, 'dev/ui/index.html'), 'utf8');
-  const html = template
-    .replace('{{script}}', `assets/${assets.find((name) => name.endsWith('.js'))}`)
-    .replace('{{style}}', `assets/${assets.find((name) => name.endsWith('.css'))}`);
+  const address = (extension: string) =>
+    `assets/${assets.find((name) => name.startsWith('main-') && name.endsWith(extension))}`;
+  const html = template.replace('{{script}}', address('.js')).replace('{{style}}', address('.css'));
   writeFileWhole(path.join(ROOT, 'dist/index.html'), html, 0o644);
   // Last, when no page refers to the old ones any more. What another build is writing stays.
   for (const name of readdirSync(path.join(ROOT, 'dist/assets'))) {

@@ -5,10 +5,12 @@ import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceRes
 import { whenOf } from '../dates.ts';
 import { MAKE_IT_UTF8 } from '../failures.ts';
 import { Action } from '../frame/action.tsx';
+import { later } from '../frame/later.tsx';
 import { Menu, type MenuItem } from '../frame/menu.tsx';
 import { NameField } from '../frame/nameField.tsx';
 import { commandName, isCommand } from '../keys.ts';
 import { attempt } from '../notices.ts';
+import { Unshown } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
 import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
@@ -16,6 +18,9 @@ import type { OpenText } from './openText.ts';
 interface DocumentProps {
   readonly document: OpenDocument;
 }
+
+const PdfPreview = later(async () => (await import('../preview/pdf/pdfPreview.tsx')).PdfPreview);
+const WordPreview = later(async () => (await import('../preview/word/wordPreview.tsx')).WordPreview);
 
 const documentMenu: readonly MenuItem<OpenDocument>[] = [
   {
@@ -63,14 +68,10 @@ export function DocumentView({ document }: DocumentProps) {
       ) : (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: It is scrolled with the keys.
         <div class="stage" tabIndex={0} ref={stage as RefObject<HTMLDivElement>}>
-          {value.kind === 'image' ? (
-            <Picture name={file.name} image={value.image} />
-          ) : (
-            <>
-              <p class="hint">这种文件在这里看不了。</p>
-              <Action run={document.openInSystem}>用默认程序打开</Action>
-            </>
-          )}
+          {value.kind === 'image' && <Picture name={file.name} image={value.image} />}
+          {value.kind === 'pdf' && <PdfPreview document={document} content={value} />}
+          {value.kind === 'docx' && <WordPreview document={document} content={value} />}
+          {value.kind === 'other' && <Unshown why="这种文件在这里看不了。" document={document} />}
         </div>
       )}
       <Versions document={document} />

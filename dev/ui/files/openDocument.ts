@@ -13,13 +13,9 @@ import { focusWhenDrawn } from '../frame/focus.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
 import { type CaseFile, type CaseFiles, type FileVersion, splitName } from './caseFiles.ts';
-import { type OpenText, openText, type UnsavedText } from './openText.ts';
+import { readContent } from './documentContent.ts';
+import type { UnsavedText } from './openText.ts';
 import { comeBackTo } from './returningReader.ts';
-
-export type Content =
-  | { readonly kind: 'text'; readonly text: OpenText }
-  | { readonly kind: 'image'; readonly image: Blob }
-  | { readonly kind: 'other' };
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
@@ -340,19 +336,4 @@ const isCausedBy = (error: unknown, code: UserErrorCode): boolean =>
 
 function notifyUnkept(error: Error): void {
   notify(isTooLongToKeep(error) ? '这份文件太长，请随时自己保存' : error.message);
-}
-
-async function readContent(
-  { id, area, capability }: CaseFile,
-  files: CaseFiles,
-  unsaved: UnsavedText | null = null,
-): Promise<Content> {
-  // Tables are changed in a program of their own, and what came with a question stays as it was sent.
-  const mayChange =
-    capability.can_edit_directly && capability.preview_kind !== 'sheet' && area !== 'session_attachment';
-  if (capability.can_read_text)
-    return { kind: 'text', text: openText(await files.read(id), mayChange, unsaved) };
-  if (capability.preview_kind !== 'image') return { kind: 'other' };
-  const { bytes } = await files.read(id);
-  return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }

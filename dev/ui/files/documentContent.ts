@@ -1,0 +1,32 @@
+// What a file's view shows, by the kind of the file.
+import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import { type OpenText, openText, type UnsavedText } from './openText.ts';
+
+export type Content =
+  | { readonly kind: 'text'; readonly text: OpenText }
+  | { readonly kind: 'image'; readonly image: Blob }
+  | PagedContent
+  | { readonly kind: 'other' };
+
+/** The document opens before these are read. Each state of the file has a content of its own. */
+export interface PagedContent {
+  readonly kind: 'pdf' | 'docx';
+  read(): Promise<Uint8Array<ArrayBuffer>>;
+}
+
+export async function readContent(
+  { id, area, capability }: CaseFile,
+  files: CaseFiles,
+  unsaved: UnsavedText | null = null,
+): Promise<Content> {
+  const { preview_kind: preview } = capability;
+  // Tables are changed in a program of their own, and what came with a question stays as it was sent.
+  const mayChange = capability.can_edit_directly && preview !== 'sheet' && area !== 'session_attachment';
+  if (capability.can_read_text)
+    return { kind: 'text', text: openText(await files.read(id), mayChange, unsaved) };
+  if (preview === 'pdf' || preview === 'docx')
+    return { kind: preview, read: async () => (await files.read(id)).bytes };
+  if (preview !== 'image') return { kind: 'other' };
+  const { bytes } = await files.read(id);
+  return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
+}

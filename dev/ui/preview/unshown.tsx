@@ -1,0 +1,12 @@
+// Stands where a file can't be shown: why, and what opens it.
+import type { OpenDocument } from '../files/openDocument.ts';
+import { Action } from '../frame/action.tsx';
+
+export function Unshown({ why, document }: { readonly why: string; readonly document: OpenDocument }) {
+  return (
+    <>
+      <p class="hint">{why}</p>
+      <Action run={document.openInSystem}>用默认程序打开</Action>
+    </>
+  );
+}
