@@ -33,7 +33,7 @@ describe('the agent asks', () => {
     await answered('再起草一次', '草稿已写好');
     await clicked.page.getByRole('complementary', { name: '文件' }).getByText('草稿.md').waitFor();
     await ask('草稿写了什么');
-    await answered('草稿写了什么', '请于收到本函后七日内付清');
+    await answered('草稿写了什么', '请于收到本函后');
   });
 
   test('it gets answers by option and in own words', async () => {

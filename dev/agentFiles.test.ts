@@ -133,7 +133,7 @@ describe('files of the agent', () => {
     await button('新对话').click();
     clicked.backend.models.hold();
     await ask('这件事别留下记录');
-    await turn('这件事别留下记录').getByText('一、先确认事实').waitFor();
+    await turn('这件事别留下记录').getByText('关于“').waitFor();
     const [folder] = clicked.sessionFolders().filter((file) => !before.includes(file));
     assert.ok(folder);
     await clicked.deleteConversation('这件事别留下');

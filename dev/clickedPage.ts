@@ -9,7 +9,7 @@ import type { StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
 /** Of what the model answers where the question asks for nothing special. */
-export const LAST_WORDS = '再决定发函、协商还是起诉。';
+export const LAST_WORDS = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 
 export class ClickedPage {
   readonly folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-test-'));

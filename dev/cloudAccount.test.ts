@@ -257,7 +257,7 @@ describe('the cloud account', () => {
     lawyer.backend.models.hold();
     await submit('远山案', /\/tasks$/, { text: '核对交货日期' });
     await lawyer.button(/核对交货日期/).click();
-    await lawyer.turn('核对交货日期').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('核对交货日期').getByText('关于“').waitFor();
     await lawyer.button('退出登录').click();
     await lawyer.signIn('周助理');
     lawyer.backend.models.letGo();
@@ -275,7 +275,7 @@ describe('the cloud account', () => {
     await submit('远山案', /\/tasks$/, { text: '核对交货地点' });
     await lawyer.page.clock.install();
     await lawyer.button(/核对交货地点/).click();
-    await lawyer.turn('核对交货地点').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('核对交货地点').getByText('关于“').waitFor();
     await lawyer.page.clock.fastForward(290_000);
     await untilWeb((text) => text.includes('电脑还在处理'));
     lawyer.backend.models.letGo();

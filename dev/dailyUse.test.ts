@@ -93,7 +93,7 @@ describe('daily use', () => {
   test('only the user cancels an answer: a power cut interrupts it', async () => {
     lawyer.backend.models.hold();
     await lawyer.ask('合同有效吗？');
-    await lawyer.turn('合同有效吗').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('合同有效吗').getByText('关于“').waitFor();
     // Neither host nor engine sees the other one go.
     const host = await lawyer.application.run(() => process.pid);
     process.kill(host, 'SIGSTOP');

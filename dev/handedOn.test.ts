@@ -244,7 +244,7 @@ describe('work that is handed on', () => {
     models.hold();
     await chooseReview();
     await lawyer.ask('还有哪些风险？');
-    await lawyer.turn('还有哪些风险').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('还有哪些风险').getByText('关于“').waitFor();
     await lawyer.restart();
     models.letGo();
     await lawyer.button('条款写全了吗？缺少信息').click();
@@ -307,7 +307,7 @@ describe('work that is handed on', () => {
     models.hold();
     await lawyer.ask('保证期间多长？');
     const answer = lawyer.turn('保证期间多长');
-    await answer.getByText('一、先确认事实').waitFor();
+    await answer.getByText('关于“').waitFor();
     // The host passes the work on where it hears of the engine's end before that of its streams.
     await lawyer.application.run(
       (_shell, port) => {

@@ -51,7 +51,7 @@ describe('by keyboard and ear', () => {
 
     models.hold();
     await lawyer.ask('时效怎么算？');
-    await lawyer.turn('时效怎么算').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('时效怎么算').getByText('关于“').waitFor();
     await press('停止');
     await isFocused(QUESTION);
     await lawyer.turn('时效怎么算').getByText('已取消').waitFor();
@@ -87,7 +87,7 @@ describe('by keyboard and ear', () => {
     const { models } = lawyer.backend;
     models.hold();
     await lawyer.ask('管辖在哪里？');
-    await lawyer.turn('管辖在哪里').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('管辖在哪里').getByText('关于“').waitFor();
     const browser = await page.context().newCDPSession(page);
     await browser.send('Input.imeSetComposition', { text: 'guan', selectionStart: 4, selectionEnd: 4 });
     await page.keyboard.press('Escape');

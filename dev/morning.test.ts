@@ -52,7 +52,7 @@ describe('a morning', () => {
     // The agent is still starting.
     await lawyer.ask('付款期限写清楚了吗？');
     await lawyer.ask('违约责任呢？');
-    await lawyer.turn('付款期限').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('付款期限').getByText('关于“').waitFor();
     await beginConversation();
     await questionBox().fill('还没写完的新问题');
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '签收单.txt': '三月八日' });
@@ -124,7 +124,7 @@ describe('a morning', () => {
     await lawyer.button('新对话').click();
     await lawyer.button('不附上 签收单.txt').waitFor();
     await questionBox().press('Enter');
-    await lawyer.turn('谁来举证').getByText('已阅读附件《签收单.txt》').waitFor();
+    await lawyer.turn('谁来举证').getByText('附件《签收单.txt》').waitFor();
     const copies = () =>
       readdirSync(lawyer.folder, { recursive: true, encoding: 'utf8' }).filter((file) =>
         file.endsWith('签收单.txt'),
@@ -280,7 +280,7 @@ describe('a morning', () => {
     lawyer.backend.models.hold();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.ask('违约金多少');
-    await lawyer.turn('违约金多少').getByText('一、先确认事实').waitFor();
+    await lawyer.turn('违约金多少').getByText('关于“').waitFor();
     await answerLate('dsh.prompt');
     await lawyer.ask('定金退不退');
     await lawyer.turn('定金退不退').waitFor();

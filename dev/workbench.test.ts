@@ -35,7 +35,7 @@ describe('the workbench', () => {
     backend.models.hold();
     await ask('违约金过高，法律规定怎么调整？');
     await turn('违约金过高').getByText('法条检索').waitFor({ state: 'attached' });
-    await shows(turn('违约金过高'), '一、先确认事实');
+    await shows(turn('违约金过高'), '关于“');
     await button('停止').click();
     await shows(turn('违约金过高'), '已取消');
     assert.equal(await turn('违约金过高').getByText(LAST_WORDS).count(), 0);
@@ -71,7 +71,7 @@ describe('the workbench', () => {
   test('an engine that dies in the middle of an answer costs that answer, and no more', async () => {
     backend.models.hold();
     await ask('时效怎么算？');
-    await shows(turn('时效怎么算'), '一、先确认事实');
+    await shows(turn('时效怎么算'), '关于“');
     await clicked.engineFault('die');
     await shows(turn('时效怎么算'), INTERRUPTED);
 
@@ -85,7 +85,7 @@ describe('the workbench', () => {
   test('a question that was lost with the engine never gets the answer to a later one', async () => {
     backend.models.hold();
     await ask('先答这个');
-    await shows(turn('先答这个'), '一、先确认事实');
+    await shows(turn('先答这个'), '关于“');
     await clicked.engineFault('die-with-queue');
     await ask('管辖在哪里？');
     await shows(turn('管辖在哪里'), INTERRUPTED);
@@ -174,7 +174,7 @@ describe('the workbench', () => {
 
     backend.models.hold();
     await ask('先说管辖');
-    await shows(turn('先说管辖'), '一、先确认事实');
+    await shows(turn('先说管辖'), '关于“');
     await clicked.attach('证言');
     await clicked.attach('现场');
     await ask('再看证言');

@@ -3,7 +3,8 @@
 // exactly that call.
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
 import { findsInWords } from './model/finds.ts';
-import type { ModelStep, Row, ToolResult, Turn } from './model/row.ts';
+import { filesNamedIn, WHICH_ONE } from './model/meantFiles.ts';
+import { type ModelStep, type Row, saidIn, type ToolResult, type Turn } from './model/row.ts';
 import { ROWS } from './model/rows.ts';
 import { concludeForOthers, IS_SUB_AGENT } from './model/subAgents.ts';
 
@@ -21,15 +22,18 @@ export interface ChatRequest {
   readonly tools?: readonly { readonly function: { readonly name: string } }[];
 }
 
-const SUB_AGENT_TASK = '任务：';
+const HOW_TO_CONNECT = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
+/** A longer line holds facts as well, with any of the table's words among them. */
+const LONGEST_REQUEST = 100;
+const NEXT_REQUEST = /(?<=[，。；])(?=再|然后|顺便|同时|另外|接着|最后)/;
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
-  const turn = turnOf(request.messages);
-  if (turn.question.startsWith(ENGINE_TITLE_PROMPT)) {
-    yield { text: titleOf(turn.question) };
+  const asked = turnOf(request.messages);
+  if (asked.question.startsWith(ENGINE_TITLE_PROMPT)) {
+    yield { text: titleOf(asked.question) };
     return;
   }
-  const row = rowFor(turn, request);
+  const { row, turn, later = [] } = rowFor(asked, request);
   const steps = row?.next(turn) ?? [];
   if (steps.length > 0) {
     yield { thinking: '这个问题需要先查一下资料，再回答。' };
@@ -37,22 +41,26 @@ export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
     return;
   }
   yield { thinking: '先看用户问的是什么，再按要点回答。' };
+  if (later.length > 0) yield { text: `我一次只做一件事，其余的请接着问：“${later.join('')}”\n\n` };
   for (const text of row?.answer?.(turn) ?? generalAnswer(turn)) yield { text };
 }
 
 function turnOf(messages: readonly ChatMessage[]): Turn {
   const start = messages.findLastIndex(({ role }) => role === 'user');
   const question = textOf(messages[start]?.content);
-  const [first, second = ''] = question.split('\n', 2);
+  const before = messages.slice(0, Math.max(start, 0)).reverse();
+  const earlier = before.filter(({ role }) => role === 'user').map(({ content }) => saidIn(textOf(content)));
   const since = messages.slice(start + 1);
   const calls = since
     .flatMap((one) => one.tool_calls ?? [])
     .map((one) => [one.id, one.function.name] as const);
+  const files = question.matchAll(/<<<morvelin-local-file resourceId=(r\d+) name="([^"]*)"/g);
+  const [first = ''] = question.split('\n', 1);
   return {
     question,
-    // A sub-agent is told what it is before it is told what to do.
-    task: second.startsWith(SUB_AGENT_TASK) ? second.slice(SUB_AGENT_TASK.length) : first,
-    files: [...question.matchAll(/<<<morvelin-local-file [^>]*name="([^"]*)"/g)].map(([, name]) => name),
+    task: isReplyTo(textOf(before[0]?.content), first) ? `${earlier[0]}，${first}` : first,
+    earlier,
+    files: Array.from(files, ([, id, name]) => ({ id, name })),
     // Calls that were made side by side end in any order.
     results: calls.flatMap(([id, tool]): ToolResult[] =>
       since
@@ -60,6 +68,13 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
         .map(({ content }) => ({ tool, text: textOf(content) })),
     ),
   };
+}
+
+/** The model has asked which file is meant, and the user names one. */
+function isReplyTo(answer: string, said: string): boolean {
+  if (!answer.endsWith(WHICH_ONE)) return false;
+  const offered = Array.from(answer.matchAll(/《([^》]+)》/g), ([, name]) => ({ id: '', name }));
+  return filesNamedIn(said, offered).length > 0;
 }
 
 function textOf(content: unknown): string {
@@ -74,11 +89,35 @@ function titleOf(prompt: string): string {
   return (messages[0]?.text ?? '').replace(/\s+/g, ' ').slice(0, 12) || '新对话';
 }
 
-function rowFor(turn: Turn, { tools = [] }: ChatRequest): Row | undefined {
-  if (ORDERED_CALL.test(turn.question)) return orderedCalls;
-  if (IS_SUB_AGENT.test(turn.question)) return concludeForOthers;
+interface Choice {
+  readonly row?: Row;
+  readonly turn: Turn;
+  /** What else the question asks for. */
+  readonly later?: readonly string[];
+}
+
+function rowFor(turn: Turn, { tools = [] }: ChatRequest): Choice {
+  const { question, task } = turn;
+  if (ORDERED_CALL.test(question)) return { row: orderedCalls, turn };
+  const [, subTask] = IS_SUB_AGENT.test(question) ? question.split('\n', 2) : [];
+  if (subTask) return { row: concludeForOthers, turn: { ...turn, task: subTask.replace(/^任务：/, '') } };
+
   const offered = new Set(tools.map((tool) => tool.function.name));
-  return ROWS.find(({ words, tool }) => words.test(turn.task) && (tool === undefined || offered.has(tool)));
+  const rowWith = (text: string) =>
+    ROWS.find(({ words, tool }) => words.test(text) && (tool === undefined || offered.has(tool)));
+  const [now = '', ...later] = task.split(NEXT_REQUEST);
+  if (later.length > 0 && [now, ...later].every(rowWith)) {
+    const alone = { ...turn, task: now, question: question.replace(later.join(''), '') };
+    return { row: rowWith(now), turn: alone, later };
+  }
+  // Whoever tells the facts asks before or after them.
+  const lastLine = saidIn(question).split('\n').at(-1) ?? '';
+  for (const line of [task, lastLine])
+    for (const request of [line.slice(0, LONGEST_REQUEST), line.slice(-LONGEST_REQUEST)]) {
+      const row = rowWith(request);
+      if (row) return { row, turn: { ...turn, task: line } };
+    }
+  return { turn };
 }
 
 const ORDERED_CALL = /^调用 (\w+) (\{.*\})$/m;
@@ -94,12 +133,19 @@ const orderedCalls: Row = {
 };
 
 function generalAnswer({ task, files, results }: Turn): string[] {
+  const subject = `关于“${task.slice(0, 40)}${task.length > 40 ? '…' : ''}”`;
+  const names = files.map(({ name }) => `《${name}》`).join('、');
+  const received = names === '' ? [] : [`附件${names}已收到。\n\n`];
+  if (results.length > 0) {
+    const found = [...received, ...findsInWords(results)];
+    return [`${subject}，结果如下：\n\n`, ...found, `我只会摘录，不会分析。${HOW_TO_CONNECT}`];
+  }
+  // The longest is a list itself, and reads best at the end.
+  const tasks = ROWS.flatMap(({ name = [] }) => name).sort((one, other) => one.length - other.length);
   return [
-    `关于“${task.slice(0, 40)}”，可以从以下几点来看。\n\n`,
-    ...files.map((name) => `已阅读附件《${name}》。\n\n`),
-    ...findsInWords(results),
-    '一、先确认事实：合同如何约定，双方是否按约履行，往来函件与付款记录是否齐全。\n\n',
-    '二、再看依据：约定明确的从约定；约定不明的，按交易习惯和法律规定补充。\n\n',
-    '三、建议下一步整理时间线和证据清单，再决定发函、协商还是起诉。',
+    `${subject}，我没法回答：我只是试用时的替身模型。\n\n`,
+    ...received,
+    `我会做这些：${tasks.join('、')}。\n\n`,
+    HOW_TO_CONNECT,
   ];
 }

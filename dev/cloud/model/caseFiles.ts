@@ -1,23 +1,18 @@
-// How the scripted model reads a file of the case, and the row for a question that names one without attaching it.
-import { listedName } from '../../../host/dsh/resourceContext/fileNames.ts';
-import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
-import type { ModelStep, Row, ToolResult } from './row.ts';
+// How the scripted model reads a file of the case, and the row for a question about what stands in one.
+import { contractsAmong, NAME_WITH_ENDING, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
+import { passagesOn, pointsNamedIn } from './passages.ts';
+import { call, type ModelStep, type NamedFile, type Row, type ToolResult } from './row.ts';
 
-const FILE_NAME = /《([^》]+\.\w+)》/;
+const SHOWN_LENGTH = 300;
+/** 合同怎么约定付款, but not 劳动合同法怎么规定. */
+const ABOUT_CONTRACT =
+  /(?:合同|协议)(?!法)[^法]{0,8}(?:怎么|如何|怎样)(?:约定|规定|说的|写的)|(?:合同|协议)(?:写|说|讲)了(?:什么|哪些)/;
+const ABOUT_FILE =
+  /里面?都?(?:写|说|讲)了?(?:什么|哪些)|(?:看看|看一?下|总结|概括).{0,12}(?:记录|说明|笔录|清单|通知|判决书|报告|文件)/;
 
-/** The file is searched for and read, a long one to its end. */
-export function readCaseFile(name: string, results: readonly ToolResult[]): readonly ModelStep[] {
-  const [found, ...read] = results;
-  if (!found) return [{ call: { name: 'workspace_search', args: { query: name } } }];
-  const answer = parseJson(found.text);
-  const candidates = isRecord(answer) && Array.isArray(answer.candidates) ? answer.candidates : [];
-  // For 合同.docx the search also finds 补充合同.docx, and it tells names without brackets.
-  const isMeant = ({ fileName }: { readonly fileName: string }) =>
-    [name, listedName(name)].includes(fileName);
-  const file = candidates.find(isMeant) ?? candidates[0];
-  if (!file) return [];
-  const { fileId } = file;
-  if (read.length === 0) return [{ call: { name: 'workspace_read', args: { fileId } } }];
+/** A long text in segments, to its end. */
+export function readWhole(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
+  if (read.length === 0) return call('workspace_read', { fileId });
   if (read.length > 1) return [];
   const segments = Number(/，共 (\d+) 段（/.exec(read[0].text)?.[1] ?? 0);
   return Array.from({ length: segments }, (_, index) => ({
@@ -26,23 +21,54 @@ export function readCaseFile(name: string, results: readonly ToolResult[]): read
 }
 
 /** Before the text stand three lines of its frame, after it two. */
-export const linesRead = ({ text }: ToolResult): readonly string[] => text.split('\n').slice(3, -2);
+export const linesRead = ({ text }: Pick<ToolResult, 'text'>): readonly string[] =>
+  text.split('\n').slice(3, -2);
 
-export const readNamedFile: Row = {
-  words: FILE_NAME,
-  tool: 'workspace_search',
-  next({ task, files, results }) {
-    const [, name = ''] = FILE_NAME.exec(task) ?? [];
-    return files.includes(name) ? [] : readCaseFile(name, results);
+export const readNamedFile: Row = withCaseFiles(
+  {
+    words: new RegExp(
+      [QUOTED_NAME, NAME_WITH_ENDING, ABOUT_CONTRACT, ABOUT_FILE].map(({ source }) => source).join('|'),
+      'i',
+    ),
+    tool: 'workspace_search',
+    next({ question, files: [file], results }) {
+      if (!file) return [];
+      // Of a long text, what goes with the question tells only where to read it.
+      const [, fileId] = /workspace_read\(fileId="(\w+)"/.exec(attachedText(file, question)) ?? [];
+      return isAttached(file) && !fileId ? [] : readWhole(fileId ?? file.id, results);
+    },
+    answer({ task, question, files: [file], results }) {
+      if (!file) return ['没有找到您说的文件。请把文件名写全，或者把文件附上。'];
+      const segments = results.slice(1);
+      const read = segments.length > 0 ? segments : results;
+      const text = results.length > 0 ? read.flatMap(linesRead) : attachedText(file, question).split('\n');
+      const lines = text.filter((line) => line.trim() !== '' && !line.startsWith('【分段 '));
+      if (lines.length === 0) return [`《${file.name}》的正文没有读到。`];
+      const passages = passagesOn(pointsNamedIn(task.replace(file.name, '')), lines);
+      if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages];
+      const extent = segments.length > 0 ? `，一共 ${segments.length} 段` : '';
+      if (/最后|结尾|末尾/.test(task))
+        return [`已读《${file.name}》${extent}。最后写的是：\n\n`, `> ${lines.at(-1)!.slice(-SHOWN_LENGTH)}`];
+      const whole = lines.join('\n> ');
+      const beginning = [
+        `已读《${file.name}》${extent}。开头写的是：\n\n`,
+        `> ${whole.slice(0, SHOWN_LENGTH)}`,
+      ];
+      return whole.length > SHOWN_LENGTH ? [...beginning, '\n\n（下略）'] : beginning;
+    },
   },
-  answer({ task, files, results }) {
-    const [, name = ''] = FILE_NAME.exec(task) ?? [];
-    if (files.includes(name)) return [`已阅读附件《${name}》。`];
-    const read = results.filter(({ tool }) => tool === 'workspace_read');
-    if (read.length === 0) return [`没有找到《${name}》，请看看文件名是否写全。`];
-    const last = linesRead(read.at(-1)!).findLast((line) => line.trim() !== '');
-    if (!last) return [`《${name}》的正文没有读到。`];
-    const segments = read.length > 1 ? `，一共 ${read.length - 1} 段` : '';
-    return [`已读《${name}》${segments}。最后写的是：\n\n`, `> ${last.slice(-200)}`];
+  {
+    isForOne: true,
+    otherwise: (listed, task) => (/合同|协议/.test(task) ? contractsAmong(listed, task) : []),
   },
-};
+);
+
+const isAttached = ({ id }: NamedFile) => /^r\d+$/.test(id);
+
+/** What goes with the question; empty for a file of the case. */
+function attachedText({ id }: NamedFile, question: string): string {
+  const [, text = ''] =
+    new RegExp(`<<<morvelin-local-file resourceId=${id} [^\\n]*\\n([^]*?)\\n<<</morvelin-`).exec(question) ??
+    [];
+  return text;
+}

@@ -1,20 +1,8 @@
 // Rows for documents on the user's computer: attached files become PDF files, and a letter is written as a Word file.
+import { LETTER_KINDS, letterFor } from './letters.ts';
 import type { Row, Turn } from './row.ts';
 
 const TOOL = 'document_capability';
-const LETTER = `# 催款函
-
-远山公司：
-
-贵司尚欠**货款**未付，请于收到本函后七日内付清。
-
-| 期次 | 应付日期 | 金额（元） |
-| --- | --- | --- |
-| 第一期 | 2026-01-31 | 128,000.00 |
-| 第二期 | 2026-02-28 | 96,000.00 |
-
-逾期未付的，我方将依法主张权利。
-`;
 
 /** The words of the answer once the tool has left a file. */
 function filesMade({ results }: Turn): string[] {
@@ -22,17 +10,18 @@ function filesMade({ results }: Turn): string[] {
   if (results.some(({ text }) => text.startsWith('（用户未授权')))
     return ['已处理完。您没有允许我读取工作空间，所以我不知道文件名；请在文件列表里查看。'];
   if (names.length === 0) return ['文件没有生成。需要时请再告诉我。'];
-  return [`已生成${names.map((name) => `《${name}》`).join('、')}，在工作区的文件列表里可以打开。`];
+  return [`已生成${names.map((name) => `《${name}》`).join('、')}，在工作空间的文件列表里可以打开。`];
 }
 
 export const convertToPdf: Row = {
+  name: '把附件转成 PDF',
   words: /转成\s*PDF/i,
   tool: TOOL,
   next: ({ files, results }) =>
     results.length > 0
       ? []
-      : files.map((_, index) => ({
-          call: { name: TOOL, args: { action: 'convert_to_pdf', resourceId: `r${index + 1}` } },
+      : files.map(({ id }) => ({
+          call: { name: TOOL, args: { action: 'convert_to_pdf', resourceId: id } },
         })),
   answer: (turn) => (turn.files.length > 0 ? filesMade(turn) : ['请先附上要转换的文件。']),
 };
@@ -40,9 +29,11 @@ export const convertToPdf: Row = {
 export const writeWord: Row = {
   words: /写成\s*Word/i,
   tool: TOOL,
-  next: ({ results }) =>
-    results.length > 0
-      ? []
-      : [{ call: { name: TOOL, args: { action: 'generate', content: LETTER, fileName: '催款函.docx' } } }],
-  answer: filesMade,
+  next(turn) {
+    const letter = letterFor(turn);
+    if (!letter || turn.results.length > 0) return [];
+    const { name, content } = letter;
+    return [{ call: { name: TOOL, args: { action: 'generate', content, fileName: `${name}.docx` } } }];
+  },
+  answer: (turn) => (letterFor(turn) ? filesMade(turn) : [`要写哪一种？我会写这几种：${LETTER_KINDS}。`]),
 };

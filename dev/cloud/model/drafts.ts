@@ -2,12 +2,13 @@
 // answer.
 import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePackages.ts';
 import { parseJson } from '../../../src/services/dsh/text.ts';
-import { linesRead, readCaseFile } from './caseFiles.ts';
+import { linesRead, readWhole } from './caseFiles.ts';
+import { LETTER_KINDS, letterFor, wordsAskingFor } from './letters.ts';
+import { filesFound, materialIn, searchFor, withCaseFiles } from './meantFiles.ts';
 import { isPresented, writeAndPresent } from './presentedFiles.ts';
-import type { Row } from './row.ts';
+import { call, type Row, type ToolResult, type Turn } from './row.ts';
 
 const DRAFT = '草稿.md';
-const TEXT = '# 催款函\n\n贵司尚欠货款，请于收到本函后七日内付清。\n';
 
 const QUESTIONS = [
   {
@@ -21,23 +22,49 @@ const QUESTIONS = [
   { id: 'goal', question: '您最看重什么结果？' },
 ];
 
-export const writeDraft: Row = {
-  words: /起草/,
+/** Material is read for its facts first. */
+export const draftLetter = {
+  name: `起草${LETTER_KINDS}`,
+  words: new RegExp(`${wordsAskingFor().source}|起草(?:一次)?$`),
   tool: 'write',
-  next: (turn) => writeAndPresent(turn, [{ path: DRAFT, description: '催款函草稿', content: TEXT }]),
-  answer: (turn) => [isPresented(turn) ? '草稿已写好，文件见下方。' : '草稿没有写入。需要时请再告诉我。'],
-};
+  next(turn: Turn) {
+    const { files, results } = turn;
+    const [material] = files.length > 0 ? results : [];
+    if (!material && files.length > 0)
+      return call('document_writing', { resources: files.map(({ id }) => id) });
+    const letter = letterFor(turn, material ? materialIn(material) : '');
+    if (!letter) return [];
+    const { name, content } = letter;
+    return writeAndPresent({ results: results.slice(material ? 1 : 0) }, [
+      { path: DRAFT, description: `${name}草稿`, content },
+    ]);
+  },
+  answer(turn: Turn) {
+    const letter = letterFor(turn);
+    if (!letter) return [`要起草哪一种？我会写这几种：${LETTER_KINDS}。`];
+    if (!isPresented(turn)) return ['草稿没有写入。需要时请再告诉我。'];
+    return [`${letter.name}的草稿已写好，文件见下方。里面只有您说到的内容，空着的请您补上。`];
+  },
+} satisfies Row;
+
+export const writeDraft = withCaseFiles(draftLetter);
+
+const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 
 export const readDraft: Row = {
   words: /草稿/,
   tool: 'read',
   /** Once handed over, it lies with the files of the case. */
-  next({ results: [own, ...others] }) {
-    if (!own) return [{ call: { name: 'read', args: { path: DRAFT } } }];
-    return own.text === TEXT ? [] : readCaseFile(DRAFT, others);
+  next({ results: [own, found, ...read] }) {
+    if (!own) return call('read', { path: DRAFT });
+    if (isDraft(own)) return [];
+    if (!found) return searchFor('草稿');
+    // The newest comes first.
+    const last = filesFound(found).find(({ name }) => /^草稿(?: \d+ )?\.md$/.test(name));
+    return last ? readWhole(last.id, read) : [];
   },
   answer({ results: [own, , read] }) {
-    const lines = own.text === TEXT ? [TEXT] : read ? linesRead(read) : [];
+    const lines = isDraft(own) ? [own.text] : read ? linesRead(read) : [];
     return [lines.length > 0 ? `草稿的内容是：\n\n${lines.join('\n')}` : '现在读不到草稿，请先让我起草。'];
   },
 };

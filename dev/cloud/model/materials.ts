@@ -1,68 +1,73 @@
 // Rows for work through the user's material: a contract is reviewed, evidence put in order, files are masked, and a
 // pleading is filled in with what the question and the material say.
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
-import type { ModelStep, Row, ToolResult, Turn } from './row.ts';
+import { draftLetter } from './drafts.ts';
+import { wordsAskingFor } from './letters.ts';
+import { contractsAmong, materialIn, withCaseFiles } from './meantFiles.ts';
+import { POINTS, passagesOn, quoted } from './passages.ts';
+import { call, type Row, type ToolResult, type Turn } from './row.ts';
 
-const attached = ({ files }: Turn) => files.map((_, index) => `r${index + 1}`);
-const call = (name: string, args: object): readonly ModelStep[] => [{ call: { name, args } }];
+const idsOf = ({ files }: Turn) => files.map(({ id }) => id);
 
-/** The text between a tool's frames; empty where the tool has refused. */
-function materialIn({ text }: ToolResult): string {
-  return /<<<morvelin-document-reading [^\n]*\n([\s\S]*?)\n<<<\/morvelin/.exec(text)?.[1] ?? '';
-}
+const REVIEWED = '(?:合同|协议)';
+const LOOK_AT = '(?:(?<!怎么|怎样|如何|法院)审[核查阅]|看看|看一?下|看一看|总结|概括|把关)';
 
-export const reviewContract: Row = {
-  words: /审核合同/,
-  tool: 'contract_review',
-  next: (turn) =>
-    turn.results.length > 0 || turn.files.length === 0
-      ? []
-      : call('contract_review', { resources: attached(turn), identity: '委托人' }),
-  answer({ files, results: [review] }) {
-    const text = review && materialIn(review);
-    if (!text) return [files.length > 0 ? '没有读到合同，暂时不能审核。' : '请先附上要审核的合同。'];
-    return [
-      `合同写明：“${text.slice(0, 80)}”\n\n`,
-      '一、付款期限应当写明起算日。\n\n',
-      '二、违约责任要能计算，也不能过分高于损失。',
-    ];
+export const reviewContract: Row = withCaseFiles(
+  {
+    name: '审核合同',
+    words: new RegExp(`${LOOK_AT}.{0,12}${REVIEWED}|${REVIEWED}.{0,6}${LOOK_AT}|帮我审|审一?下`),
+    tool: 'contract_review',
+    next: (turn) =>
+      turn.results.length > 0 || turn.files.length === 0
+        ? []
+        : call('contract_review', { resources: idsOf(turn), identity: '委托人' }),
+    answer({ files: [file], results: [review] }) {
+      const lines = review ? materialIn(review).split('\n') : [];
+      if (!file) return ['没有找到要审核的合同。请把它附上，或者写出文件名。'];
+      if (lines.join('') === '') return [`没有读到《${file.name}》，暂时不能审核。`];
+      const passages = passagesOn(POINTS, lines);
+      const isWhole = !lines.some((line) => line.includes('中间部分因篇幅限制省略'));
+      const extent = isWhole ? '' : '合同很长，中间有一部分没有读到。';
+      if (passages.length > 0)
+        return [`《${file.name}》里写的是：\n\n`, ...passages, `以上是原文，有没有风险请您判断。${extent}`];
+      return [`《${file.name}》里没有找到付款、验收、违约和争议解决。`, `它的开头是：${quoted(lines[0]!)}`];
+    },
   },
-};
+  { isForOne: true, otherwise: contractsAmong },
+);
 
 /** Without attached files of those in the workspace, among which some can't be read. */
-export const orderEvidence: Row = {
-  words: /梳理证据/,
-  tool: 'evidence_organization',
-  next(turn) {
-    const [list, evidence] = turn.results;
-    if (turn.files.length > 0)
-      return list ? [] : call('evidence_organization', { resources: attached(turn) });
-    if (!list) return call('workspace_list', {});
-    const answer = parseJson(list.text);
-    const files = isRecord(answer) && Array.isArray(answer.files) ? answer.files.filter(isRecord) : [];
-    const resources = files.slice(0, 8).map(({ fileId }) => fileId);
-    return evidence || resources.length === 0 ? [] : call('evidence_organization', { resources });
+export const orderEvidence: Row = withCaseFiles(
+  {
+    name: '梳理证据',
+    words: /(?:梳理|整理).{0,4}证据/,
+    tool: 'evidence_organization',
+    next: (turn) =>
+      turn.results.length > 0 || turn.files.length === 0
+        ? []
+        : call('evidence_organization', { resources: idsOf(turn) }),
+    answer({ results: [evidence] }) {
+      const text = evidence && materialIn(evidence);
+      if (!text) return ['工作空间里没有读得到的证据。'];
+      const [read = '', unread = ''] = text.split('【超出本次处理范围的材料】');
+      const names = Array.from(read.matchAll(/【材料\d+：(.+)】/g), ([, name]) => name);
+      return [
+        ...names.map((name, index) => `${index + 1}. 《${name}》\n`),
+        ...(unread.trim() ? [`\n以下材料没有读到：\n${unread.trim()}`] : []),
+      ];
+    },
   },
-  answer({ results }) {
-    const evidence = results.find(({ tool }) => tool === 'evidence_organization');
-    const text = evidence && materialIn(evidence);
-    if (!text) return ['工作空间里没有读得到的证据。'];
-    const [read = '', unread = ''] = text.split('【超出本次处理范围的材料】');
-    const names = Array.from(read.matchAll(/【材料\d+：(.+)】/g), ([, name]) => name);
-    return [
-      ...names.map((name, index) => `${index + 1}. 《${name}》\n`),
-      ...(unread.trim() ? [`\n以下材料没有读到：\n${unread.trim()}`] : []),
-    ];
-  },
-};
+  { otherwise: (listed) => listed.slice(0, 8) },
+);
 
-export const maskFiles: Row = {
+export const maskFiles: Row = withCaseFiles({
+  name: '文件脱敏',
   words: /脱敏/,
   tool: 'file_desensitization',
   next: (turn) =>
     turn.results.length > 0 || turn.files.length === 0
       ? []
-      : call('file_desensitization', { resources: attached(turn) }),
+      : call('file_desensitization', { resources: idsOf(turn) }),
   answer({ files, results: [masked] }) {
     const answer = parseJson(masked?.text ?? '');
     const listOf = (key: string) =>
@@ -77,7 +82,7 @@ export const maskFiles: Row = {
     const said = Array.from(notes, (note) => `${note}。`);
     return [`脱敏副本已存为${copies.join('、')}，原文件没有改动。`, ...failed, ...left, ...said];
   },
-};
+});
 
 const FIELD = /^- (\w+) \| ([^|\n]+) \| /gm;
 
@@ -85,17 +90,19 @@ const FIELD = /^- (\w+) \| ([^|\n]+) \| /gm;
 const isAskedWhose = ({ text }: ToolResult) => text.includes('写“另起”');
 const withoutQuestion = ({ results }: Turn) => results.filter((result) => !isAskedWhose(result));
 
-export const fillPleading: Row = {
-  words: /起诉状/,
+/** The court's own form, which needs material. Without any, a plain frame is drafted. */
+export const fillPleading: Row = withCaseFiles({
+  words: wordsAskingFor('起诉状'),
   tool: 'element_indictment',
   next(turn) {
+    if (turn.files.length === 0) return draftLetter.next(turn);
     const { results, question } = turn;
     const [found, prepared, saved, rendered] = withoutQuestion(turn);
     const act = (action: string, args: object = {}) => call('element_indictment', { action, ...args });
     if (!found) return act('query', { query: '起诉状' });
     const templateId = templateIn(found);
-    if (!templateId || turn.files.length === 0) return [];
-    if (!prepared) return act('prepare', { templateId, resources: attached(turn) });
+    if (!templateId) return [];
+    if (!prepared) return act('prepare', { templateId, resources: idsOf(turn) });
     const material = materialIn(prepared);
     if (!material) return [];
     const fields = Array.from(prepared.text.matchAll(FIELD), ([, id, label]) => [id, label] as const);
@@ -108,8 +115,8 @@ export const fillPleading: Row = {
     return rendered || !isReady(saved) ? [] : act('render', { templateId });
   },
   answer(turn) {
+    if (turn.files.length === 0) return draftLetter.answer(turn);
     const [, prepared, saved, rendered] = withoutQuestion(turn);
-    const { files } = turn;
     const written = parseJson(rendered?.text ?? '');
     if (isRecord(written) && isFilled(written.fileName))
       return [`起诉状已写好，存为《${written.fileName}》。`];
@@ -117,9 +124,9 @@ export const fillPleading: Row = {
     if (isRecord(answer) && Array.isArray(answer.missingLabels))
       return [`还缺这些内容，请告诉我：${answer.missingLabels.join('、')}。`];
     if (rendered || saved) return ['起诉状没有写成。需要时请再告诉我。'];
-    return [files.length > 0 && !prepared ? '没有找到合适的起诉状格式。' : '请附上案件材料，并允许我读取。'];
+    return [prepared ? '没有读到案件材料。请允许我读取，再问一次。' : '没有找到合适的起诉状格式。'];
   },
-};
+});
 
 function templateIn({ text }: ToolResult): unknown {
   const answer = parseJson(text);

@@ -18,7 +18,10 @@ const fileAbout = (subject: string): MadeFile => ({
 });
 
 /** First written, where the user allows it. Only what is handed over then gets into the workspace. */
-export function writeAndPresent({ results }: Turn, files: readonly MadeFile[]): readonly ModelStep[] {
+export function writeAndPresent(
+  { results }: Pick<Turn, 'results'>,
+  files: readonly MadeFile[],
+): readonly ModelStep[] {
   if (results.length === 0)
     return files.map(({ path, content }) => ({ call: { name: 'write', args: { path, content } } }));
   const isWritten = results.every(({ tool, text }) => tool === 'write' && text.startsWith('已写入'));

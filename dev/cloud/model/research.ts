@@ -16,6 +16,7 @@ export const fromMemory: Row = {
 
 /** One after the other: the question names them at its end. */
 export const askKnowledgeBases: Row = {
+  name: '查知识库',
   words: /知识库/,
   tool: 'kb_search',
   next({ question, task, results }) {
@@ -29,7 +30,7 @@ export const askKnowledgeBases: Row = {
 };
 
 export const followSkill: Row = {
-  words: /技能/,
+  words: /用.{0,12}技能/,
   tool: 'load_skill',
   next({ task, results }) {
     const skillId = /审查报告/.test(task) ? 'contract-report' : 'demand-letter';

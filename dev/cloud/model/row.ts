@@ -13,10 +13,18 @@ export interface Turn {
   /** The line that says what is wanted; the whole question may have files and lists after it. */
   readonly task: string;
   readonly question: string;
-  /** Names of the attached files. */
-  readonly files: readonly string[];
+  /** What the user has asked in this conversation before, the newest first. */
+  readonly earlier?: readonly string[];
+  /** The attached files, or those of the case that the question means. */
+  readonly files: readonly NamedFile[];
   /** What the tools have answered so far, in order. */
   readonly results: readonly ToolResult[];
+}
+
+export interface NamedFile {
+  /** By which tools know it. */
+  readonly id: string;
+  readonly name: string;
 }
 
 export interface ToolResult {
@@ -26,6 +34,8 @@ export interface ToolResult {
 
 /** One way to deal with a question. */
 export interface Row {
+  /** By which the model tells that it can do this. Who writes just these words gets it done. */
+  readonly name?: string;
   /** Looked for in the task. */
   readonly words: RegExp;
   /** Where the engine does not offer this tool, the row does not fit. */
@@ -36,12 +46,23 @@ export interface Row {
   answer?(turn: Turn): readonly string[];
 }
 
+export const call = (name: string, args: object): readonly ModelStep[] => [{ call: { name, args } }];
+
+/** The user's own words: what page and host add for the model comes after them. */
+export function saidIn(question: string): string {
+  const [said] = question.split(
+    /\n(?=【用户提供的文件资料开始】|\[morvelin-|附件名字里的编号|可以检索的知识库：)/,
+    1,
+  );
+  return said.trim();
+}
+
 /** A row that asks one tool, once, for what the task says. */
-export function search(tool: string, words: RegExp): Row {
+export function search(tool: string, words: RegExp, name?: string): Row {
   return {
+    name,
     words,
     tool,
-    next: ({ task, results }) =>
-      results.length > 0 ? [] : [{ call: { name: tool, args: { query: task.slice(0, 100) } } }],
+    next: ({ task, results }) => (results.length > 0 ? [] : call(tool, { query: task.slice(0, 100) })),
   };
 }

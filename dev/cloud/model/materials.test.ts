@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { reviewContract } from './materials.ts';
+import type { ToolResult } from './row.ts';
+
+const turn = (task: string, ...results: readonly ToolResult[]) => ({
+  task,
+  question: task,
+  files: [],
+  results,
+});
+const found = (tool: string, ...names: readonly string[]) => {
+  const files = names.map((fileName) => ({ fileId: fileName, fileName }));
+  return { tool, text: JSON.stringify(tool === 'workspace_list' ? { files } : { candidates: files }) };
+};
+
+test('of the files in the case the one that is meant is reviewed, and where that isn’t clear, none', () => {
+  const [contract, lease, note] = ['采购合同.docx', '租赁合同 终稿.pdf', '采购合同审核意见.docx'];
+  for (const [task, names, reviewed] of [
+    ['审查合同', [contract, note], contract],
+    ['审核合同', [contract, lease], null],
+    ['看看租赁合同', [contract, lease], lease],
+    ['审核租赁合同', [contract], null],
+    ['帮我审一下采购合同', ['采购合同补充协议.docx', contract], contract],
+    ['审核付款协议.docx', [contract], null],
+    ['审核《合同》', [contract, lease], null],
+    ['审核《合同》', [contract, '合同.docx'], '合同.docx'],
+  ] as const) {
+    const [search] = reviewContract.next(turn(task));
+    const { call } = search as { call: { name: string } };
+    const steps = reviewContract.next(turn(task, found(call.name, ...names)));
+    const resources = steps.map(
+      (step) => 'call' in step && (step.call.args as { resources: unknown }).resources,
+    );
+    assert.deepEqual(resources, reviewed ? [[reviewed]] : [], `${task}: ${names}`);
+  }
+  const [question] = reviewContract.answer!(turn('审核合同', found('workspace_list', contract, lease)));
+  assert.equal(question, `这里有《${contract}》、《${lease}》。您指的是哪一份？请写出文件名。`);
+});
+
+test('a review quotes what the contract says on each point', () => {
+  const text = `设备采购合同
+第二条 付款方式
+甲方于验收合格后三十日内付清。
+第三条 交付
+乙方送货上门。
+第四条 违约责任
+甲方迟延付款的，每日支付万分之五。
+甲方（盖章）：`;
+  const review = {
+    tool: 'contract_review',
+    text: `<<<morvelin-document-reading name="合同.docx">>>\n${text}\n<<</morvelin-document-reading>>>`,
+  };
+  const answer = reviewContract.answer!(turn('审核合同', found('workspace_list', '合同.docx'), review));
+  assert.deepEqual(answer.slice(1, -1), [
+    '**付款**：“甲方于验收合格后三十日内付清。”\n\n',
+    '**验收**：“甲方于验收合格后三十日内付清。”\n\n',
+    '**违约**：“甲方迟延付款的，每日支付万分之五。”\n\n',
+    '**争议解决**：没有找到。\n\n',
+  ]);
+});

@@ -1,0 +1,120 @@
+// How the scripted model finds the files that a question means without attaching them.
+import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { withoutFraming } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { call, type ModelStep, type NamedFile, type Row, type ToolResult, type Turn } from './row.ts';
+
+/** The titles of statutes are none. */
+export const QUOTED_NAME = /《([^《》]{1,100}(?<!法|法典|编|条例|规定|规则|解释|办法))》/;
+export const NAME_WITH_ENDING = /\.(?:docx?|pdf|txt|md|xlsx?|pptx?|png|jpe?g)(?!\w)/i;
+/** Other words with which a question names a file: 把采购合同脱敏. */
+const POINTS_AT_FILE = /(?:^|[，。：请我])[把将用]|(?:根据|依据|按照|结合)(?!以[下上]|下面|下列|上述)/;
+/** The page adds it where an attachment has another name here than in the question. */
+const MEANS_ATTACHED = '附件名字里的编号';
+/** A masked copy isn’t another one, nor is what somebody has written about it. */
+const CONTRACT = /(?:合同|协议)(?!.*(?:意见|报告|清单|要点|脱敏))/;
+const KIND_OF_CONTRACT =
+  /(?:采购|买卖|销售|租赁|借款|劳动|服务|施工|承揽|合作|保密|转让|委托|离婚)(?=合同|协议)/;
+
+/** How an answer ends that asks back. */
+export const WHICH_ONE = '您指的是哪一份？请写出文件名。';
+
+/** Those that may be meant where the question only speaks of a contract. */
+export function contractsAmong(files: readonly NamedFile[], task: string): readonly NamedFile[] {
+  const [kind = ''] = KIND_OF_CONTRACT.exec(task) ?? [];
+  return files.filter(({ name }) => CONTRACT.test(name) && name.includes(kind));
+}
+
+/** The files whose names stand in the text, with or without their endings. */
+export function filesNamedIn(text: string, files: readonly NamedFile[]): readonly NamedFile[] {
+  // The model is told names without brackets.
+  const plain = (words: string) => withoutFraming(words).replaceAll(' ', '').toLowerCase();
+  const forms = files.flatMap((file) => {
+    const name = plain(file.name);
+    const bare = name.replace(/\.\w+$/, '');
+    // Whoever speaks of a 合同 doesn't mean 合同.docx by that.
+    return [name, bare.length > 2 ? bare : `《${bare}》`].map((form) => ({ file, form }));
+  });
+  let rest = plain(text);
+  const named = new Set<NamedFile>();
+  // The longest first: whoever names 补充协议.docx doesn't name 协议.docx.
+  for (const { form } of forms.toSorted((one, other) => other.form.length - one.form.length)) {
+    if (!rest.includes(form)) continue;
+    for (const other of forms) if (other.form === form) named.add(other.file);
+    rest = rest.replaceAll(form, ' ');
+  }
+  return [...named];
+}
+
+interface Choice {
+  /** The row works with one file at a time. */
+  readonly isForOne?: boolean;
+  /** What is taken of the case where the question names no file. */
+  readonly otherwise?: (listed: readonly NamedFile[], task: string) => readonly NamedFile[];
+}
+
+interface Meant {
+  readonly turn: Turn;
+  /** Several files may be meant. */
+  readonly isUnclear: boolean;
+}
+
+/** Lets a row for attached files work with those of the case, too, and asks back where several may be meant. */
+export function withCaseFiles(
+  row: Row & Required<Pick<Row, 'answer'>>,
+  { isForOne = false, otherwise }: Choice = {},
+): Row {
+  /** Null where the workspace has to be asked. The user may have to allow that, so it isn't asked for nothing. */
+  function attachedIn({ task, question, files }: Turn): readonly NamedFile[] | null {
+    const named = filesNamedIn(task, files);
+    if (named.length > 0) return named;
+    if (question.includes(MEANS_ATTACHED)) return files;
+    if (QUOTED_NAME.test(task) || NAME_WITH_ENDING.test(task)) return null;
+    return files.length > 0 || !(otherwise || POINTS_AT_FILE.test(task)) ? files : null;
+  }
+
+  function find(turn: Turn): Meant | null {
+    const meant = (files: readonly NamedFile[], results: Turn['results'], isGuess = false): Meant => ({
+      turn: { ...turn, files, results },
+      isUnclear: files.length > 1 && (isForOne || isGuess),
+    });
+    const attached = attachedIn(turn);
+    if (attached) return meant(attached, turn.results);
+    const [found, ...results] = turn.results;
+    if (!found) return null;
+    const { task } = turn;
+    const listed = filesFound(found);
+    const named = filesNamedIn(task, listed);
+    if (named.length > 0) return meant(named, results);
+    // A search also finds names of which the question has only a part.
+    if (QUOTED_NAME.test(task)) return meant(listed, results, true);
+    return meant(NAME_WITH_ENDING.test(task) ? [] : (otherwise?.(listed, task) ?? []), results);
+  }
+
+  return {
+    ...row,
+    next(asked) {
+      const meant = find(asked);
+      if (meant) return meant.isUnclear ? [] : row.next(meant.turn);
+      const [, name] = QUOTED_NAME.exec(asked.task) ?? [];
+      return name ? searchFor(name) : call('workspace_list', { pageSize: 200 });
+    },
+    answer(asked) {
+      const { turn, isUnclear } = find(asked)!;
+      if (!isUnclear) return row.answer(turn);
+      return [`这里有${turn.files.map(({ name }) => `《${name}》`).join('、')}。${WHICH_ONE}`];
+    },
+  };
+}
+
+export const searchFor = (name: string): readonly ModelStep[] => call('workspace_search', { query: name });
+
+export function filesFound({ text }: ToolResult): readonly NamedFile[] {
+  const answer = parseJson(text);
+  const files = isRecord(answer) ? (answer.candidates ?? answer.files) : [];
+  return Array.isArray(files) ? files.map(({ fileId, fileName }) => ({ id: fileId, name: fileName })) : [];
+}
+
+/** What a tool has read of them, between its frames; empty where it has refused. */
+export function materialIn({ text }: ToolResult): string {
+  return /<<<morvelin-document-reading [^\n]*\n([\s\S]*?)\n<<<\/morvelin/.exec(text)?.[1] ?? '';
+}

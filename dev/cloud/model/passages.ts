@@ -1,0 +1,51 @@
+// What the scripted model quotes of a contract: what that says on the points which every review asks about. Each line is
+// quoted by itself, as it stands there.
+
+interface Point {
+  readonly name: string;
+  readonly words: RegExp;
+}
+
+export const POINTS: readonly Point[] = [
+  { name: '付款', words: /^(?:(?!逾期|迟延|违约|未按).)*(?:付款|支付|付清|结算|价款|租金)/ },
+  { name: '验收', words: /验收|检验/ },
+  { name: '违约', words: /违约|逾期|赔偿/ },
+  { name: '争议解决', words: /争议|仲裁|管辖|协商不成/ },
+];
+/** Such as 第三条 付款方式: what that says stands in the lines after it, up to the next short one. */
+const SHORT = /^[^，。；：|]{1,20}$/;
+const HEADING =
+  /^(?:第.{1,4}条|[（(]?[一二三四五六七八九十\d]+[）)、.．])|(?:方式|期限|条款|责任|标准|解决)$/;
+const LONG_LINE = 150;
+const LONGEST_QUOTE = 300;
+const MOST_LINES = 3;
+
+export const pointsNamedIn = (task: string): readonly Point[] =>
+  POINTS.filter(({ name }) => task.includes(name.slice(0, 2)));
+
+/** A paragraph for each point; none at all where the text says nothing on any. */
+export function passagesOn(points: readonly Point[], lines: readonly string[]): string[] {
+  const parts = lines
+    .flatMap((line) => (line.length > LONG_LINE ? line.split(/(?<=[。；])/) : [line]))
+    .map((line) => line.trim())
+    // Nothing stands behind 甲方（盖章）： yet.
+    .filter((line) => line !== '' && !line.endsWith('：'));
+  const passages = points.map(({ name, words }) => ({ name, found: linesOn(words, parts) }));
+  if (passages.every(({ found }) => found.length === 0)) return [];
+  return passages.map(({ name, found }) => `**${name}**：${found.map(quoted).join('') || '没有找到。'}\n\n`);
+}
+
+function linesOn(words: RegExp, parts: readonly string[]): readonly string[] {
+  const heading = parts.findIndex((part) => SHORT.test(part) && HEADING.test(part) && words.test(part));
+  const below = heading === -1 ? [] : parts.slice(heading + 1);
+  const end = below.findIndex((part) => SHORT.test(part));
+  const section = end === -1 ? below : below.slice(0, end);
+  const found = section.length > 0 ? section : parts.filter((part) => words.test(part));
+  return found.slice(0, MOST_LINES);
+}
+
+/** That a long text is cut is said outside the quotation. */
+export function quoted(text: string): string {
+  const cut = text.slice(0, LONGEST_QUOTE);
+  return `“${cut}”${cut === text ? '' : '（下略）'}`;
+}

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ROWS } from './model/rows.ts';
+import { answerSteps, type ChatMessage } from './scriptedModel.ts';
+
+const TOOLS = ROWS.flatMap(({ tool }) => (tool ? [{ function: { name: tool } }] : []));
+
+/** The tool that is called first, or the answer. */
+function stepFor(question: string, ...before: readonly ChatMessage[]): string {
+  const messages = [...before, { role: 'user', content: question }];
+  const steps = [...answerSteps({ model: 'any', messages, tools: TOOLS })];
+  const [call] = steps.flatMap((step) => ('call' in step ? step.call.name : []));
+  return call ?? steps.map((step) => ('text' in step ? step.text : '')).join('');
+}
+
+test('what the model says it can do, it does when it is asked in these words', () => {
+  const general = stepFor('你好');
+  for (const { name } of ROWS) {
+    if (!name) continue;
+    assert.ok(general.includes(name));
+    assert.doesNotMatch(stepFor(name), /^关于“/, name);
+  }
+});
+
+test('a question that only holds a word of the table isn’t taken for a task', () => {
+  for (const question of [
+    '违约责任怎么写',
+    '知识产权库怎么建',
+    '物联网公司欠款怎么办',
+    '职业技能培训合同能解除吗',
+    '收到起诉状怎么办',
+    '发了律师函对方不理怎么办',
+    '法院怎么审查合同效力',
+    '二审一般多久',
+    '起草一份保密协议',
+  ])
+    assert.match(stepFor(question), /^关于“.+”，我没法回答/, question);
+});
+
+test('a request is found behind pages of facts, and one of several is done first', () => {
+  const unpaid = '原告已经送货，被告签收以后一直没有付款。'.repeat(50);
+  const facts = `${unpaid}被告称法律规定的期限已过，又说要审核合同。${unpaid}`;
+  assert.equal(stepFor(`${facts}请据此写一份答辩状`), 'write');
+  assert.equal(stepFor(`${facts}\n写一份答辩状`), 'write');
+  assert.match(stepFor(facts), /^关于“/);
+  assert.equal(stepFor('联网查违约金，再起草一份催款函'), 'web_search');
+});
+
+test('a file that is named when the model asks which one is taken for the answer', () => {
+  const before = [
+    { role: 'user', content: '审核合同' },
+    {
+      role: 'assistant',
+      content: '这里有《采购合同.docx》、《租赁合同.docx》。您指的是哪一份？请写出文件名。',
+    },
+  ];
+  assert.equal(stepFor('采购合同', ...before), 'workspace_list');
+  assert.match(stepFor('诉讼时效多长', ...before), /^关于“/);
+});
