@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import path from 'node:path';
 import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
+import { takeRealModel } from './cloud/passedOnModel.ts';
 import { hostCommand } from './hostCommand.ts';
 import { takeRunLock } from './runLock.ts';
 import { startStandIns } from './standIns.ts';
@@ -11,6 +12,9 @@ const ROOT = path.resolve(import.meta.dirname, '..');
 const DATA = path.join(ROOT, '.dev-data');
 const USER_DATA = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA, 'user');
 const DEVELOPMENT_RUN = { MORVELIN_ELECTRON_DEV: '1' };
+
+// Before any other process is started.
+const realModel = takeRealModel(process.env);
 
 let host: ChildProcess | null = null;
 const end = () => (host ? host.kill('SIGTERM') : process.exit(1));
@@ -30,10 +34,13 @@ await build();
 
 const { backend, settings } = await startStandIns({
   stateFolder: path.join(USER_DATA, 'stand-in-cloud'),
+  realModel,
 });
 // An answer that takes a few seconds can be watched, and stopped.
 backend.models.options.paceMs = 40;
 console.log(`The web side of the user's account: ${backend.origin}/web`);
+if (realModel)
+  console.log(`Questions go to ${realModel.url.host}, with the texts of the files that the agent reads.`);
 
 host = spawn(program, args, {
   cwd: ROOT,

@@ -45,7 +45,9 @@ function installPackages() {
 }
 
 function npm(args, stdio) {
-  return spawnSync('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS });
+  // What packages run while they are installed has no use for the developer's key of a model.
+  const env = { ...process.env, MODEL_KEY: undefined };
+  return spawnSync('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS, env });
 }
 
 function runWithProjectNode(args) {

@@ -1,6 +1,6 @@
 // A stand-in for the maker's cloud backend: a real HTTP server that finds the service for a call, keeps what it was
 // asked, and lets calls go wrong on request. The services are in services/, and service.ts tells how to write one;
-// what the model says and does is in scriptedModel.ts.
+// what the model says and does is in scriptedModel.ts, unless a real one answers (passedOnModel.ts).
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -10,6 +10,7 @@ import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { type Account, accountOf } from './accounts.ts';
 import { createFaults, type Fault } from './faults.ts';
 import { createModelGateway } from './modelGateway.ts';
+import { createPassedOnModel, type RealModel } from './passedOnModel.ts';
 import { type Call, plainJson, Reply, refusal, type Subject, withData } from './service.ts';
 import { createCredentials, credentialServices } from './services/credentials.ts';
 import * as allSubjects from './services/index.ts';
@@ -31,16 +32,20 @@ export interface BackendOptions {
   /** The folder in which the users' states outlast a restart; without one they are kept in memory. */
   readonly stateFolder?: string | null;
   readonly subjects?: readonly Subject[];
+  /** Without one, the scripted model answers. */
+  readonly realModel?: RealModel | null;
 }
 
 export async function startBackend({
   port = 0,
   stateFolder = null,
   subjects = Object.values(allSubjects),
+  realModel = null,
 }: BackendOptions = {}) {
   const calls: BackendCallRecord[] = [];
   const credentials = createCredentials();
   const models = createModelGateway();
+  const answerModelCall = realModel ? createPassedOnModel(realModel) : models.handle;
   const states = createUserStates(stateFolder);
   const services = [credentialServices(credentials), ...subjects].flatMap(servicesOf);
   const faults = createFaults(services.map(({ name }) => name));
@@ -57,7 +62,7 @@ export async function startBackend({
     const { method = 'GET', headers } = request;
     const { pathname: path, searchParams: query } = new URL(request.url ?? '/', 'http://backend');
     if (path === MODEL_PATH) {
-      if (credentials.userOf(headers.authorization)) await models.handle(request, response);
+      if (credentials.userOf(headers.authorization)) await answerModelCall(request, response);
       else await send(response, plainJson({ error: { message: 'credential not accepted' } }, 401));
       return;
     }

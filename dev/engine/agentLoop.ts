@@ -1,17 +1,22 @@
 // A turn: the conversation goes to the model, the tools that it asks for run, and their results go back to it
 // until it answers without asking for more.
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { EngineTool, PendingToolCall } from '../../dsh-tools/types.ts';
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
+import { argumentsOf, conversationOf, withOwnIds } from './conversation.ts';
 import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
 import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
 import { type EngineProfile, hasFileTools, type ModelRoute } from './profile.ts';
 import type { DecisionRequests } from './requests.ts';
 import type { Prompt, Session } from './sessions.ts';
 
-const MAX_STEPS = 20;
+/** A real model may read a whole case, one file in each. */
+const MAX_STEPS = 100;
 const MAX_RETRIES = 2;
 const RETRY_DELAY_MS = 200;
+/** Whoever wants to be left alone for longer than this has refused. */
+const MAX_PAUSE_MS = 60_000;
 
 export interface AgentLoopDeps {
   readonly profile: EngineProfile;
@@ -125,7 +130,7 @@ async function askModel(
         signal,
       );
       session.record('assistant/attempt', { turn, step, attemptId, stream });
-      return answer;
+      return { ...answer, toolCalls: withOwnIds(session, answer.toolCalls) };
     } catch (error) {
       const failure = failureOf(error);
       const finish = { type: 'finish', reason: { kind: 'error', failure } };
@@ -135,15 +140,11 @@ async function askModel(
         attemptId,
         stream: [...stream, { type: 'chunk', time: Date.now(), chunk: finish }],
       });
-      if (signal.aborted || !(error instanceof ModelError) || !error.retryable || retry > MAX_RETRIES)
-        throw error;
-      session.record('llm/retry', {
-        mode: 'normal',
-        retry,
-        maxRetries: MAX_RETRIES,
-        delayMs: RETRY_DELAY_MS,
-      });
-      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
+      const mayPass = error instanceof ModelError && error.retryable && error.pauseMs <= MAX_PAUSE_MS;
+      if (signal.aborted || !mayPass || retry > MAX_RETRIES) throw error;
+      const delayMs = Math.max(error.pauseMs, RETRY_DELAY_MS);
+      session.record('llm/retry', { mode: 'normal', retry, maxRetries: MAX_RETRIES, delayMs });
+      await pause(delayMs, undefined, { signal });
     } finally {
       session.liveStream = null;
     }
@@ -173,7 +174,8 @@ async function runTool(
   try {
     const tool = tools.find(({ name }) => name === request.name);
     if (!tool) throw new Error(`unknown tool ${request.name}`);
-    const args = JSON.parse(request.arguments || '{}');
+    const args = argumentsOf(request);
+    if (!args) throw new Error('the arguments are no JSON object');
     const reason = args.path ? `涉及《${args.path}》` : `${tool.name} 需要用户确认`;
     const context = { sessionId: session.id, callId, signal };
     await requirePermission(session, { ...context, toolName: tool.name, reason }, deps);
@@ -207,46 +209,6 @@ async function requirePermission(
   const request = { toolName, callId, reason };
   const answer = await requests.ask('approval/request', session.id, request, signal);
   if (answer !== 'allowed-once') throw new Error('the user rejected this call');
-}
-
-/** The whole conversation as the model reads it, rebuilt from the durable events. */
-function conversationOf(session: Session, systemPrompt: string): ChatMessage[] {
-  const messages: ChatMessage[] = [{ role: 'system', content: systemPrompt }];
-  const answered = new Set(
-    session.events.filter(({ type }) => type === 'tool/result').map(({ data }) => data.callId),
-  );
-  for (const { type, data } of session.events) {
-    if (type === 'user/message') messages.push({ role: 'user', content: joinText(data.content) });
-    if (type === 'assistant/message') {
-      const message = data.message as { content: unknown; toolCalls: readonly ToolCallRequest[] };
-      // A call that a kill or cancel cut off has no result, and providers refuse such a conversation.
-      const calls = message.toolCalls.filter(({ id }) => answered.has(id));
-      const content = joinText(message.content);
-      if (calls.length === 0 && content === '') continue;
-      messages.push({
-        role: 'assistant',
-        content,
-        ...(calls.length === 0
-          ? {}
-          : {
-              tool_calls: calls.map(({ id, name, arguments: args }) => ({
-                id,
-                type: 'function' as const,
-                function: { name, arguments: args },
-              })),
-            }),
-      });
-    }
-    if (type === 'tool/result') {
-      const { content } = data.message as { content: readonly { result: string }[] };
-      messages.push({ role: 'tool', tool_call_id: String(data.callId), content: content[0].result });
-    }
-  }
-  return messages;
-}
-
-function joinText(content: unknown): string {
-  return (content as readonly { readonly text?: string }[]).map(({ text }) => text ?? '').join('');
 }
 
 async function giveTitle(session: Session, prompt: Prompt, profile: EngineProfile): Promise<void> {

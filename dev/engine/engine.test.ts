@@ -1,47 +1,8 @@
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import type { SidecarFollowHandlers } from '../../host/dsh/sidecarClient/sidecarStreams.ts';
-import type { SidecarClient } from '../../host/dsh/sidecarClient.ts';
-import { engineHome, startEngine, startModel } from './harness.ts';
-
-type Event = { readonly type: string; readonly seq: number; readonly data: Record<string, unknown> };
-
-/** Everything that a follow stream tells, with a way to wait for it. */
-function listen() {
-  const items: { readonly kind: string; readonly value: unknown }[] = [];
-  let wake = () => {};
-  const hear = (kind: string) => (value?: unknown) => {
-    items.push({ kind, value });
-    wake();
-  };
-  const events = () => items.filter(({ kind }) => kind === 'event').map(({ value }) => value as Event);
-  return {
-    items,
-    events,
-    handlers: {
-      onSnapshot: hear('snapshot'),
-      onEvent: hear('event'),
-      onAssistantStream: hear('frame'),
-      onStreamEnd: hear('end'),
-    } satisfies SidecarFollowHandlers,
-    async until(condition: () => boolean): Promise<void> {
-      while (!condition())
-        await new Promise<void>((resolve) => {
-          wake = resolve;
-        });
-    },
-    ended:
-      (count = 1) =>
-      () =>
-        events().filter(({ type }) => type === 'turn/end').length >= count,
-  };
-}
-
-const prompt = (client: SidecarClient, sessionId: string, text: string, requestId: string = randomUUID()) =>
-  client.sessionPrompt({ requestId, sessionId, mode: 'queue', content: [{ type: 'text', text }] });
+import { type EngineEvent, engineHome, listen, prompt, startEngine, startModel } from './harness.ts';
 
 async function readyEngine(t: Parameters<typeof startEngine>[0], patch?: string) {
   const model = await startModel(t);
@@ -135,7 +96,7 @@ test('sessions survive a killed engine, cookies only with its secret', async (t)
   await next.client.exchangeToken(next.token);
   const again = listen();
   await next.client.followSession(sessionId, again.handlers);
-  const { records } = again.items[0].value as { records: { event: Event }[] };
+  const { records } = again.items[0].value as { records: { event: EngineEvent }[] };
   assert.deepEqual(records.at(-1)?.event.data, { turn: 2, reason: { kind: 'interrupted' } });
   await prompt(next.client, sessionId, '继续');
   await again.until(again.ended());

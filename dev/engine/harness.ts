@@ -1,14 +1,19 @@
-// For tests: the stand-in engine as a process of its own, with a home, a model and the host's client.
+// For tests: the stand-in engine as a process of its own, with a home, a model, the host's client, and an ear for what
+// it tells.
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { cliBinPath, sidecarStartArgs } from '../../host/dsh/runtimeConfig.ts';
-import { defaultSidecarWsFactory } from '../../host/dsh/sidecarClient/sidecarStreams.ts';
+import {
+  defaultSidecarWsFactory,
+  type SidecarFollowHandlers,
+} from '../../host/dsh/sidecarClient/sidecarStreams.ts';
 import { defaultSidecarHttp, SidecarClient } from '../../host/dsh/sidecarClient.ts';
 import { parseReadinessLine, type SidecarReadiness } from '../../host/dsh/sidecarProtocol.ts';
 import { createModelGateway } from '../cloud/modelGateway.ts';
@@ -23,16 +28,18 @@ interface Cleanup {
 
 export async function startModel(t: Cleanup) {
   const gateway = createModelGateway();
-  const server = createServer((request, response) => void gateway.handle(request, response)).listen(
-    0,
-    '127.0.0.1',
-  );
+  return { ...gateway, baseURL: await serve(t, gateway.handle) };
+}
+
+/** Gives the address. */
+export async function serve(t: Cleanup, handle: RequestListener): Promise<string> {
+  const server = createServer(handle).listen(0, '127.0.0.1');
   await once(server, 'listening');
   t.after(() => {
     server.closeAllConnections();
     server.close();
   });
-  return { ...gateway, baseURL: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 /** An engine home whose settings name the model. */
@@ -76,3 +83,47 @@ export async function startEngine(t: Cleanup, home: string) {
     fault: (name: RunningFault) => fetch(`${baseUrl}/faults`, { method: 'POST', body: name }).catch(() => {}),
   };
 }
+
+export type EngineEvent = {
+  readonly type: string;
+  readonly seq: number;
+  readonly data: Record<string, unknown>;
+};
+
+/** Everything that a follow stream tells, with a way to wait for it. */
+export function listen() {
+  const items: { readonly kind: string; readonly value: unknown }[] = [];
+  let wake = () => {};
+  const hear = (kind: string) => (value?: unknown) => {
+    items.push({ kind, value });
+    wake();
+  };
+  const events = () => items.filter(({ kind }) => kind === 'event').map(({ value }) => value as EngineEvent);
+  return {
+    items,
+    events,
+    handlers: {
+      onSnapshot: hear('snapshot'),
+      onEvent: hear('event'),
+      onAssistantStream: hear('frame'),
+      onStreamEnd: hear('end'),
+    } satisfies SidecarFollowHandlers,
+    async until(condition: () => boolean): Promise<void> {
+      while (!condition())
+        await new Promise<void>((resolve) => {
+          wake = resolve;
+        });
+    },
+    ended:
+      (count = 1) =>
+      () =>
+        events().filter(({ type }) => type === 'turn/end').length >= count,
+  };
+}
+
+export const prompt = (
+  client: SidecarClient,
+  sessionId: string,
+  text: string,
+  requestId: string = randomUUID(),
+) => client.sessionPrompt({ requestId, sessionId, mode: 'queue', content: [{ type: 'text', text }] });

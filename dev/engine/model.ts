@@ -1,4 +1,6 @@
 // One streamed call of the model provider, as chat completions.
+import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
+import { isFilled, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
 import type { ModelRoute } from './profile.ts';
 
 export interface ToolCallRequest {
@@ -10,7 +12,8 @@ export interface ToolCallRequest {
 
 export interface ChatMessage {
   readonly role: 'system' | 'user' | 'assistant' | 'tool';
-  readonly content: string;
+  /** Null where the model said nothing and called tools only. */
+  readonly content: string | null;
   readonly tool_call_id?: string;
   readonly tool_calls?: readonly {
     readonly id: string;
@@ -29,11 +32,14 @@ export type ModelDelta = { readonly type: 'text-delta' | 'reasoning-delta'; read
 export class ModelError extends Error {
   readonly code: string;
   readonly retryable: boolean;
+  /** For how long the provider wants to be left alone. */
+  readonly pauseMs: number;
 
-  constructor(code: string, message: string, retryable: boolean) {
+  constructor(code: string, message: string, retryable: boolean, pauseMs = 0) {
     super(message);
     this.code = code;
     this.retryable = retryable;
+    this.pauseMs = pauseMs;
   }
 }
 
@@ -56,58 +62,102 @@ export async function callModel(
     throw signal.aborted ? error : new ModelError('network', 'model provider unreachable', true);
   });
   if (!response.ok || !response.body) {
-    const detail = (await response.text()).slice(0, 300);
-    const retryable = response.status === 429 || response.status >= 500;
+    const { status, headers } = response;
+    const detail = await response.text();
+    const told = errorIn(parseJson(detail));
     throw new ModelError(
-      `http_${response.status}`,
-      `model provider answered ${response.status}: ${detail}`,
-      retryable,
+      told?.code || `http_${status}`,
+      told?.message ?? `model provider answered ${status}: ${detail.slice(0, 300)}`,
+      status === 429 || status >= 500,
+      waitingTime(headers.get('retry-after')),
     );
   }
   return readAnswer(response.body, onDelta);
 }
 
+/** How servers tell of an error: as an object or a text, and some with its members on the top level. */
+export function errorIn(body: unknown): { readonly code: string; readonly message: string } | null {
+  if (!isRecord(body)) return null;
+  const error = isRecord(body.error) ? body.error : body;
+  const message = [error.message, error.error, error.detail].find(isFilled);
+  return message === undefined ? null : { code: textOrEmpty(error.code), message };
+}
+
+/** From seconds or a date. */
+function waitingTime(retryAfter: string | null): number {
+  if (retryAfter === null) return 0;
+  const seconds = Number(retryAfter);
+  return Math.max(0, Number.isNaN(seconds) ? Date.parse(retryAfter) - Date.now() || 0 : seconds * 1000);
+}
+
+interface Choice {
+  readonly delta?: {
+    readonly content?: string | null;
+    readonly reasoning_content?: string | null;
+    readonly reasoning?: string | null;
+    readonly tool_calls?: readonly {
+      readonly index?: number;
+      readonly id?: string | null;
+      readonly function?: { readonly name?: string | null; readonly arguments?: string | null };
+    }[];
+  } | null;
+  readonly finish_reason?: string | null;
+}
+
+const brokenOff = () => new ModelError('stream_broken', 'model answer broke off', true);
+
+/** Bears what differs from server to server. */
 async function readAnswer(
   body: AsyncIterable<Uint8Array>,
   onDelta: (delta: ModelDelta) => void,
 ): Promise<ModelAnswer> {
   let text = '';
   let finished = false;
-  const calls: { id: string; name: string; arguments: string }[] = [];
-  for await (const chunk of serverSentData(body)) {
-    if (chunk === '[DONE]') finished = true;
-    else {
-      const delta = JSON.parse(chunk).choices?.[0]?.delta ?? {};
-      if (delta.reasoning_content) onDelta({ type: 'reasoning-delta', text: delta.reasoning_content });
-      if (delta.content) {
-        text += delta.content;
-        onDelta({ type: 'text-delta', text: delta.content });
+  const calls: { index?: number; id: string; name: string; arguments: string }[] = [];
+  for await (const data of serverSentData(body)) {
+    if (data === '[DONE]') {
+      finished = true;
+      continue;
+    }
+    const chunk = parseJson(data);
+    if (!isRecord(chunk)) throw brokenOff();
+    const error = errorIn(chunk);
+    if (error) throw new ModelError(error.code || 'stream_error', `模型没有答完：${error.message}`, true);
+    // Counts of tokens come without a choice.
+    const { delta, finish_reason } = (chunk.choices as readonly Choice[] | undefined)?.[0] ?? {};
+    if (finish_reason) finished = true;
+    const reasoning = delta?.reasoning_content || delta?.reasoning;
+    if (reasoning) onDelta({ type: 'reasoning-delta', text: reasoning });
+    if (delta?.content) {
+      text += delta.content;
+      onDelta({ type: 'text-delta', text: delta.content });
+    }
+    for (const part of delta?.tool_calls ?? []) {
+      // Not every server numbers them, and some number all of them 0.
+      let call = calls.findLast(({ id, index }) => (part.id ? id === part.id : index === part.index));
+      if (!call) {
+        call = { index: part.index, id: part.id ?? '', name: '', arguments: '' };
+        calls.push(call);
       }
-      for (const part of delta.tool_calls ?? []) {
-        calls[part.index] ??= { id: '', name: '', arguments: '' };
-        const call = calls[part.index];
-        call.id ||= part.id ?? '';
-        call.name += part.function?.name ?? '';
-        call.arguments += part.function?.arguments ?? '';
-      }
+      call.name ||= part.function?.name ?? '';
+      call.arguments += part.function?.arguments ?? '';
     }
   }
-  if (!finished) throw new ModelError('stream_broken', 'model answer broke off', true);
+  if (!finished) throw brokenOff();
   return { text, toolCalls: calls };
 }
 
 async function* serverSentData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
-  const decoder = new TextDecoder();
-  let rest = '';
+  const lines = createLineSplitter();
+  const dataIn = (some: readonly string[]) =>
+    some
+      .filter((line) => line.startsWith('data:'))
+      .map((line) => line.slice('data:'.length).trim())
+      .filter(Boolean);
   try {
-    for await (const bytes of body) {
-      const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n');
-      rest = lines.pop() as string;
-      for (const line of lines) if (line.startsWith('data:')) yield line.slice('data:'.length).trim();
-    }
+    for await (const bytes of body) yield* dataIn(lines.push(Buffer.from(bytes)));
   } catch (error) {
-    throw (error as Error).name === 'AbortError'
-      ? error
-      : new ModelError('stream_broken', 'model answer broke off', true);
+    throw (error as Error).name === 'AbortError' ? error : brokenOff();
   }
+  yield* dataIn(lines.end());
 }

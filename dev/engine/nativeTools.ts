@@ -27,6 +27,7 @@ export function questionTool(requests: DecisionRequests): EngineTool {
               question: text('问题'),
               options: { type: 'array', items: { type: 'object', properties: { label: text('选项') } } },
             },
+            required: ['id', 'question'],
           },
         },
       },

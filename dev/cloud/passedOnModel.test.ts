@@ -1,0 +1,212 @@
+import assert from 'node:assert/strict';
+import type { IncomingHttpHeaders } from 'node:http';
+import { json } from 'node:stream/consumers';
+import { type TestContext, test } from 'node:test';
+import { type EngineEvent, engineHome, listen, prompt, serve, startEngine } from '../engine/harness.ts';
+import type { ChatMessage } from '../engine/model.ts';
+import { createPassedOnModel, takeRealModel } from './passedOnModel.ts';
+
+const KEY = 'sk-0123456789';
+
+interface Answer {
+  readonly status?: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body: string;
+}
+
+interface Call {
+  readonly headers: IncomingHttpHeaders;
+  readonly body: Readonly<Record<string, unknown>> & { readonly messages: readonly ChatMessage[] };
+}
+
+const chunk = (delta: object, more: object = {}) =>
+  `data: ${JSON.stringify({ choices: [{ index: 0, delta, ...more }] })}\n\n`;
+const end = chunk({}, { finish_reason: 'stop' });
+const refused = (status: number, message: string, headers = {}): Answer => ({
+  status,
+  headers: { 'content-type': 'application/json', ...headers },
+  body: JSON.stringify({ error: { message } }),
+});
+
+/** An engine whose calls go on to a server that gives these answers, one after the other. */
+async function start(t: TestContext, answers: readonly Answer[], patch?: string) {
+  t.mock.method(console, 'error', () => {});
+  const calls: Call[] = [];
+  const server = await serve(t, async (request, response) => {
+    const body = (await json(request)) as Call['body'];
+    const { status = 200, headers, body: text } = answers[calls.push({ headers: request.headers, body }) - 1];
+    response.writeHead(status, { 'content-type': 'text/event-stream', ...headers });
+    // In halves: a line, and a character, may come in two.
+    const bytes = Buffer.from(text);
+    response.write(bytes.subarray(0, bytes.length / 2));
+    setTimeout(() => response.end(bytes.subarray(bytes.length / 2)), 20);
+  });
+  const settings = { MODEL_URL: `${server}/v1/`, MODEL_NAME: 'some-model', MODEL_KEY: KEY };
+  const passOn = createPassedOnModel(takeRealModel(settings)!);
+  assert.deepEqual(settings, {});
+  const gateway = await serve(t, (request, response) => void passOn(request, response));
+  const { client, token } = await startEngine(t, engineHome(t, gateway, patch));
+  await client.exchangeToken(token);
+  const { sessionId } = await client.sessionCreate();
+  const { handlers, events, until } = listen();
+  await client.followSession(sessionId, handlers);
+  /** What the event of this type says, the first one or a later one, as soon as it is there. */
+  const heard = async (type: string, count = 1): Promise<EngineEvent['data']> => {
+    const told = () => events().filter((event) => event.type === type);
+    await until(() => told().length >= count);
+    return told()[count - 1].data;
+  };
+  let questions = 0;
+  return {
+    calls,
+    events,
+    heard,
+    cancel: () => client.sessionCancel(sessionId),
+    say: () => prompt(client, sessionId, '问'),
+    /** Gives how the turn ends. */
+    async ask(): Promise<unknown> {
+      await prompt(client, sessionId, '问');
+      questions += 1;
+      return (await heard('turn/end', questions)).reason;
+    },
+  };
+}
+
+const completed = { kind: 'completed' };
+const failed = (code: string, message: string) => ({ kind: 'error', error: { code, message } });
+
+test('an answer is read as such servers write it, and the server gets what it needs', async (t) => {
+  const oddities = [
+    ': waiting\n\n',
+    'data: {"choices":[],"usage":null}\n\n',
+    chunk({ role: 'assistant', content: null, reasoning: '想' }),
+    chunk({ content: '可以。' }, { finish_reason: null }),
+    end,
+    'data: {"choices":[],"usage":{"total_tokens":3}}',
+  ];
+  const titles = [{ id: 'session-title-llm', config: { provider: 'gateway', model: 'light' } }];
+  const { ask, calls, heard } = await start(
+    t,
+    [{ body: oddities.join('').replaceAll('\n', '\r\n') }, { body: chunk({ content: '题目' }) + end }],
+    JSON.stringify(titles),
+  );
+  assert.deepEqual(await ask(), completed);
+  const { stream } = await heard('assistant/attempt');
+  assert.deepEqual(
+    (stream as { chunk: object }[]).map((entry) => entry.chunk),
+    [
+      { type: 'reasoning-delta', text: '想' },
+      { type: 'text-delta', text: '可以。' },
+    ],
+  );
+  assert.deepEqual(await heard('session/title'), { title: '题目' });
+  for (const { headers, body } of calls) {
+    assert.equal(headers.authorization, `Bearer ${KEY}`);
+    assert.equal(body.model, 'some-model');
+    assert.equal('max_tokens' in body, false);
+  }
+});
+
+test('tools are called however the calls come, and strict servers take the conversation', async (t) => {
+  const present = (path: string) => ({ name: 'present', arguments: JSON.stringify({ files: [{ path }] }) });
+  const inPieces = [
+    chunk({ tool_calls: [{ index: 0, id: 'call_0', function: { name: 'present', arguments: '{"fi' } }] }),
+    chunk({ tool_calls: [{ index: 0, id: '', function: { name: '', arguments: 'les":[{"path":"一"}]}' } }] }),
+  ];
+  const whole = [
+    { id: 'call_0', function: present('二') },
+    { id: 'call_1', function: present('三') },
+    { id: 'call_2', function: { name: 'multi_tool.all', arguments: '{}' } },
+    { id: 'call_3', function: { name: 'present', arguments: '{"files":' } },
+  ];
+  const { ask, calls, events } = await start(t, [
+    { body: inPieces.join('') + end },
+    { body: chunk({ tool_calls: whole }) + end },
+    { body: chunk({ content: '好' }) + end },
+  ]);
+  assert.deepEqual(await ask(), completed);
+  const files = events().flatMap(({ type, data }) => (type === 'deliverables/presented' ? [data.files] : []));
+  assert.deepEqual(files, [[{ path: '一' }], [{ path: '二' }], [{ path: '三' }]]);
+
+  const messages = calls[2].body.messages.slice(2);
+  assert.deepEqual(
+    messages.map(({ role, content }) => [role, content]),
+    [
+      ['assistant', null],
+      ['tool', '文件已交付。'],
+      ['assistant', null],
+      ['tool', '文件已交付。'],
+      ['tool', '文件已交付。'],
+      ['tool', 'unknown tool multi_tool.all'],
+      ['tool', 'the arguments are no JSON object'],
+    ],
+  );
+  const made = messages.flatMap((message) => message.tool_calls ?? []);
+  const ids = made.map(({ id }) => id);
+  assert.equal(new Set(ids).size, 5);
+  assert.deepEqual(
+    messages.flatMap((message) => message.tool_call_id ?? []),
+    ids,
+  );
+  assert.deepEqual(
+    made.slice(-2).map((call) => call.function),
+    [
+      { name: 'multi_tool_all', arguments: '{}' },
+      { name: 'present', arguments: '{}' },
+    ],
+  );
+});
+
+test('whoever is refused reads why, without the key', async (t) => {
+  const noCredit = `data: {"error":{"message":"${KEY} has no credit"}}\n\n`;
+  const page = { headers: { 'content-type': 'text/html' }, body: '<p>Welcome</p>' };
+  const cases: [Answer, code: string, message: string, times: number][] = [
+    [refused(401, `Wrong: ${KEY}`), 'http_403', '模型没有回答（401，请检查 MODEL_KEY）：Wrong: ***', 1],
+    [
+      { ...page, status: 404 },
+      'http_404',
+      '模型没有回答（404，请检查 MODEL_URL 和 MODEL_NAME）：Not Found',
+      1,
+    ],
+    [page, 'http_502', '模型没有回答（200，请检查 MODEL_URL）：OK', 3],
+    [{ body: chunk({ content: '可' }) + noCredit }, 'stream_error', '模型没有答完：*** has no credit', 3],
+    [
+      refused(429, 'Come tomorrow', { 'retry-after': '86400' }),
+      'http_429',
+      '模型没有回答（429）：Come tomorrow',
+      1,
+    ],
+  ];
+  for (const [answer, code, message, times] of cases) {
+    const { ask, calls } = await start(t, Array(times).fill(answer));
+    assert.deepEqual(await ask(), failed(code, message));
+    assert.equal(calls.length, times);
+  }
+});
+
+test('a server that takes no tools is asked without them, and only then', async (t) => {
+  const { ask, calls } = await start(t, [
+    refused(400, 'some-model does not support tools'),
+    { body: chunk({ content: '好' }) + end },
+    refused(400, "messages with role 'tool' must follow 'tool_calls'"),
+  ]);
+  assert.deepEqual(await ask(), completed);
+  assert.notDeepEqual(await ask(), completed);
+  assert.deepEqual(
+    calls.map(({ body }) => 'tools' in body),
+    [true, false, true],
+  );
+});
+
+test('a busy server is left alone for as long as it asks, unless the user stops', async (t) => {
+  for (const retryAfter of ['30', new Date(Date.now() + 45_000).toUTCString()]) {
+    const busy = refused(429, 'slow down', { 'retry-after': retryAfter });
+    const { say, cancel, heard, calls } = await start(t, [busy]);
+    await say();
+    const { delayMs } = await heard('llm/retry');
+    assert.ok(Number(delayMs) > 10_000 && Number(delayMs) <= 45_000, String(delayMs));
+    await cancel();
+    assert.deepEqual((await heard('turn/end')).reason, { kind: 'cancelled' });
+    assert.equal(calls.length, 1);
+  }
+});

@@ -1,0 +1,142 @@
+// A real model in the scripted one's place: the host's calls go on to any server that speaks chat completions, and its
+// answers come back as it streams them. Where it refuses, the terminal and the answer say why.
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { json } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import { cutText, parseJson } from '../../src/services/dsh/text.ts';
+import { errorIn } from '../engine/model.ts';
+import type { ChatRequest } from './scriptedModel.ts';
+
+export interface RealModel {
+  readonly url: URL;
+  /** Null where the server has only one. */
+  readonly name: string | null;
+  readonly key: string | null;
+}
+
+const CALL_PATH = '/chat/completions';
+/** What a server wants as a key although it asks for none ("none", "EMPTY") may well be a word of its answers. */
+const SHORTEST_SECRET = 8;
+const MAX_REASON_LENGTH = 300;
+
+/** Which setting to look at, by the status of the refusal. Some servers answer wrong addresses with 200 and a page. */
+const SETTINGS_TO_CHECK: Readonly<Record<number, string>> = {
+  200: 'MODEL_URL',
+  401: 'MODEL_KEY',
+  403: 'MODEL_KEY',
+  404: 'MODEL_URL 和 MODEL_NAME',
+};
+
+/** A refusal of tools as such, and not of what the conversation holds of them. */
+const ABOUT_TOOLS = /\btools\b|\btool (use|choice|calling)|function.?calling|工具/i;
+
+/**
+ * Null where no address is set. Takes the settings out of the environment: every process that is started afterwards
+ * would inherit the key.
+ */
+export function takeRealModel(env: NodeJS.ProcessEnv): RealModel | null {
+  const take = (name: string) => {
+    const value = env[name]?.trim() || null;
+    delete env[name];
+    return value;
+  };
+  const [address, name, key] = ['MODEL_URL', 'MODEL_NAME', 'MODEL_KEY'].map(take);
+  if (!address) return null;
+  const url = URL.parse(address);
+  if (!url?.protocol.startsWith('http'))
+    throw new Error('MODEL_URL has to be an address such as http://127.0.0.1:8080/v1');
+  // Such as the quotation marks of a text from which it was copied.
+  if (key && !/^[!-~]+$/.test(key)) throw new Error('MODEL_KEY holds characters that no key has');
+  const path = url.pathname.replace(/\/+$/, '');
+  url.pathname = path.endsWith(CALL_PATH) ? path : path + CALL_PATH;
+  return { url, name, key };
+}
+
+export function createPassedOnModel({ url, name, key }: RealModel) {
+  const withoutKey = (text: string) =>
+    key && key.length >= SHORTEST_SECRET ? text.replaceAll(key, '***') : text;
+  // The rest of the address may hold secrets, too.
+  const tell = (what: string) => console.error(`${url.origin}${url.pathname}: ${what}`);
+
+  /** The answer, or why there is none. */
+  async function ask(call: object, signal: AbortSignal): Promise<Response | Refusal> {
+    try {
+      const answer = await fetch(url, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
+        body: JSON.stringify({ ...call, model: name ?? undefined }),
+        signal,
+      });
+      const isStream = !/json|html/.test(answer.headers.get('content-type') ?? '');
+      return answer.ok && isStream ? answer : await refusalOf(answer, withoutKey);
+    } catch (error) {
+      // Other words than the code may quote the key or the address.
+      const { code = 'fetch failed' } = ((error as Error).cause ?? {}) as { readonly code?: string };
+      return { status: 502, reason: `模型没有回答（请检查 MODEL_URL）：${code}`, retryAfter: null };
+    }
+  }
+
+  /** An error within an answer may quote the key, too, and the network may cut that in two: so whole lines go on. */
+  async function* linesOf(answer: Response): AsyncGenerator<string> {
+    let begun: string[] = [];
+    for await (const piece of answer.body!.pipeThrough(new TextDecoderStream())) {
+      const end = piece.lastIndexOf('\n') + 1;
+      begun.push(piece.slice(0, end || undefined));
+      if (end === 0) continue;
+      const lines = withoutKey(begun.join(''));
+      const [error] = /^data:.*"error": ?[{"].*/m.exec(lines) ?? [];
+      if (error) tell(cutText(error, MAX_REASON_LENGTH));
+      yield lines;
+      begun = [piece.slice(end)];
+    }
+    yield withoutKey(begun.join(''));
+  }
+
+  /** Answers one model call, whose own credential stays here. */
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    // A model that thinks would have used up the few tokens of a title before it has written a word.
+    const { max_tokens: _, ...call } = (await json(request)) as ChatRequest & { max_tokens?: number };
+    const caller = new AbortController();
+    response.on('close', () => caller.abort());
+    let answer = await ask(call, caller.signal);
+    if ('reason' in answer && call.tools && ABOUT_TOOLS.test(answer.reason)) {
+      tell(`${answer.reason}（不带工具再问一次，这样它读不了文件，附上的除外）`);
+      answer = await ask({ ...call, tools: undefined }, caller.signal);
+    }
+    if (caller.signal.aborted) return;
+    if ('reason' in answer) {
+      const { status, reason, retryAfter } = answer;
+      tell(reason);
+      const headers = {
+        'content-type': 'application/json',
+        ...(retryAfter && { 'retry-after': retryAfter }),
+      };
+      response.writeHead(status, headers).end(JSON.stringify({ error: { message: reason } }));
+      return;
+    }
+    response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' });
+    // Where either side breaks off, so does the other.
+    await pipeline(linesOf(answer), response).catch(() => {});
+  };
+}
+
+interface Refusal {
+  readonly status: number;
+  readonly reason: string;
+  readonly retryAfter: string | null;
+}
+
+async function refusalOf(answer: Response, withoutKey: (text: string) => string): Promise<Refusal> {
+  const { status, statusText, headers } = answer;
+  const text = await answer.text();
+  const isPage = text.trimStart().startsWith('<');
+  const words = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
+  const setting = SETTINGS_TO_CHECK[status];
+  const about = setting ? `${status}，请检查 ${setting}` : String(status);
+  return {
+    // With 401 the host would take it that its own credential was refused.
+    status: answer.ok ? 502 : status === 401 ? 403 : status,
+    reason: `模型没有回答（${about}）：${cutText(withoutKey(words), MAX_REASON_LENGTH) || statusText}`,
+    retryAfter: headers.get('retry-after'),
+  };
+}
