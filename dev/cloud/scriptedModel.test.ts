@@ -33,6 +33,8 @@ test('a question that only holds a word of the table isn’t taken for a task', 
     '法院怎么审查合同效力',
     '二审一般多久',
     '起草一份保密协议',
+    '不要写起诉状，先告诉我要准备哪些材料',
+    '对方给我们发律师函怎么办',
   ])
     assert.match(stepFor(question), /^关于“.+”，我没法回答/, question);
 });

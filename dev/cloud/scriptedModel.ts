@@ -25,7 +25,7 @@ export interface ChatRequest {
 const HOW_TO_CONNECT = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 /** A longer line holds facts as well, with any of the table's words among them. */
 const LONGEST_REQUEST = 100;
-const NEXT_REQUEST = /(?<=[，。；])(?=再|然后|顺便|同时|另外|接着|最后)/;
+const NEXT_REQUEST = /(?<=[，。；])(?=再|然后|顺便|同时|另外|接着|最后)|(?=并)/;
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
   const asked = turnOf(request.messages);

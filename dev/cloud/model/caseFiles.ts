@@ -4,11 +4,13 @@ import { passagesOn, pointsNamedIn } from './passages.ts';
 import { call, type ModelStep, type NamedFile, type Row, type ToolResult } from './row.ts';
 
 const SHOWN_LENGTH = 300;
+const KIND_OF_FILE =
+  /合同(?!法)|协议|判决书|裁定书|借条|欠条|记录|说明|经过|笔录|清单|通知|报告|来函|附件|文件/;
 /** 合同怎么约定付款, but not 劳动合同法怎么规定. */
-const ABOUT_CONTRACT =
-  /(?:合同|协议)(?!法)[^法]{0,8}(?:怎么|如何|怎样)(?:约定|规定|说的|写的)|(?:合同|协议)(?:写|说|讲)了(?:什么|哪些)/;
-const ABOUT_FILE =
-  /里面?都?(?:写|说|讲)了?(?:什么|哪些)|(?:看看|看一?下|总结|概括).{0,12}(?:记录|说明|笔录|清单|通知|判决书|报告|文件)/;
+const ABOUT_FILE = new RegExp(
+  `(?:${KIND_OF_FILE.source}|里)[^法]{0,12}(?:(?:怎么|如何|怎样)(?:约定|规定|说的|写的)|(?:写|说|讲|约定)(?:了|的是?)(?:什么|哪些|多少))|` +
+    `(?:看看|看一?下|总结|概括)(?:.{0,12}(?:${KIND_OF_FILE.source})|(?:一下)?[。！]?$)`,
+);
 
 /** A long text in segments, to its end. */
 export function readWhole(fileId: string, read: readonly ToolResult[]): readonly ModelStep[] {
@@ -26,10 +28,7 @@ export const linesRead = ({ text }: Pick<ToolResult, 'text'>): readonly string[]
 
 export const readNamedFile: Row = withCaseFiles(
   {
-    words: new RegExp(
-      [QUOTED_NAME, NAME_WITH_ENDING, ABOUT_CONTRACT, ABOUT_FILE].map(({ source }) => source).join('|'),
-      'i',
-    ),
+    words: new RegExp([QUOTED_NAME, NAME_WITH_ENDING, ABOUT_FILE].map(({ source }) => source).join('|'), 'i'),
     tool: 'workspace_search',
     next({ question, files: [file], results }) {
       if (!file) return [];
@@ -50,16 +49,21 @@ export const readNamedFile: Row = withCaseFiles(
       if (/最后|结尾|末尾/.test(task))
         return [`已读《${file.name}》${extent}。最后写的是：\n\n`, `> ${lines.at(-1)!.slice(-SHOWN_LENGTH)}`];
       const whole = lines.join('\n> ');
-      const beginning = [
+      if (whole.length <= SHOWN_LENGTH) return [`《${file.name}》里写的是：\n\n`, `> ${whole}`];
+      return [
         `已读《${file.name}》${extent}。开头写的是：\n\n`,
         `> ${whole.slice(0, SHOWN_LENGTH)}`,
+        '\n\n（下略）',
       ];
-      return whole.length > SHOWN_LENGTH ? [...beginning, '\n\n（下略）'] : beginning;
     },
   },
   {
     isForOne: true,
-    otherwise: (listed, task) => (/合同|协议/.test(task) ? contractsAmong(listed, task) : []),
+    otherwise(listed, task) {
+      const [kind] = KIND_OF_FILE.exec(task) ?? [];
+      if (kind === '合同' || kind === '协议') return contractsAmong(listed, task);
+      return kind ? listed.filter(({ name }) => name.includes(kind)) : [];
+    },
   },
 );
 

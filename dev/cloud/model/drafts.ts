@@ -22,6 +22,14 @@ const QUESTIONS = [
   { id: 'goal', question: '您最看重什么结果？' },
 ];
 
+/** With what the material says, after which come the results. */
+export function writeLetter(turn: Turn, material: string, results: readonly ToolResult[]) {
+  const letter = letterFor(turn, material);
+  if (!letter) return [];
+  const { name, content } = letter;
+  return writeAndPresent({ results }, [{ path: DRAFT, description: `${name}草稿`, content }]);
+}
+
 /** Material is read for its facts first. */
 export const draftLetter = {
   name: `起草${LETTER_KINDS}`,
@@ -29,15 +37,10 @@ export const draftLetter = {
   tool: 'write',
   next(turn: Turn) {
     const { files, results } = turn;
-    const [material] = files.length > 0 ? results : [];
-    if (!material && files.length > 0)
-      return call('document_writing', { resources: files.map(({ id }) => id) });
-    const letter = letterFor(turn, material ? materialIn(material) : '');
-    if (!letter) return [];
-    const { name, content } = letter;
-    return writeAndPresent({ results: results.slice(material ? 1 : 0) }, [
-      { path: DRAFT, description: `${name}草稿`, content },
-    ]);
+    if (files.length === 0) return writeLetter(turn, '', results);
+    const [material, ...written] = results;
+    if (!material) return call('document_writing', { resources: files.map(({ id }) => id) });
+    return writeLetter(turn, materialIn(material), written);
   },
   answer(turn: Turn) {
     const letter = letterFor(turn);

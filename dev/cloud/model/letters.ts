@@ -1,7 +1,8 @@
 // The letters and pleadings that the scripted model drafts: plain frames with the parties and the facts that the question
 // tells, and blanks for all else.
 import { withoutTrailing } from '../../../src/services/dsh/text.ts';
-import { saidIn, type Turn } from './row.ts';
+import { isContract } from './meantFiles.ts';
+import { type NamedFile, saidIn, type Turn } from './row.ts';
 
 export interface Letter {
   readonly name: string;
@@ -26,7 +27,12 @@ interface Frame {
 const BLANK = '＿＿＿＿';
 const DATE = `${BLANK}年＿＿月＿＿日`;
 const COURT = `此致\n\n${BLANK}人民法院`;
-const SIDES_OF_LETTER = { own: '原告|债权人|委托人', other: '被告|债务人|欠款人|对方|针对|给|向|致' };
+const CLIENT = '委托人|客户|我方';
+const SIDES_OF_LETTER = {
+  own: `原告|债权人|${CLIENT}`,
+  // 付给 and 向…借款 tell nothing of who gets the letter.
+  other: '被告|债务人|欠款[人方]|对方|致|(?<=函)给|[给向](?=[^，。；：\\n]{2,24}?(?:发|写|寄|出|起草|拟))',
+};
 
 const FRAMES: Readonly<Record<string, Frame>> = {
   律师函: {
@@ -50,8 +56,8 @@ const FRAMES: Readonly<Record<string, Frame>> = {
     ],
   },
   起诉状: {
-    own: '原告',
-    other: '被告|起诉',
+    own: `原告|${CLIENT}`,
+    other: '被告|起诉|对方',
     paragraphs: ({ own, other, facts }) => [
       `原告：${own}`,
       `被告：${other}`,
@@ -62,8 +68,8 @@ const FRAMES: Readonly<Record<string, Frame>> = {
     ],
   },
   答辩状: {
-    own: '被告|(?<!被)答辩人',
-    other: '原告|被答辩人',
+    own: `被告|(?<!被)答辩人|${CLIENT}`,
+    other: '原告|被答辩人|对方',
     paragraphs: ({ own, other, facts }) => [
       `答辩人：${own}`,
       `被答辩人：${other}`,
@@ -80,19 +86,35 @@ export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 
 /** Finds where one of these is asked for, and not where it is only spoken of. */
 export function wordsAskingFor(kinds = ALL_KINDS): RegExp {
-  const upToKind = `[^，。；：\\n]{0,20}?(?:${kinds})`;
+  const upToKind = `[^，。；：\\n]{0,30}?(?:${kinds})`;
+  const end = '(?=$|[，。：\\n])';
   return new RegExp(
     [
-      `(?:起草|草拟|拟|写)(?![了过])${upToKind}`,
+      `(?<!不|别|不[要想用必])(?:起草|草拟|拟|写)(?![了过])${upToKind}`,
       `[发要来出做]一?[份封个]${upToKind}`,
-      `(?<=^|[，。：])(?:${kinds})(?=$|[，。：\\n])`,
+      `(?<!对方)[给向][^，。；：\\n]{2,24}?发(?:${kinds})${end}`,
+      `(?<=^|[，。：])(?:民事)?(?:${kinds})${end}`,
       `(?:${kinds})怎么写`,
     ].join('|'),
   );
 }
 
+/** What files tell. A contract is only named. */
+function factsOfFiles(material: string, files: readonly NamedFile[]): string {
+  // Several are told apart by a line with the name before each.
+  const parts = [files[0]?.name ?? '', ...material.split(/^【材料\d+：(.*)】$/m)];
+  return parts
+    .map((text, index) => {
+      if (index % 2 === 0 || text.trim() === '') return '';
+      const name = parts[index - 1];
+      return isContract(name) ? `依据《${name}》。` : text.replace(/^\[段\d+\] /gm, '').trim();
+    })
+    .filter(Boolean)
+    .join('\n\n');
+}
+
 /** The one that the question asks for, or else the one last spoken of. The facts are those of the question and its files alone. */
-export function letterFor({ task, question, earlier = [] }: Turn, material = ''): Letter | null {
+export function letterFor({ task, question, files, earlier = [] }: Turn, material = ''): Letter | null {
   const kind = new RegExp(ALL_KINDS);
   const [name] = [wordsAskingFor().exec(task)?.[0] ?? task, ...earlier].flatMap(
     (text) => kind.exec(text) ?? [],
@@ -100,50 +122,59 @@ export function letterFor({ task, question, earlier = [] }: Turn, material = '')
   if (!name) return null;
   const frame = FRAMES[name]!;
   const said = saidIn(question);
-  const own = partyBehind(frame.own, `${said}\n${material}`);
-  const other = partyBehind(frame.other, `${said}\n${material}`);
+  const read = factsOfFiles(material, files);
+  const own = partyBehind(frame.own, `${said}\n${read}`);
+  const other = partyBehind(frame.other, `${said}\n${read}`);
   const told = {
     own: own?.name ?? BLANK,
     other: other?.name ?? BLANK,
-    facts: [factsIn(said, [own?.words, other?.words]), material].filter(Boolean).join('\n\n') || BLANK,
+    facts: [factsIn(said, [own?.words, other?.words]), read].filter(Boolean).join('\n\n') || BLANK,
   };
   return { name, content: `${[`# ${name}`, ...frame.paragraphs(told), DATE].join('\n\n')}\n` };
 }
 
 const SURNAMES =
-  '王李张刘陈杨黄赵吴周徐孙马朱胡郭何林罗郑梁谢宋唐许韩邓冯曹彭曾肖田董潘袁蔡蒋杜叶程魏苏吕丁卢姚沈钟姜崔谭陆范汪廖贾夏邹熊孟秦邱侯江尹薛';
-/** Behind other letters it may be no name: 被告何时付款. */
-const PERSON = `[${SURNAMES}]\\p{Script=Han}{1,2}(?=$|[\\s，。；、（\\d]|起?诉|[与和及就因于以发写寄出拟]|拖?欠)`;
+  '王李张刘陈杨黄赵吴周徐孙马朱胡郭何林罗郑梁谢宋唐许韩邓冯曹彭肖田董潘袁蔡蒋杜叶程魏苏吕丁卢姚沈钟姜崔谭陆范汪廖贾夏邹熊孟秦邱侯江尹薛';
+/** Such as 原告陈述与事实不符, and 对方公司. */
+const NO_NAME = '陈述|何时|马上|许诺|周[一二三四五六日末]|对方|我们|一家';
+const PERSON = `[${SURNAMES}]\\p{Script=Han}{1,2}?`;
 const COMPANY =
-  '[^\\s，。；、：欠诉告给向把和与要的]{2,20}?(?:公司|集团|银行|厂|店|中心|医院|学校)+(?![法章股员的])';
-const PARTY = `(?:${COMPANY}|${PERSON})`;
+  '[^\\s\\d，。；、：欠诉告给向把和与要的在从到于入]{2,20}?(?:公司|集团|银行|分行|厂|店|中心|医院|学校)';
+/** Behind other letters it may be no name: 被告通过银行转账. */
+const NAME_END = '(?=$|[\\s，。；、（(\\d]|[与和诉起向欠拖系借签还未不已离发写寄出拟])';
+const PARTY = `(?!${NO_NAME})(?:${COMPANY}|${PERSON})${NAME_END}`;
 
 function partyBehind(labels: string, said: string) {
   const [words, name] =
-    new RegExp(`(?:${labels})(?:是|为|：)?(${PARTY}(?:、${PARTY})*)`, 'u').exec(said) ?? [];
+    new RegExp(`(?:${labels})(?:是|为|：)?(${PARTY}(?:、${PARTY})*)(?!、)`, 'u').exec(said) ?? [];
   return name ? { words, name } : undefined;
 }
 
-/** With what it rests on: 根据案情说明写一份律师函. */
-const REST_ON = '(?:(?:根据|依据|按照|结合)[^，。；：\\n]{0,20}?)?';
-const REQUEST = new RegExp(`${REST_ON}(?:${wordsAskingFor().source})`);
-const REQUEST_EDGES = new RegExp(
-  `^${REST_ON}(?:起草|草拟|拟|写|[发要来出做])(?:一?[份封个])?|的?(?:${ALL_KINDS})(?:怎么写)?$`,
-  'g',
-);
-const COURTESY = /^(?:请|麻烦|帮我|帮忙|给我|我要|我想)+/;
-const SIGNS = '，。；：？！ \n';
+/** The clause that asks for the letter. What stands before the request may be a fact: 对方欠款5万元请写催款函. */
+const REQUEST = new RegExp(`(?<=^|[，。；：\\n])([^，。；：\\n]*?)(${wordsAskingFor().source})[，。；：]?`);
+const COURTESY = /(?:请|麻烦|能不能|[你您]会?|帮[我忙]|给我|我[想要]|再|重新){1,8}$/;
+/** Whoever begins like this only leads to the request. */
+const RESTS_ON = /^(?:请|麻烦|帮我|我[想要])*(?:根据|依据|按照|结合|[给向用帮代替])/;
+/** 写一份要求退还押金的律师函. */
+const ABOUT = new RegExp(`^[^份封个]{1,3}[份封个]?(.+)的(?:${ALL_KINDS})$`);
+const SIGNS = '，。；：？！吗 \n';
 
 /** What is left of the question without the request itself and the clauses that only name a party. */
 function factsIn(said: string, parties: readonly (string | undefined)[]): string {
   const facts = said
-    .replace(REQUEST, (request) => request.replace(REQUEST_EDGES, ''))
-    .split(/(?<=[，。；：\n])/)
+    .replace(REQUEST, (_, before: string, request: string) => {
+      const told = RESTS_ON.test(before) ? '' : before.replace(COURTESY, '');
+      return [told, ABOUT.exec(request)?.[1]]
+        .filter(Boolean)
+        .map((part) => `${part}，`)
+        .join('');
+    })
+    .split(/(?<=[，。；\n])/)
     .filter((clause) => {
-      const words = withoutTrailing(clause, SIGNS).replace(COURTESY, '');
-      return clause === '\n' || (words !== '' && !parties.includes(words));
+      const words = withoutTrailing(clause, SIGNS);
+      return clause === '\n' || !['', '谢谢', '你好', '您好', ...parties].includes(words);
     })
     .join('');
-  const told = withoutTrailing(facts.replace(/^[，。；：？！\s]+/, ''), SIGNS);
+  const told = withoutTrailing(facts.trimStart(), SIGNS);
   return told && `${told}。`;
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { reviewContract } from './materials.ts';
+import { passagesOn, pointsNamedIn } from './passages.ts';
 import type { ToolResult } from './row.ts';
 
 const turn = (task: string, ...results: readonly ToolResult[]) => ({
@@ -57,5 +58,8 @@ test('a review quotes what the contract says on each point', () => {
     '**验收**：“甲方于验收合格后三十日内付清。”\n\n',
     '**违约**：“甲方迟延付款的，每日支付万分之五。”\n\n',
     '**争议解决**：没有找到。\n\n',
+  ]);
+  assert.deepEqual(passagesOn(pointsNamedIn('采购合同第三条写的什么'), text.split('\n')), [
+    '**第三条**：“乙方送货上门。”\n\n',
   ]);
 });

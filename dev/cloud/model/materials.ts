@@ -1,7 +1,7 @@
 // Rows for work through the user's material: a contract is reviewed, evidence put in order, files are masked, and a
 // pleading is filled in with what the question and the material say.
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
-import { draftLetter } from './drafts.ts';
+import { draftLetter, writeLetter } from './drafts.ts';
 import { wordsAskingFor } from './letters.ts';
 import { contractsAmong, materialIn, withCaseFiles } from './meantFiles.ts';
 import { POINTS, passagesOn, quoted } from './passages.ts';
@@ -40,7 +40,7 @@ export const reviewContract: Row = withCaseFiles(
 export const orderEvidence: Row = withCaseFiles(
   {
     name: '梳理证据',
-    words: /(?:梳理|整理).{0,4}证据/,
+    words: /(?:梳理|整理).{0,4}证据|[做列写]一?[份个]?证据清单/,
     tool: 'evidence_organization',
     next: (turn) =>
       turn.results.length > 0 || turn.files.length === 0
@@ -57,7 +57,7 @@ export const orderEvidence: Row = withCaseFiles(
       ];
     },
   },
-  { otherwise: (listed) => listed.slice(0, 8) },
+  { otherwise: (listed) => listed.filter(({ name }) => !name.startsWith('草稿')).slice(0, 8) },
 );
 
 export const maskFiles: Row = withCaseFiles({
@@ -90,7 +90,7 @@ const FIELD = /^- (\w+) \| ([^|\n]+) \| /gm;
 const isAskedWhose = ({ text }: ToolResult) => text.includes('写“另起”');
 const withoutQuestion = ({ results }: Turn) => results.filter((result) => !isAskedWhose(result));
 
-/** The court's own form, which needs material. Without any, a plain frame is drafted. */
+/** The court's own form, which needs material with its fields. Without any, a plain frame is drafted. */
 export const fillPleading: Row = withCaseFiles({
   words: wordsAskingFor('起诉状'),
   tool: 'element_indictment',
@@ -110,19 +110,23 @@ export const fillPleading: Row = withCaseFiles({
       const value = valueBehind(label, question) ?? valueBehind(label, material);
       return value ? [[id, value]] : [];
     });
+    if (values.length === 0) return writeLetter(turn, material, results.slice(2));
     if (results.some(isAskedWhose)) values.push(['draft', '另起']);
     if (!saved) return act('save', { templateId, values: Object.fromEntries(values) });
     return rendered || !isReady(saved) ? [] : act('render', { templateId });
   },
   answer(turn) {
-    if (turn.files.length === 0) return draftLetter.answer(turn);
+    if (turn.results.some(({ tool }) => tool === 'write')) return draftLetter.answer(turn);
     const [, prepared, saved, rendered] = withoutQuestion(turn);
     const written = parseJson(rendered?.text ?? '');
     if (isRecord(written) && isFilled(written.fileName))
       return [`起诉状已写好，存为《${written.fileName}》。`];
     const answer = parseJson(saved?.text ?? '');
     if (isRecord(answer) && Array.isArray(answer.missingLabels))
-      return [`还缺这些内容，请告诉我：${answer.missingLabels.join('、')}。`];
+      return [
+        `还缺这些内容，请告诉我：${answer.missingLabels.join('、')}。\n\n`,
+        `请附上同样的材料，这样写：“起诉状，${answer.missingLabels[0]}：……”。`,
+      ];
     if (rendered || saved) return ['起诉状没有写成。需要时请再告诉我。'];
     return [prepared ? '没有读到案件材料。请允许我读取，再问一次。' : '没有找到合适的起诉状格式。'];
   },

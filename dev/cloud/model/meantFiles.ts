@@ -11,7 +11,7 @@ const POINTS_AT_FILE = /(?:^|[，。：请我])[把将用]|(?:根据|依据|按�
 /** The page adds it where an attachment has another name here than in the question. */
 const MEANS_ATTACHED = '附件名字里的编号';
 /** A masked copy isn’t another one, nor is what somebody has written about it. */
-const CONTRACT = /(?:合同|协议)(?!.*(?:意见|报告|清单|要点|脱敏))/;
+export const isContract = (name: string) => /(?:合同|协议)(?!.*(?:意见|报告|清单|要点|脱敏))/.test(name);
 const KIND_OF_CONTRACT =
   /(?:采购|买卖|销售|租赁|借款|劳动|服务|施工|承揽|合作|保密|转让|委托|离婚)(?=合同|协议)/;
 
@@ -21,7 +21,7 @@ export const WHICH_ONE = '您指的是哪一份？请写出文件名。';
 /** Those that may be meant where the question only speaks of a contract. */
 export function contractsAmong(files: readonly NamedFile[], task: string): readonly NamedFile[] {
   const [kind = ''] = KIND_OF_CONTRACT.exec(task) ?? [];
-  return files.filter(({ name }) => CONTRACT.test(name) && name.includes(kind));
+  return files.filter(({ name }) => isContract(name) && name.includes(kind));
 }
 
 /** The files whose names stand in the text, with or without their endings. */

@@ -20,8 +20,14 @@ const LONG_LINE = 150;
 const LONGEST_QUOTE = 300;
 const MOST_LINES = 3;
 
-export const pointsNamedIn = (task: string): readonly Point[] =>
-  POINTS.filter(({ name }) => task.includes(name.slice(0, 2)));
+/** An article by its number as well. */
+export function pointsNamedIn(task: string): readonly Point[] {
+  const articles = task.match(/第[一二三四五六七八九十百\d]{1,5}条/g) ?? [];
+  return [
+    ...articles.map((name) => ({ name, words: new RegExp(`^${name}`) })),
+    ...POINTS.filter(({ name }) => task.includes(name.slice(0, 2))),
+  ];
+}
 
 /** A paragraph for each point; none at all where the text says nothing on any. */
 export function passagesOn(points: readonly Point[], lines: readonly string[]): string[] {
