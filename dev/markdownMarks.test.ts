@@ -80,6 +80,7 @@ test('what looks like HTML stays as written, but for the end of a line', () => {
   const cases: [string, string][] = [
     ['签字日期：<YYYY>年', '<p>签字日期：&lt;YYYY&gt;年</p>\n'],
     ['<YYYY>\n**甲方**', '<p>&lt;YYYY&gt;\n<strong>甲方</strong></p>\n'],
+    ['甲\n<td>乙</td>\n丙', '<p>甲\n&lt;td&gt;乙&lt;/td&gt;\n丙</p>\n'],
     ['<script>1 <b', '<p>&lt;script&gt;1 &lt;b</p>\n'],
     ['甲<br>乙<BR />\n丙', '<p>甲<br>乙<br>丙</p>\n'],
   ];

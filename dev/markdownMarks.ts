@@ -1,5 +1,5 @@
 // What the marks of Markdown mean in Chinese texts with sums in them, for all who read it: the page and the worker.
-import { Hooks, type MarkedOptions, Tokenizer, type Tokens } from 'marked';
+import { Hooks, Lexer, type MarkedOptions, Tokenizer, type Tokens } from 'marked';
 
 /** Behind these a single star multiplies: 本金*年利率*天数, 本金*（1+利率）. */
 const FACTOR_END = String.raw`[\p{L}\p{N}%‰)）\]】]`;
@@ -25,6 +25,20 @@ const PUNCTUATION_BEFORE_END = /(?<!(?<!\*)\*)[^\s*_~\p{L}\p{N}](?=\*\*|~~)/gu;
 const MOST_MARKED = 1000;
 const LINE_BREAK = /^<br *\/?>(?: *\n)?/i;
 const END_OF_ADDRESS = /[，。；：！？、（）《》〈〉【】「」“”‘’…]/;
+
+const { gfm } = Lexer.rules.block;
+/** Without what lets lines of HTML end it. */
+const PARAGRAPH = gfm.paragraph.source.replace(/\| \{0,3}\(\?:<.*?CDATA\\\[\)/, '');
+/**
+ * Lines that look like HTML don't end a paragraph, and the words of a list's item are read as one, too. Otherwise
+ * thousands of lines would be joined one by one, which takes many seconds.
+ */
+const BLOCKS = {
+  ...gfm,
+  paragraph: new RegExp(PARAGRAPH),
+  // But for indented lines, which lose their indentation, and a last blank one.
+  text: new RegExp(PARAGRAPH.replace('(?!', '(?! {4}| {0,3}\\t| +$|')),
+};
 
 export class TextTokenizer extends Tokenizer {
   override emStrong(source: string, masked: string, previous = '') {
@@ -61,7 +75,10 @@ export class TextTokenizer extends Tokenizer {
   }
 
   /** Nor does it take whole lines out of the text. */
-  override html(): undefined {}
+  override html(): undefined {
+    // The rules are there only once a text is read, and this is asked before each paragraph.
+    this.rules.block = BLOCKS;
+  }
 
   /** "[1]" is the number of a source, whatever the text says it leads to. */
   override def(): undefined {}

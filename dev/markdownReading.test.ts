@@ -38,6 +38,8 @@ test('a hostile text takes neither the page down nor the rest of the answer with
     emphasis: '*a **b '.repeat(20_000),
     brackets: `https://a.example/${')'.repeat(50_000)}`,
     spaces: `a${' '.repeat(100_000)}b`,
+    'lines of HTML': '<p>甲方应当在收到发票后三十日内付清全部合同价款，逾期的支付违约金\n'.repeat(20_000),
+    'lines of an item': `- ${'<td>甲方应当付款\n  乙方应当交货\n  '.repeat(16_500)}`,
   };
   for (const [name, text] of Object.entries(hostile)) {
     const before = process.cpuUsage();

@@ -98,15 +98,19 @@ export const webSide: Subject = {
 
 function overview({ userId }: Account, state: UserState): string {
   const base = `/web/${userId}`;
+  const workspaces = Object.values(workspacesOf(state)).filter(({ isDeleted }) => !isDeleted);
   const conversations = Object.values(conversationsOf(state)).filter(({ isDeleted }) => !isDeleted);
   return [
     '<h2>工作空间</h2>',
-    ...Object.values(workspacesOf(state))
-      .filter(({ isDeleted }) => !isDeleted)
-      .map((workspace) => workspaceSection(`${base}/workspaces`, workspace)),
+    ...workspaces.map((workspace) => workspaceSection(`${base}/workspaces`, workspace)),
+    workspaces.length === 0 &&
+      '<p>在电脑上打开工作空间的菜单，勾选“与云端同步”，它的文件就会出现在这里。</p>',
     '<h2>对话</h2>',
     ...conversations.reverse().map((conversation) => conversationSection(base, conversation, state)),
-  ].join('');
+    conversations.length === 0 && '<p>工作空间开始同步后，新的问答会出现在这里。</p>',
+  ]
+    .filter(Boolean)
+    .join('');
 }
 
 function workspaceSection(base: string, workspace: CloudWorkspace): string {

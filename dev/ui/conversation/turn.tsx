@@ -28,7 +28,7 @@ function Article({ turn, conversation }: TurnProps) {
   const ending = endingOf(turn);
   return (
     <article>
-      {text && <h2>{text}</h2>}
+      {text && <h2 class={isLong(text) ? 'long' : undefined}>{text}</h2>}
       {files.length > 0 && <QuestionFiles turn={turn} />}
       <AgentWork turn={turn} conversation={conversation} />
       {view?.answerText && <Answer text={view.answerText} turn={turn} />}
@@ -45,6 +45,9 @@ function Article({ turn, conversation }: TurnProps) {
     </article>
   );
 }
+
+/** More than a heading: a pasted statement of facts would fill screens. */
+const isLong = (text: string) => text.length > 120 || text.split('\n').length > 4;
 
 function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
   const { files, unsentFiles = [], unsentReasons = {} } = turn;

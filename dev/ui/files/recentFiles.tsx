@@ -35,7 +35,7 @@ export function RecentFiles({ files, search }: RecentFilesProps) {
         {found.length === 0 && (
           <li class="hint">
             <p>{hint}</p>
-            <p>这里只列出助手能读的文件，不含 WPS、RAR、HEIC 等格式</p>
+            <p>这里不列出音视频、邮件和 .wps、.ofd、.rar、.heic 等文件</p>
           </li>
         )}
         {found.map((file) => (
