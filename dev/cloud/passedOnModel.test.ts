@@ -80,8 +80,9 @@ test('an answer is read as such servers write it, and the server gets what it ne
     ': waiting\n\n',
     'data: {"choices":[],"usage":null}\n\n',
     chunk({ role: 'assistant', content: null, reasoning: '想' }),
-    chunk({ content: '可以。' }, { finish_reason: null }),
-    end,
+    chunk({ content: [{ type: 'thinking', thinking: [] }] }),
+    chunk({ content: [{ type: 'text', text: '可以。' }] }, { finish_reason: null }),
+    chunk({}, { finish_reason: 'length' }),
     'data: {"choices":[],"usage":{"total_tokens":3}}',
   ];
   const titles = [{ id: 'session-title-llm', config: { provider: 'gateway', model: 'light' } }];
@@ -97,6 +98,7 @@ test('an answer is read as such servers write it, and the server gets what it ne
     [
       { type: 'reasoning-delta', text: '想' },
       { type: 'text-delta', text: '可以。' },
+      { type: 'text-delta', text: '\n\n（模型写到了篇幅上限，后面的没有写出来。）' },
     ],
   );
   assert.deepEqual(await heard('session/title'), { title: '题目' });
@@ -119,14 +121,26 @@ test('tools are called however the calls come, and strict servers take the conve
     { id: 'call_2', function: { name: 'multi_tool.all', arguments: '{}' } },
     { id: 'call_3', function: { name: 'present', arguments: '{"files":' } },
   ];
+  const withoutIds = [{ function: present('四') }, { function: present('五') }];
+  const inTurns = [
+    { id: 'call_5', function: { name: 'present', arguments: '{"files":' } },
+    { id: 'call_6', function: { name: 'present', arguments: '{"files":' } },
+    { id: 'call_5', function: { arguments: '[{"path":"六"}]}' } },
+    { id: 'call_6', function: { arguments: '[{"path":"七"}]}' } },
+  ];
   const { ask, calls, events } = await start(t, [
     { body: inPieces.join('') + end },
     { body: chunk({ tool_calls: whole }) + end },
+    { body: chunk({ tool_calls: withoutIds }) + end },
+    { body: inTurns.map((piece) => chunk({ tool_calls: [piece] })).join('') + end },
     { body: chunk({ content: '好' }) + end },
   ]);
   assert.deepEqual(await ask(), completed);
-  const files = events().flatMap(({ type, data }) => (type === 'deliverables/presented' ? [data.files] : []));
-  assert.deepEqual(files, [[{ path: '一' }], [{ path: '二' }], [{ path: '三' }]]);
+  const files = events().flatMap(({ type, data }) => (type === 'deliverables/presented' ? data.files : []));
+  assert.deepEqual(
+    files,
+    [...'一二三四五六七'].map((path) => ({ path })),
+  );
 
   const messages = calls[2].body.messages.slice(2);
   assert.deepEqual(

@@ -58,5 +58,9 @@ function joinText(content: unknown): string {
 export function withOwnIds(session: Session, calls: readonly ToolCallRequest[]): ToolCallRequest[] {
   const earlier = session.events.filter(({ type }) => type === 'tool/call');
   const taken = new Set(['', ...earlier.map(({ data }) => data.callId)]);
-  return calls.map((call) => (taken.has(call.id) ? { ...call, id: randomUUID() } : call));
+  return calls.map((call) => {
+    const id = taken.has(call.id) ? randomUUID() : call.id;
+    taken.add(id);
+    return { ...call, id };
+  });
 }

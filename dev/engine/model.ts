@@ -92,7 +92,8 @@ function waitingTime(retryAfter: string | null): number {
 
 interface Choice {
   readonly delta?: {
-    readonly content?: string | null;
+    /** Some write it in parts, of which those without a text are thoughts. */
+    readonly content?: string | readonly { readonly text?: string }[] | null;
     readonly reasoning_content?: string | null;
     readonly reasoning?: string | null;
     readonly tool_calls?: readonly {
@@ -104,6 +105,12 @@ interface Choice {
   readonly finish_reason?: string | null;
 }
 
+/** An answer that ends like this isn't whole, and says so itself: then the model knows it too when it is to go on. */
+const CUT_SHORT: Readonly<Record<string, string>> = {
+  length: '（模型写到了篇幅上限，后面的没有写出来。）',
+  content_filter: '（模型的内容审查拦下了后面的回答。）',
+};
+
 const brokenOff = () => new ModelError('stream_broken', 'model answer broke off', true);
 
 /** Bears what differs from server to server. */
@@ -112,11 +119,15 @@ async function readAnswer(
   onDelta: (delta: ModelDelta) => void,
 ): Promise<ModelAnswer> {
   let text = '';
-  let finished = false;
+  let end: string | null = null;
+  const say = (piece: string) => {
+    text += piece;
+    onDelta({ type: 'text-delta', text: piece });
+  };
   const calls: { index?: number; id: string; name: string; arguments: string }[] = [];
   for await (const data of serverSentData(body)) {
     if (data === '[DONE]') {
-      finished = true;
+      end ??= data;
       continue;
     }
     const chunk = parseJson(data);
@@ -125,25 +136,27 @@ async function readAnswer(
     if (error) throw new ModelError(error.code || 'stream_error', `模型没有答完：${error.message}`, true);
     // Counts of tokens come without a choice.
     const { delta, finish_reason } = (chunk.choices as readonly Choice[] | undefined)?.[0] ?? {};
-    if (finish_reason) finished = true;
+    if (finish_reason) end = finish_reason;
     const reasoning = delta?.reasoning_content || delta?.reasoning;
     if (reasoning) onDelta({ type: 'reasoning-delta', text: reasoning });
-    if (delta?.content) {
-      text += delta.content;
-      onDelta({ type: 'text-delta', text: delta.content });
-    }
+    const content = delta?.content ?? '';
+    const piece = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('');
+    if (piece) say(piece);
     for (const part of delta?.tool_calls ?? []) {
-      // Not every server numbers them, and some number all of them 0.
-      let call = calls.findLast(({ id, index }) => (part.id ? id === part.id : index === part.index));
+      // Not every server numbers them, some number all of them 0, and some give no ids, or each piece another one.
+      const name = part.function?.name ?? '';
+      const open = calls.filter(({ index }) => index === part.index);
+      let call = open.find(({ id }) => part.id && id === part.id) ?? (name ? undefined : open.at(-1));
       if (!call) {
         call = { index: part.index, id: part.id ?? '', name: '', arguments: '' };
         calls.push(call);
       }
-      call.name ||= part.function?.name ?? '';
+      call.name ||= name;
       call.arguments += part.function?.arguments ?? '';
     }
   }
-  if (!finished) throw brokenOff();
+  if (!end) throw brokenOff();
+  if (CUT_SHORT[end]) say(`${text && '\n\n'}${CUT_SHORT[end]}`);
   return { text, toolCalls: calls };
 }
 

@@ -49,7 +49,11 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
       properties: {
         files: {
           type: 'array',
-          items: { type: 'object', properties: { path: text('文件路径'), description: text('说明') } },
+          items: {
+            type: 'object',
+            properties: { path: text('文件路径'), description: text('说明') },
+            required: ['path'],
+          },
         },
       },
       required: ['files'],
