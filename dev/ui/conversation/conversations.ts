@@ -133,9 +133,14 @@ export function conversationsOf(workspaceId = '') {
     /** Null for one that was sent. */
     keepDraft: (id: string | null, draft: Draft | null) =>
       keep('files', draftKey(id), () => draft && [draft]),
-    /** The text of a document that is being written. */
-    readUnsaved: async (): Promise<UnsavedText | undefined> => (await read<UnsavedText>('files', UNSAVED))[0],
-    keepUnsaved: (unsaved: UnsavedText | null) => keep('files', UNSAVED, () => unsaved && [unsaved]),
+    /** The text of a document that is being written. None where that was just given up, or has reached its file. */
+    async readUnsaved(): Promise<UnsavedText | undefined> {
+      const last = unwritten('files', UNSAVED);
+      return ((last ? last() : await read('files', UNSAVED)) as UnsavedText[] | null)?.[0];
+    },
+    keepUnsaved: (unsaved: UnsavedText) => keep('files', UNSAVED, () => [unsaved]),
+    /** Where that fails, it is tried again without anybody's doing. */
+    forgetUnsaved: () => void keep('files', UNSAVED, () => null).catch(() => {}),
   };
 }
 

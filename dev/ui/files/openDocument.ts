@@ -1,21 +1,20 @@
 // The open file: read, changed, brought back to an earlier version. It takes the place of the list of files.
 import { effect, signal } from '@preact/signals';
 import { createRef } from 'preact';
-import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
 import { sendAllKept } from '../conversation/conversations.ts';
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
-import { type Desk, desk } from '../desk.ts';
-import { isTooLongToKeep } from '../failures.ts';
+import { desk } from '../desk.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
-import { type CaseFile, type CaseFiles, type FileVersion, splitName } from './caseFiles.ts';
+import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
 import { readContent } from './documentContent.ts';
 import type { UnsavedText } from './openText.ts';
 import { comeBackTo } from './returningReader.ts';
+import { isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
@@ -24,12 +23,6 @@ export const openDocument = signal<OpenDocument | null>(null);
 export const stage = createRef<HTMLElement>();
 
 const NEW_FILE = '新文档.txt';
-const KEPT_AFTER_MS = 1000;
-
-/** What an earlier run has left is opened before anything else is. */
-let reopening: Promise<unknown> = Promise.resolve();
-/** It stays in view until another workspace opens: without its folder, it couldn't be opened again. */
-let putAway: OpenDocument | null = null;
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
 // the folder.
@@ -43,59 +36,44 @@ addEventListener('beforeunload', () => {
 
 effect(() => openDocument.value?.followFile());
 
+let lastWish = {};
+
+/** A file may take long to open. It is wanted until the user asks for something else in its place, or leaves the case. */
+function wish(): () => boolean {
+  const { files } = desk.value;
+  const own = {};
+  lastWish = own;
+  return () => lastWish === own && desk.value.files === files;
+}
+
 /** Beside the conversation, once the document that is open there is closed. */
 export async function openFile(file: CaseFile): Promise<void> {
   const { activeElement } = document;
-  await reopening;
-  const { files } = desk.value;
-  if (!files || !(await closeDocument())) return;
-  openDocument.value = await readDocument(file, { ...desk.value, files });
+  const { files, conversations } = desk.value;
+  const isWanted = wish();
+  if (!files || !(await isNothingLeft()) || !isWanted() || !(await close())) return;
+  const opened = await readDocument(file, { files, conversations }).catch((error) => {
+    if (isWanted()) throw error;
+  });
+  if (!opened || !isWanted()) return;
+  openDocument.value = opened;
   showTab('files');
   focusWhenDrawn(stage, activeElement);
 }
 
 export async function createFile(): Promise<void> {
+  const isWanted = wish();
   const file = await desk.value.files?.create(NEW_FILE, '');
-  if (file) await openFile(file);
-}
-
-/** The text that was being written when the window went. */
-export function reopenUnsaved(): Promise<void> {
-  const opened = openUnsaved();
-  reopening = opened.catch(() => {});
-  return opened;
-}
-
-async function openUnsaved(): Promise<void> {
-  const { files, conversations } = desk.value;
-  await closePutAway();
-  const unsaved = files && (await conversations.readUnsaved());
-  if (!unsaved) return;
-  await files.refresh();
-  const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
-  if (!file) {
-    await saveApart(files, unsaved);
-    return conversations.keepUnsaved(null);
-  }
-  const document = await readDocument(file, { files, conversations }, unsaved);
-  if (!document.isChanged()) return document.forget();
-  if (desk.value.files !== files) return;
-  openDocument.value = document;
-  showTab('files');
-  if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
-}
-
-/** For text whose file another program has renamed or deleted. */
-async function saveApart(
-  files: CaseFiles,
-  { name, text }: Pick<UnsavedText, 'name' | 'text'>,
-): Promise<void> {
-  const created = await files.create(name, text);
-  notify(`《${name}》已不在原处，您写的文字存成了《${created.name}》`);
+  if (file && isWanted()) await openFile(file);
 }
 
 /** False when it can't be saved. It stays open then, until the user gives the changes up. */
-export async function closeDocument(): Promise<boolean> {
+export function closeDocument(): Promise<boolean> {
+  wish();
+  return close();
+}
+
+async function close(): Promise<boolean> {
   const { value: document } = openDocument;
   try {
     await document?.saveSomewhere();
@@ -103,159 +81,157 @@ export async function closeDocument(): Promise<boolean> {
     askFirst((error as Error).message, '放弃改动', document!.giveUp);
     return false;
   }
-  leave();
+  leave(document);
   return true;
 }
 
 /**
  * For whoever goes to another workspace: what can't be saved because the folder is missing is kept, and opens again with
- * its own workspace. False as above.
+ * its own workspace. Until then it stays in view. False as above.
  */
 export async function putDocumentAway(): Promise<boolean> {
-  const { value: document } = openDocument;
   // What isn't kept either has to be given up first.
-  const isKept = await document?.keepWithoutFolder().catch(() => false);
-  if (!isKept) return closeDocument();
-  putAway = document;
+  const isKept = await openDocument.value?.keepWithoutFolder().catch(() => false);
+  return isKept || closeDocument();
+}
+
+/** To be called in a moment in which nothing of it is unsaved, or somebody sees to that. */
+function leave(document: OpenDocument | null): void {
+  if (!document || openDocument.value !== document) return;
+  openDocument.value = null;
+  // Until the page is drawn anew, somebody could go on writing there.
+  stage.current?.blur();
+  comeBackTo(document.current().id);
+}
+
+/** Whether nothing that was written in the workspace waits to be saved. Null where that has to be tried again. */
+let reopening: Promise<boolean> | null = null;
+
+/** The text that was being written when the window or the workspace went. */
+export async function reopenUnsaved(): Promise<void> {
+  reopening = null;
+  await isNothingLeft();
+}
+
+/** There is room for one such text: it has to be safe before somebody writes another. */
+function isNothingLeft(): Promise<boolean> {
+  if (reopening) return reopening;
+  const tried = openUnsaved();
+  const end = (isDone: boolean) => {
+    if (!isDone && reopening === tried) reopening = null;
+  };
+  tried.then(end, () => end(false));
+  reopening = tried;
+  return tried;
+}
+
+async function openUnsaved(): Promise<boolean> {
+  const { files, conversations } = desk.value;
+  await putLeftAway();
+  const unsaved = files && (await conversations.readUnsaved());
+  if (!unsaved) return true;
+  await files.refresh();
+  const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
+  // The list may still have one that is gone.
+  const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
+  if (!document) return saveLeft(unsaved, { files, conversations });
+  if (!document.isChanged()) document.forget();
+  else if (desk.value.files === files) {
+    openDocument.value = document;
+    showTab('files');
+    if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
+  }
   return true;
 }
 
-async function closePutAway(): Promise<void> {
+/** Beside its file, which can't be read any more. */
+async function saveLeft(unsaved: UnsavedText, { files, conversations }: OpenCase): Promise<boolean> {
+  try {
+    await saveApart(files, unsaved);
+  } catch (error) {
+    // The file may well be there once the folder is back.
+    if (isCausedBy(error, 'WORKSPACE_UNAVAILABLE')) throw error;
+    const { message } = error as Error;
+    askFirst(`您上次在《${unsaved.name}》里写的文字还没有保存。${message}`, '放弃改动', async () =>
+      conversations.forgetUnsaved(),
+    );
+    return false;
+  }
+  conversations.forgetUnsaved();
+  return true;
+}
+
+/** What somebody has written since he left for another workspace, where nothing of that is shown. */
+async function putLeftAway(): Promise<void> {
   const { value: document } = openDocument;
-  if (!document || document !== putAway) return;
-  // Somebody may have gone on writing.
-  await document.keep();
-  // On a slow disk the next workspace may have opened another one meanwhile.
-  if (openDocument.value !== document) return;
-  leave();
-  notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
+  if (!document || document.files === desk.value.files) return;
+  leave(document);
+  try {
+    await document.save().catch(document.keep);
+  } catch (error) {
+    openDocument.value = document;
+    throw error;
+  }
+  if (document.isChanged()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
 }
 
-function leave(): void {
-  if (!openDocument.value) return;
-  comeBackTo(openDocument.value.current().id);
-  openDocument.value = null;
-}
-
-async function readDocument(
-  file: CaseFile,
-  { files, conversations }: Pick<Desk, 'conversations'> & { readonly files: CaseFiles },
-  unsaved: UnsavedText | null = null,
-) {
-  const { id } = file;
+async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
+  const { files } = place;
   const content = signal(await readContent(file, files, unsaved));
   const versions = signal<readonly FileVersion[]>([]);
-  let saving: Promise<void> | null = null;
-  let timer = 0;
-  let isKept = unsaved !== null;
-
-  /** As it is called by now. */
-  const current = () => files.listed.value.find((listed) => listed.id === id) ?? file;
-  const isOpen = (): boolean => openDocument.value?.content === content;
-  const isChanged = () => content.value.kind === 'text' && content.value.text.isChanged();
+  const text = () => {
+    const shown = content.peek();
+    return shown.kind === 'text' ? shown.text : null;
+  };
+  const safekeeping = safekeepingOf(file, place, text, unsaved !== null);
+  const { current, isChanged, save, forget } = safekeeping;
   let listedVersion = current().version;
 
-  /** Shows what another program has saved, unless somebody is writing here. */
+  const isOpen = (): boolean => openDocument.value?.content === content;
+
+  /** Shows what is in the file by now, unless somebody is writing here. */
   async function readAnew(): Promise<void> {
     const before = content.peek();
     const hadFocus = document.activeElement === stage.current;
-    const next = await readContent(file, files);
-    if (content.peek() !== before || isChanged() || saving) return;
+    const next = await readContent(current(), files);
+    if (content.peek() !== before || isChanged()) return;
     content.value = next;
     if (hadFocus) focusWhenDrawn(stage);
-  }
-
-  function save(): Promise<void> {
-    saving ??= saveChanges().finally(() => {
-      saving = null;
-    });
-    return saving;
-  }
-
-  async function saveChanges(): Promise<void> {
-    const { value } = content;
-    if (value.kind !== 'text' || !value.text.isChanged()) return;
-    // Somebody may go on writing meanwhile.
-    while (value.text.isChanged()) await value.text.save((text, version) => files.write(id, text, version));
-    await forget();
-    await readVersions();
-  }
-
-  async function saveSomewhere(): Promise<void> {
-    try {
-      await save();
-    } catch (error) {
-      const { value } = content;
-      if (!isCausedBy(error, 'FILE_NOT_FOUND') || value.kind !== 'text') throw error;
-      await value.text.save(async (text, version) => {
-        await saveApart(files, { name: current().name, text });
-        return version;
-      });
-      await forget();
-    }
-  }
-
-  /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
-  async function keep(): Promise<void> {
-    clearTimeout(timer);
-    const { value } = content;
-    if (value.kind !== 'text') return;
-    if (!value.text.isChanged()) return forget();
-    isKept = true;
-    await conversations.keepUnsaved({ fileId: id, name: current().name, ...value.text.unsaved() });
-  }
-
-  /** Fails where the text is too long for that. */
-  async function keepWithoutFolder(): Promise<boolean> {
-    const error = await save().catch((failure: Error) => failure);
-    const isFolderMissing = isCausedBy(error, 'WORKSPACE_UNAVAILABLE');
-    if (isFolderMissing) await keep();
-    return isFolderMissing;
-  }
-
-  async function forget(): Promise<void> {
-    clearTimeout(timer);
-    if (!isKept) return;
-    isKept = false;
-    await conversations.keepUnsaved(null);
   }
 
   async function giveUp(): Promise<void> {
     // Since the user was asked, it may have been put away, and stand here again.
     if (!isOpen()) return;
-    leave();
-    await forget();
+    leave(openDocument.value);
+    forget();
   }
 
   async function readVersions(): Promise<void> {
-    versions.value = await files.listVersions(id);
+    versions.value = await files.listVersions(current().id);
   }
 
   async function attach(truncationLimit?: number): Promise<void> {
     await save();
-    attachFile({ ...current(), truncationLimit });
+    // On a slow disk another case may be open by now.
+    if (desk.value.files === files) attachFile({ ...current(), truncationLimit });
   }
 
   return {
-    current,
+    ...safekeeping,
+    files,
     content,
     versions,
-    save,
-    saveSomewhere,
-    keep,
-    keepWithoutFolder,
-    forget,
     readVersions,
-    isChanged,
     /** To be called with each change of the list. */
     followFile(): void {
       const { version } = current();
       if (version === listedVersion) return;
       listedVersion = version;
       // A file that is gone for the moment stays in view.
-      if (!saving) readAnew().catch(() => {});
+      readVersions().catch(() => {});
+      if (!isChanged()) readAnew().catch(() => {});
     },
-    isOutdated: () => content.value.kind === 'text' && content.value.text.isOutdated,
+    isOutdated: () => text()?.isOutdated === true,
 
     async saveOrTell(): Promise<void> {
       // What was put away loses the focus as it goes from view, and may be open anew by then.
@@ -267,14 +243,9 @@ async function readDocument(
     },
     giveUp,
 
-    noteChange(): void {
-      clearTimeout(timer);
-      timer = setTimeout(() => keep().catch(notifyUnkept), KEPT_AFTER_MS);
-    },
-
     async saveAndTell(): Promise<void> {
       await save();
-      if (content.value.kind === 'text' && content.value.text.canChange) notify('已保存，原来的版本也留着');
+      if (text()?.canChange) notify('已保存，原来的版本也留着');
     },
 
     attach,
@@ -282,31 +253,33 @@ async function readDocument(
 
     /** It stays a file of its kind. */
     async rename(stem: string): Promise<void> {
-      const [, extension] = splitName(current().name);
+      const { id, name } = current();
+      const [, extension] = splitName(name);
       await files.rename(id, stem + extension);
     },
 
     async saveCopy(): Promise<void> {
-      if (await files.saveCopy(id)) notify('副本已存好');
+      if (await files.saveCopy(current().id)) notify('副本已存好');
     },
 
     async openInSystem(): Promise<void> {
       await save();
-      await files.openInSystem(id);
+      await files.openInSystem(current().id);
     },
-    showInFolder: () => files.showInFolder(id),
+    showInFolder: () => files.showInFolder(current().id),
 
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
       await save();
-      if (version.name !== current().name) {
+      const { id, name } = current();
+      if (version.name !== name) {
         const { name } = await files.restoreBeside(id, version.id);
         await readVersions();
         return notify(`这份文件后来改了名，${whenOf(version.created_at)} 被替换的版本存成了《${name}》`);
       }
       const { version: present } = await files.read(id);
       await files.restore(id, version.id, present);
-      content.value = await readContent(file, files);
+      await readAnew();
       await readVersions();
       notify(`已恢复到 ${whenOf(version.created_at)} 被替换的版本`);
     },
@@ -322,18 +295,13 @@ async function readDocument(
       const file = current();
       // Once the file is gone, that is soon forgotten.
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);
-      await files.remove(id);
-      await forget();
-      leave();
+      await files.remove(file.id);
+      // What was written meanwhile isn't with the deleted file.
+      if (!(await close())) return;
       const deleted = `已删除《${file.name}》`;
-      notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () => files.takeBackRemoval(id));
+      notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () =>
+        files.takeBackRemoval(file.id),
+      );
     },
   };
-}
-
-const isCausedBy = (error: unknown, code: UserErrorCode): boolean =>
-  error instanceof Error && String(error.cause).endsWith(code);
-
-function notifyUnkept(error: Error): void {
-  notify(isTooLongToKeep(error) ? '这份文件太长，请随时自己保存' : error.message);
 }

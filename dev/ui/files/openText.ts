@@ -11,6 +11,8 @@ export interface UnsavedText {
   readonly text: string;
   /** Of the file into which it was written. */
   readonly version: string;
+  /** An earlier state of it, which was being saved: the file may hold that by now. */
+  readonly onWay?: string;
 }
 
 export function openText(
@@ -24,7 +26,8 @@ export function openText(
   let savedText = text.replace(/\r\n?/g, '\n');
   // It may have reached the file in the last moment.
   const unsaved = found?.text === savedText ? null : found;
-  let savedVersion = unsaved?.version ?? version;
+  let savedVersion = unsaved && unsaved.onWay !== savedText ? unsaved.version : version;
+  let onWay: string | undefined;
   return {
     /** As it was read, or has been written since. */
     current: unsaved?.text ?? savedText,
@@ -36,14 +39,19 @@ export function openText(
     isChanged(): boolean {
       return this.current !== savedText;
     },
-    unsaved(): Pick<UnsavedText, 'text' | 'version'> {
-      return { text: this.current, version: savedVersion };
+    unsaved(): Omit<UnsavedText, 'fileId' | 'name'> {
+      return { text: this.current, version: savedVersion, onWay };
     },
     async save(write: (content: string, expectedVersion: string) => Promise<string>): Promise<void> {
       const { current } = this;
       const content = hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
-      savedVersion = await write(content, savedVersion);
-      savedText = current;
+      onWay = current;
+      try {
+        savedVersion = await write(content, savedVersion);
+        savedText = current;
+      } finally {
+        onWay = undefined;
+      }
     },
   };
 }

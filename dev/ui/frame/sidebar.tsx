@@ -15,7 +15,8 @@ import { Action } from './action.tsx';
 async function leave(): Promise<void> {
   if (!(await closeDocument())) return;
   await takeBackDrafts();
-  await signOut();
+  // Another one may have been opened meanwhile.
+  if (await closeDocument()) await signOut();
 }
 
 export function Sidebar() {

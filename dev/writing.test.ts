@@ -1,0 +1,132 @@
+// What is written in a file is found there again, whatever happens while disks are slow and folders move. Needs `npm run
+// build` first.
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { ClickedPage } from './clickedPage.ts';
+
+const READING = 'local-workspace:read-file-bytes-by-id';
+const CHANGING_CASES = 'local-workspace:set-active-workspace';
+
+describe('writing in a file', () => {
+  let lawyer: ClickedPage;
+  let folder: string;
+  const files = () => lawyer.page.getByRole('complementary', { name: '文件' });
+  const listed = (name: string) => files().getByRole('button', { name });
+  const editor = (name: string) => files().getByRole('textbox', { name });
+  const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
+
+  const answerLate = (channel: string, ms: number) =>
+    lawyer.application.run(({ lateAnswers }, late) => void lateAnswers.set(late.channel, late.ms), {
+      channel,
+      ms,
+    });
+
+  async function write(name: string, text: string): Promise<void> {
+    await listed(name).click();
+    await editor(name).fill(text);
+  }
+
+  async function close(name: string): Promise<void> {
+    await lawyer.button('返回').click();
+    await listed(name).waitFor();
+  }
+
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    const names = ['起诉状.txt', '答辩状.txt', '代理词.txt', '证言.txt', '笔录.txt', '遗嘱.txt'];
+    folder = await lawyer.openFolder('远山案', Object.fromEntries(names.map((name) => [name, ''])));
+  });
+  after(() => lawyer.close());
+
+  for (const { name, slow, isGone = false } of [
+    { name: '证言.txt', slow: 'local-workspace:list-document-backups' },
+    { name: '笔录.txt', slow: 'local-workspace:update-document-by-id' },
+    { name: '遗嘱.txt', slow: 'local-workspace:create-document', isGone: true },
+  ])
+    test(`what is typed until a document closes is saved, though ${slow} takes long`, async () => {
+      await write(name, '货已收到');
+      await lawyer.page.evaluate(
+        `addEventListener('input', ({ target }) => { window.written = target.value; })`,
+      );
+      if (isGone) rmSync(path.join(folder, name));
+      await answerLate(slow, 1000);
+      await lawyer.page.keyboard.press('Escape');
+      for (const letter of '，但是没有验收') {
+        await lawyer.page.keyboard.type(letter);
+        await pause(100);
+      }
+      await editor(name).waitFor({ state: 'detached' });
+      await answerLate(slow, 0);
+      assert.equal(textOf(name), await lawyer.page.evaluate('window.written ?? "货已收到"'));
+      assert.equal(readdirSync(folder).length, 6);
+    });
+
+  test('a page that is loaded anew takes what it was saving for no change by others', async () => {
+    await write('起诉状.txt', '请求支付');
+    await answerLate('local-workspace:update-document-by-id', 1500);
+    await lawyer.page.keyboard.press('Escape');
+    await pause(300);
+    await lawyer.page.keyboard.type('货款');
+    await lawyer.page.reload();
+    await answerLate('local-workspace:update-document-by-id', 0);
+    await editor('起诉状.txt').waitFor();
+    await close('起诉状.txt');
+    assert.equal(textOf('起诉状.txt'), '请求支付货款');
+  });
+
+  test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
+    const openSlowly = async (name: string) => {
+      await answerLate(READING, 1500);
+      await listed(name).click();
+      await pause(300);
+      await answerLate(READING, 0);
+    };
+    await openSlowly('答辩状.txt');
+    await write('证言.txt', '货未收到');
+    await pause(1500);
+    assert.equal(await editor('证言.txt').inputValue(), '货未收到');
+    await close('证言.txt');
+    assert.equal(textOf('证言.txt'), '货未收到');
+
+    await openSlowly('答辩状.txt');
+    await goTo('默认工作空间');
+    await listed('答辩状.txt').waitFor({ state: 'detached' });
+    await pause(1500);
+    assert.equal(await lawyer.button('附到对话').count(), 0);
+    await goTo('远山案');
+    await listed('答辩状.txt').waitFor();
+  });
+
+  test('what is written while another case opens stays with its own', async () => {
+    await answerLate(CHANGING_CASES, 1500);
+    await goTo('默认工作空间');
+    await write('起诉状.txt', '请求解除合同');
+    await files().getByText('把文件拖到这里').waitFor();
+    await answerLate(CHANGING_CASES, 0);
+    await goTo('远山案');
+    await listed('起诉状.txt').waitFor();
+    assert.equal(textOf('起诉状.txt'), '请求解除合同');
+  });
+
+  for (const { name, isRenamed } of [
+    { name: '答辩状.txt', isRenamed: false },
+    { name: '代理词.txt', isRenamed: true },
+  ])
+    test(`text that could not come back at first is safe before another file opens: ${name}`, async () => {
+      await write(name, '不同意解除合同');
+      renameSync(folder, `${folder}（改名）`);
+      await lawyer.page.reload();
+      await lawyer.page.getByText('找不到工作空间的文件夹').waitFor();
+      renameSync(`${folder}（改名）`, folder);
+      // Its old name stays in the list for a while.
+      if (isRenamed) renameSync(path.join(folder, name), path.join(folder, '定稿.txt'));
+      await write('证言.txt', '货已收到');
+      await close('证言.txt');
+      assert.equal(textOf(name), '不同意解除合同');
+      assert.equal(textOf('证言.txt'), '货已收到');
+    });
+});
