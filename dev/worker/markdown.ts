@@ -1,6 +1,6 @@
 // Markdown as the few kinds of blocks from which every format is written.
 import { lexer, type Token, type Tokens } from 'marked';
-import { decodeXmlEntities } from '../../host/dsh/resourceContext/fileText/readerProcess/officePackage.ts';
+import { decodeXmlEntities } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
 import { numbersIn, textReading } from '../markdownMarks.ts';
 
 interface Looks {

@@ -1,4 +1,4 @@
-// Changes what lies within a Word or Excel file, which is a packed folder of XML texts.
+// Changes what lies within an Excel file, which is a packed folder of XML texts.
 import { buffer as readWhole } from 'node:stream/consumers';
 import { fromBufferPromise } from 'yauzl';
 import { zip } from '../../host/common/testDocuments.ts';

@@ -1,18 +1,13 @@
 // Makes PDF files: whatever the source, it becomes a web page, which Chromium prints.
-import { convertToHtml } from 'mammoth';
 import { parse, Renderer, type Tokens } from 'marked';
 import { type Browser, chromium } from 'playwright-core';
 import { READ_IMAGE_FORMATS } from '../../host/dsh/documentWorker/fileFormats.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
-import { withFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
-import { withoutHiddenTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxHiddenTexts.ts';
-import { withPlainMarkup } from '../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
-import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { textReading } from '../markdownMarks.ts';
+import { wordPage } from '../wordPage/wordPage.ts';
 import { WorkFailure } from './failure.ts';
 import { marksOf } from './markdown.ts';
-import { changeParts } from './officeParts.ts';
 import { type SourceFile, textOf } from './reading.ts';
 
 const STYLE = `
@@ -23,6 +18,8 @@ const STYLE = `
   table { border-collapse: collapse; width: 100%; }
   td, th { border: 1px solid #000; padding: 2pt 6pt; text-align: left; }
   td p { margin: 0; }
+  /* Blanks to fill in. */
+  u { white-space: break-spaces; }
   img { max-width: 100%; }
 `;
 const MARGIN = '2.5cm';
@@ -34,7 +31,10 @@ const SMALLEST_SCALE = 0.1;
 export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buffer> {
   const { format, bytes } = file;
   if (format === 'pdf') return bytes;
-  if (format === 'docx') return print(withLongWords(await wordHtml(bytes)), signal);
+  if (format === 'docx') {
+    const { html } = await wordPage(new Uint8Array(bytes));
+    return print(withLongWords(html), signal);
+  }
   if (format === 'md') return markdownPdf([decodeText(bytes)], signal);
   if (format === 'html') return print(decodeText(bytes), signal);
   if (READ_IMAGE_FORMATS.includes(format))
@@ -47,37 +47,6 @@ const LONG_WORD = /(?:[!-%'-;=?-~]|&amp;){40,}/g;
 /** A web address would push the columns beside it off the page. Short words stay whole, and so do sums in narrow columns. */
 const withLongWords = (html: string): string =>
   html.replace(/>[^<]+/g, (text) => text.replace(LONG_WORD, '<span>$&</span>'));
-
-/** What a page shows beside the words: their looks, the ends of lines, and pictures. */
-const LOOKS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
-const DRAWINGS = /<w:drawing(?=[\s>])(?:(?!<w:drawing[\s>]).)*?<\/w:drawing>/gs;
-
-/** The reader's simplification, which keeps words only, with all this left as it is. */
-function withPlainTexts(document: string): string {
-  const hide = (xml: string) => xml.replace(/<\/?/g, '$&shown-');
-  const hidden = document
-    .replace(DRAWINGS, (drawing) => (drawing.includes('<a:blip') ? hide(drawing) : drawing))
-    .replace(LOOKS, hide);
-  return withPlainMarkup(hidden).replace(/(?<=<\/?)shown-/g, '');
-}
-
-/**
- * A web page would show what Word hides, leave out what its fields and formulas show, and number every list 1, 2, 3. So all
- * this is written out first, as it is for the reader.
- */
-async function wordHtml(file: Buffer): Promise<string> {
-  const buffer = await changeParts(file, (parts) => {
-    const [document, numbering, styles] = ['document', 'numbering', 'styles'].map(
-      (name) => parts.get(`word/${name}.xml`)?.toString() ?? '',
-    );
-    if (document === '') return;
-    const numbered = withNumbers({ document: withoutHiddenTexts(document, styles), numbering, styles });
-    parts.set('word/document.xml', Buffer.from(withPlainTexts(withFieldTexts(numbered))));
-    parts.delete('word/numbering.xml');
-  });
-  // A box to tick is written out, too.
-  return (await convertToHtml({ buffer })).value.replace(/<input[^>]*>/g, '');
-}
 
 class PageRenderer extends Renderer {
   override list(list: Tokens.List): string {

@@ -1,6 +1,55 @@
+// A Word file as its text, with its tables and pictures.
+import { useEffect, useState } from 'preact/hooks';
+import type { WordPage } from '../../../wordPage/wordPage.ts';
+import { isForUser } from '../../failures.ts';
+import type { PagedContent } from '../../files/documentContent.ts';
+import { Action } from '../../frame/action.tsx';
 import type { PreviewProps } from '../preview.ts';
 import { Unshown } from '../unshown.tsx';
+import { WordFrame } from './wordFrame.tsx';
 
-export function WordPreview({ document }: PreviewProps) {
-  return <Unshown why="这种文件在这里看不了。" document={document} />;
+/** With these begin files of Word's older kind, and those with a password. */
+const OLD_OR_LOCKED = [0xd0, 0xcf, 0x11, 0xe0];
+
+export function WordPreview({ document, content }: PreviewProps) {
+  const [page, setPage] = useState<WordPage | null>(null);
+  const [problem, setProblem] = useState('');
+  useEffect(() => {
+    const leaving = new AbortController();
+    const show = (next: WordPage | string) => {
+      if (leaving.signal.aborted) return;
+      const isProblem = typeof next === 'string';
+      setProblem(isProblem ? next : '');
+      if (!isProblem) setPage(next);
+    };
+    read(content, leaving.signal).then(show, ({ message }: Error) =>
+      show(isForUser(message) ? `${message}。` : '这份文件在这里看不了。'),
+    );
+    return () => leaving.abort();
+  }, [content]);
+
+  if (!page && problem) return <Unshown why={problem} document={document} />;
+  if (!page) return <p class="hint opening">正在打开…</p>;
+  return (
+    <div class="word">
+      <p class="hint">
+        {/* Another program may still be writing it. */}
+        {problem ? `${problem}下面是改动之前的文字。` : '只显示正文，没有页眉、页脚、批注和版式。'}
+        {!problem && page.hasTrackedChanges && '修订按已接受显示。'}
+        <Action run={document.openInSystem}>用默认程序打开</Action>
+      </p>
+      <WordFrame name={document.current().name} html={page.html} />
+    </div>
+  );
+}
+
+async function read(content: PagedContent, left: AbortSignal): Promise<WordPage | string> {
+  const [bytes, { convert }] = await Promise.all([content.read(), import('./converter.ts')]);
+  left.throwIfAborted();
+  if (bytes.length === 0) return '这份文件是空的。';
+  if (OLD_OR_LOCKED.every((byte, index) => bytes[index] === byte))
+    return '这份文件设了密码，或是旧版 Word 的格式，在这里看不了。';
+  const page = await convert(bytes, left);
+  if (page === 'tooLong') return '这份文件太长，在这里看不了。';
+  return page ?? '这份文件已损坏，或不是 Word 文件，在这里看不了。';
 }

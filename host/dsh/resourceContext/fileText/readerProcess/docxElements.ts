@@ -1,5 +1,5 @@
 // Reads single values out of a Word file's XML, and writes texts into it.
-import { xmlAttrValue, xmlElements } from './officePackage.ts';
+import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 /** The value of the first element of this name. */
 export function elementValue(xml: string, name: string): string | undefined {

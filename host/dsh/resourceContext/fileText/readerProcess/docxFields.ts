@@ -3,7 +3,7 @@
 import { elementValue, isSwitchedOn, textElement, wholeNumber } from './docxElements.ts';
 import { FORMULA } from './docxMarkup.ts';
 import { writeListNumber } from './docxNumbering/numberFormats.ts';
-import { xmlAttrValue, xmlElements, xmlText } from './officePackage.ts';
+import { xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 
 interface Field {
   /** The settings of a form field. */

@@ -1,7 +1,7 @@
 // The texts of a Word file that Word doesn't show. A contract may hold another price there than the one that people
 // read and sign.
 import { elementValue, isOn, isSwitchedOn } from './docxElements.ts';
-import { xmlAttrValue, xmlElements } from './officePackage.ts';
+import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 interface Style {
   /** Undefined where its parent decides. */

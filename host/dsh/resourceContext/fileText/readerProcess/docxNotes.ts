@@ -1,6 +1,6 @@
 // The footnotes and endnotes of a Word file. The converter leaves them out, and a definition or an exception may stand there.
 import { textElement } from './docxElements.ts';
-import { xmlAttrValue, xmlElements, xmlText } from './officePackage.ts';
+import { xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 
 const REFERENCE = /<w:(footnote|endnote)Reference(?=\s)([^<>]*)\/>/g;
 

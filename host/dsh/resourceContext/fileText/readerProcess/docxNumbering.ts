@@ -4,7 +4,7 @@
 import { elementValue, textElement, wholeNumber } from './docxElements.ts';
 import { countParagraph, currentLabel, type List, readLists } from './docxNumbering/lists.ts';
 import { paragraphsWithProperties } from './docxNumbering/paragraphs.ts';
-import { xmlAttrValue, xmlElements } from './officePackage.ts';
+import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 interface DocxParts {
   readonly document: string;

@@ -6,9 +6,8 @@ import {
   type OfficeDocument,
   ooxmlContentTypeMatches,
   resolveListedParts,
-  xmlElements,
-  xmlText,
 } from './officePackage.ts';
+import { xmlElements, xmlText } from './officeXml.ts';
 
 export async function extractPptxText({ bytes, ...limits }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes);

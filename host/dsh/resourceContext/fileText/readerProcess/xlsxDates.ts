@@ -1,5 +1,5 @@
 // Excel keeps a date as a number of days, 2024-01-02 as 45293, and only the format of its cell tells that it is one.
-import { xmlAttrValue, xmlElements } from './officePackage.ts';
+import { xmlAttrValue, xmlElements } from './officeXml.ts';
 
 /** Dates and times without a code of their own in the file. */
 const KNOWN_DATES = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;

@@ -2,18 +2,14 @@
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { joinSections, UNPACKS_TO_TOO_MUCH } from '../extractedText.ts';
 import {
-  decodeXmlEntities,
   loadOoxmlZip,
   type OfficeDocument,
   type OfficePackage,
   ooxmlContentTypeMatches,
   resolveListedParts,
   sanitizeOoxmlLabel,
-  type XmlElement,
-  xmlAttrValue,
-  xmlElements,
-  xmlText,
 } from './officePackage.ts';
+import { decodeXmlEntities, type XmlElement, xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 import { createDateReader } from './xlsxDates.ts';
 
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;

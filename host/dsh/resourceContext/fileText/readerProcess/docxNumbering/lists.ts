@@ -1,6 +1,6 @@
 // The numbered lists that a Word file defines, and the counting in them.
 import { elementValue, isSwitchedOn, wholeNumber } from '../docxElements.ts';
-import { xmlAttrValue, xmlElements } from '../officePackage.ts';
+import { xmlAttrValue, xmlElements } from '../officeXml.ts';
 import { writeListNumber } from './numberFormats.ts';
 
 export interface List {

@@ -1,6 +1,6 @@
 // The paragraphs of a Word file that may have an automatic number, found in its XML.
 import { contentEnd, isSwitchedOn } from '../docxElements.ts';
-import { xmlAttrValue, xmlElements } from '../officePackage.ts';
+import { xmlAttrValue, xmlElements } from '../officeXml.ts';
 
 interface DocxParagraph {
   readonly properties: string;

@@ -1,0 +1,29 @@
+// Turns a Word file into a web page in a thread of its own: a long one would hold everything else up for seconds. The page
+// and the thread load this same file.
+import type { WordPage } from '../../../wordPage/wordPage.ts';
+
+/** Null where the file is damaged, or no Word file at all. */
+type Outcome = WordPage | 'tooLong' | null;
+
+/** The thread ends with its work, or when nobody waits for it any more. */
+export async function convert(file: Uint8Array<ArrayBuffer>, left: AbortSignal): Promise<Outcome> {
+  const thread = new Worker(import.meta.url, { type: 'module' });
+  try {
+    return await new Promise((resolve, reject) => {
+      thread.onmessage = ({ data }: MessageEvent<Outcome>) => resolve(data);
+      thread.onerror = () => reject(new Error('the thread has failed'));
+      left.addEventListener('abort', () => reject(left.reason));
+      thread.postMessage(file, [file.buffer]);
+    });
+  } finally {
+    thread.terminate();
+  }
+}
+
+async function answer({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
+  const { wordPage, TOO_LARGE } = await import('../../../wordPage/wordPage.ts');
+  const outcome = wordPage(file).catch(({ message }: Error) => (message === TOO_LARGE ? 'tooLong' : null));
+  postMessage(await outcome);
+}
+
+if (!('document' in globalThis)) addEventListener('message', (event) => void answer(event));

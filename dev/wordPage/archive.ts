@@ -1,0 +1,85 @@
+// Reads the ZIP archive that a Word file is, in the browser as in Node. A small one can unpack to gigabytes, so each part has
+// a limit.
+
+/** With this message the reading of a part fails that is larger than it may be. */
+export const TOO_LARGE = 'too large';
+
+export interface Archive {
+  /** Null for a part that there isn't. `path` is one that `partPath` gave. */
+  read(path: string, maxBytes: number): Promise<Uint8Array<ArrayBuffer> | null>;
+}
+
+interface Entry {
+  readonly isPacked: boolean;
+  readonly size: number;
+  readonly start: number;
+  readonly packedSize: number;
+}
+
+const END_RECORD = 0x06054b50;
+const END_RECORD_LENGTH = 22;
+const LONGEST_COMMENT = 0xffff;
+const DIRECTORY_ENTRY = 0x02014b50;
+const DIRECTORY_ENTRY_LENGTH = 46;
+const LOCAL_HEADER_LENGTH = 30;
+
+/** Where a part lies. Some programs write capitals or backslashes in one place and not in the other. */
+export function partPath(target: string, from = '/'): string {
+  return new URL(target, new URL(from, 'http://package/')).pathname.toLowerCase();
+}
+
+/** Throws where the file is no such archive. */
+export function openArchive(file: Uint8Array<ArrayBuffer>): Archive {
+  const entries = readDirectory(file);
+  return {
+    async read(path, maxBytes) {
+      const entry = entries.get(path);
+      if (!entry) return null;
+      if (Math.max(entry.size, entry.packedSize) > maxBytes) throw new Error(TOO_LARGE);
+      const packed = file.subarray(entry.start, entry.start + entry.packedSize);
+      return entry.isPacked ? unpack(packed, maxBytes) : packed;
+    },
+  };
+}
+
+function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry> {
+  const view = new DataView(file.buffer, file.byteOffset, file.byteLength);
+  const end = findEnd(view);
+  const entries = new Map<string, Entry>();
+  let at = view.getUint32(end + 16, true);
+  for (let left = view.getUint16(end + 10, true); left > 0; left -= 1) {
+    if (view.getUint32(at, true) !== DIRECTORY_ENTRY) throw new Error('broken archive');
+    const nameLength = view.getUint16(at + 28, true);
+    const name = new TextDecoder().decode(file.subarray(at + DIRECTORY_ENTRY_LENGTH).subarray(0, nameLength));
+    const header = view.getUint32(at + 42, true);
+    entries.set(partPath(name), {
+      isPacked: view.getUint16(at + 10, true) !== 0,
+      size: view.getUint32(at + 24, true),
+      packedSize: view.getUint32(at + 20, true),
+      start:
+        header + LOCAL_HEADER_LENGTH + view.getUint16(header + 26, true) + view.getUint16(header + 28, true),
+    });
+    at += DIRECTORY_ENTRY_LENGTH + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+  }
+  return entries;
+}
+
+/** Some servers add a line break to what they send, and the archive may end with a comment. */
+function findEnd(view: DataView): number {
+  const last = view.byteLength - END_RECORD_LENGTH;
+  for (let at = last; at >= Math.max(0, last - LONGEST_COMMENT); at -= 1)
+    if (view.getUint32(at, true) === END_RECORD) return at;
+  throw new Error('no archive');
+}
+
+/** The directory may claim less than there is. */
+async function unpack(packed: Uint8Array<ArrayBuffer>, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
+  const pieces: Uint8Array<ArrayBuffer>[] = [];
+  let size = 0;
+  for await (const piece of new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw'))) {
+    size += piece.length;
+    if (size > maxBytes) throw new Error(TOO_LARGE);
+    pieces.push(piece);
+  }
+  return new Uint8Array(await new Blob(pieces).arrayBuffer());
+}

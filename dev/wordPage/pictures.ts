@@ -1,0 +1,100 @@
+// The pictures of a Word file. The converter looks for them in one folder only and doesn't tell their size, so in the
+// document's XML a mark takes the place of each, and in the web page the picture that of the mark.
+import { textElement } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
+import { xmlAttrValue } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
+import { type Archive, TOO_LARGE } from './archive.ts';
+import type { Part } from './parts.ts';
+
+export interface Picture {
+  readonly path: string | undefined;
+  /** In points; undefined where the file doesn't tell. */
+  readonly width: number | undefined;
+}
+
+/** All of them together, as they stand in the web page. */
+const MAX_LETTERS = 96 * 1024 * 1024;
+const UNSHOWN_PICTURE = '［这张图片在这里显示不了］';
+const UNSHOWN_CHART = '［这张图表在这里显示不了］';
+
+/** No text uses it. */
+const MARK = '\u{10fffd}';
+const MARKS = new RegExp(`${MARK}(\\d+)${MARK}`, 'gu');
+
+const DRAWINGS = /<w:drawing(?=[\s>])(?:(?!<w:drawing[\s>]).)*?<\/w:drawing>/gs;
+const DRAWN_PICTURES = /<a:blip(?=\s)[^<>]*/g;
+/** As older programs write them. */
+const OLD_PICTURES = /<v:imagedata(?=\s)([^<>]*?)(?:\/>|>\s*<\/v:imagedata>)/g;
+const EMBEDDED_OBJECTS = /<w:object(?=[\s>])(?:(?!<w:object[\s>]).)*?<\/w:object>/gs;
+const POINT = 12_700;
+/** What browsers show. */
+const SHOWN = /\.(?:png|jpe?g|jfif|gif|bmp|webp)$/;
+
+/** The part's XML. Adds what it finds to `pictures`. */
+export function withPictureMarks(part: Part, pictures: Picture[]): string {
+  const mark = (id: string | undefined, width?: number) => {
+    pictures.push({ path: part.pathById(id), width });
+    return textElement(`${MARK}${pictures.length - 1}${MARK}`);
+  };
+  return (
+    part.xml
+      .replace(DRAWINGS, (drawing) => {
+        // A text counts for more than the picture behind it.
+        if (drawing.includes('<w:txbxContent')) return drawing;
+        if (/<(?:c:chart|dgm:relIds)\s/.test(drawing)) return textElement(UNSHOWN_CHART);
+        const found = drawing.match(DRAWN_PICTURES) ?? [];
+        const width = Number(/<wp:extent\s[^<>]*?\bcx="(\d+)"/.exec(drawing)?.[1]) / POINT || undefined;
+        return found.length === 0
+          ? drawing
+          : found.map((tag) => mark(xmlAttrValue(tag, 'r:embed'), width)).join('');
+      })
+      // A formula is told by a word of its own.
+      .replace(EMBEDDED_OBJECTS, (object) =>
+        object.includes('ProgID="Equation.') ? object.replace(OLD_PICTURES, '') : object,
+      )
+      .replace(OLD_PICTURES, (_, tag: string) => mark(xmlAttrValue(tag, 'r:id')))
+  );
+}
+
+export async function withPictures(
+  html: string,
+  pictures: readonly Picture[],
+  archive: Archive,
+): Promise<string> {
+  const addresses = new Map<string, string>();
+  let lettersLeft = MAX_LETTERS;
+  const addressOf = async (path = ''): Promise<string> => {
+    if (!SHOWN.test(path)) return '';
+    // The sign of a firm may stand on every page.
+    const address = addresses.get(path) ?? inBase64(await readSmall(archive, path, lettersLeft));
+    addresses.set(path, address);
+    if (address.length > lettersLeft) return '';
+    lettersLeft -= address.length;
+    return address;
+  };
+  const shown: string[] = [];
+  for (const { path, width } of pictures) {
+    const address = await addressOf(path);
+    const size = width ? ` style="width: ${width}pt"` : '';
+    // Browsers look for themselves which kind it is.
+    shown.push(address ? `<img src="data:image/png;base64,${address}" alt="图片"${size}>` : UNSHOWN_PICTURE);
+  }
+  return html.replace(MARKS, (_, index: string) => shown[Number(index)] ?? '');
+}
+
+/** Empty for a picture that is missing or larger. */
+async function readSmall(archive: Archive, path: string, maxBytes: number): Promise<Uint8Array> {
+  const bytes = await archive.read(path, maxBytes).catch((error: Error) => {
+    if (error.message !== TOO_LARGE) throw error;
+  });
+  return bytes ?? new Uint8Array();
+}
+
+/** Groups of three bytes become four letters. */
+const PIECE_LENGTH = 3 * 8192;
+
+function inBase64(bytes: Uint8Array): string {
+  let text = '';
+  for (let at = 0; at < bytes.length; at += PIECE_LENGTH)
+    text += btoa(String.fromCharCode(...bytes.subarray(at, at + PIECE_LENGTH)));
+  return text;
+}

@@ -1,0 +1,130 @@
+// What becomes of a Word file on its way to a web page: it must say what Word shows, and nothing else.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import * as word from 'docx';
+import { docx, type Parts, zip } from '../../host/common/testDocuments.ts';
+import { photoOf } from '../worker/testPhoto.ts';
+import { wordPage } from './wordPage.ts';
+
+const pageOf = (file: Buffer) => wordPage(new Uint8Array(file));
+const htmlOf = async (xml: string, parts: Parts = {}) => (await pageOf(docx([{ xml }], parts))).html;
+const run = (text: string, looks = '') =>
+  `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+const paragraph = (content: string) => `<w:p>${content}</w:p>`;
+const withoutAddresses = (html: string) => html.replace(/ (?:id|href)="[^"]*"/g, '');
+const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
+const characterStyle = (id: string, looks: string) =>
+  `<w:styles xmlns:w="${WORD}"><w:style w:type="character" w:styleId="${id}"><w:name w:val="Client's ${id}"/>` +
+  `<w:rPr>${looks}</w:rPr></w:style></w:styles>`;
+const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const relationships = (rows: Readonly<Record<string, readonly [kind: string, target: string]>>) =>
+  `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${Object.entries(rows)
+    .map(([id, [kind, target]]) => `<Relationship Id="${id}" Type="${OFFICE}/${kind}" Target="${target}"/>`)
+    .join('')}</Relationships>`;
+
+test('a contract keeps its numbers, and shows what Word shows of it', async () => {
+  const text = (words: string, looks = {}) => new word.TextRun({ text: words, ...looks });
+  const clause = (level: number, ...children: word.ParagraphChild[]) =>
+    new word.Paragraph({ numbering: { reference: 'clauses', level }, children });
+  const changed = { id: 1, author: '张律师', date: '2026-01-02T00:00:00Z' };
+  const file = await word.Packer.toBuffer(
+    new word.Document({
+      numbering: {
+        config: [
+          {
+            reference: 'clauses',
+            levels: [
+              { level: 0, format: 'chineseCounting', text: '第%1条' },
+              { level: 1, format: 'decimal', text: '%1.%2', isLegalNumberingStyle: true },
+            ],
+          },
+        ],
+      },
+      footnotes: {
+        1: {
+          children: [new word.Paragraph({ children: [text('以通知为准'), text('底价', { vanish: true })] })],
+        },
+      },
+      sections: [
+        {
+          children: [
+            clause(0, text('标的')),
+            clause(0, text('价款')),
+            clause(
+              1,
+              text('总价'),
+              text('九十', { vanish: true }),
+              text('一百万元', { doubleStrike: true }),
+              new word.DeletedTextRun({ ...changed, text: '三十日' }),
+              new word.InsertedTextRun({ ...changed, text: '十五日' }),
+              new word.FootnoteReferenceRun(1),
+            ),
+            new word.Paragraph({ children: [text('签字：'), text('\t  ', { underline: {} })] }),
+          ],
+        },
+      ],
+    }),
+  );
+  const { html, hasTrackedChanges } = await pageOf(file);
+  assert.equal(
+    withoutAddresses(html),
+    '<p>第一条 标的</p><p>第二条 价款</p><p>2.1 总价<s>一百万元</s>十五日<sup><a>[1]</a></sup></p>' +
+      `<p>签字：<u>${' '.repeat(14)}</u></p><ol><li><p>以通知为准</p></li></ol>`,
+  );
+  assert.equal(hasTrackedChanges, true);
+});
+
+test('the parts of a file are found by its relationships, whatever their names', async () => {
+  const declared = `xmlns:w="${WORD}" xmlns:r="${OFFICE}" xmlns:a="urn:a" xmlns:wp="urn:wp"`;
+  const hidden = run('底价', '<w:rStyle w:val="H"/>');
+  const more =
+    '<w:r><w:drawing><wp:extent cx="1270000" cy="1"/><a:blip r:embed="p"/></w:drawing><w:footnoteReference w:id="2"/></w:r>';
+  const parts = {
+    '_rels/.rels': relationships({ r: ['officeDocument', '/Contract/Document2.xml'] }),
+    'contract/document2.xml': `<w:document ${declared}><w:body>${paragraph(run('价款') + hidden + more)}</w:body></w:document>`,
+    'contract/_rels/document2.xml.rels': relationships({
+      s: ['styles', '../looks/styles7.xml'],
+      n: ['footnotes', 'notes.xml'],
+      p: ['image', '../media/%E7%AB%A0.png'],
+    }),
+    'looks/styles7.xml': characterStyle('H', '<w:vanish/>'),
+    'contract/notes.xml': `<w:footnotes ${declared}><w:footnote w:id="2">${paragraph(run('注') + hidden)}</w:footnote></w:footnotes>`,
+    'media/章.png': photoOf(['章']),
+  };
+  const { html } = await pageOf(zip(Object.entries(parts).map(([name, content]) => ({ name, content }))));
+  assert.match(
+    withoutAddresses(html),
+    /^<p>价款<img src="data:image\/png;base64,iVBOR[^"]+" alt="图片" style="width: 100pt"><sup><a>\[1\]<\/a><\/sup><\/p><ol><li><p>注<\/p><\/li><\/ol>$/,
+  );
+});
+
+test('a picture that browsers have no form for is told of in its place', async () => {
+  const object = (id: string, looks = '') =>
+    `<w:r><w:rPr>${looks}</w:rPr><w:object xmlns:v="urn:schemas-microsoft-com:vml"><v:shape><v:imagedata r:id="${id}"/></v:shape></w:object></w:r>`;
+  const html = await htmlOf(paragraph(object('e') + object('p', '<w:vanish/>') + object('p')), {
+    'word/_rels/document.xml.rels': relationships({
+      e: ['image', 'media/a.emf'],
+      p: ['image', 'media/a.png'],
+    }),
+    'word/media/a.emf': 'emf',
+    'word/media/a.png': 'png',
+  });
+  assert.match(html, /^<p>［这张图片在这里显示不了］<img src="data:[^>]+><\/p>$/);
+});
+
+test('what a compared version has struck out by a style is struck out', async () => {
+  const html = await htmlOf(paragraph(run('三十日', '<w:rStyle w:val="D"/>') + run('十日')), {
+    'word/styles.xml': characterStyle('D', '<w:strike/>'),
+  });
+  assert.equal(html, '<p><s>三十日</s>十日</p>');
+});
+
+test('a file that unpacks to too much is refused for that, also where it hides its size', async () => {
+  const body = `<w:document>${' '.repeat(40_000_000)}</w:document>`;
+  for (const claimedSize of [undefined, 1000]) {
+    const file = zip([{ name: 'word/document.xml', content: body, ...(claimedSize && { claimedSize }) }]);
+    assert.ok(file.length < 100_000);
+    await assert.rejects(pageOf(file), { message: 'too large' });
+  }
+  await assert.rejects(pageOf(docx(['合同']).subarray(0, 500)), { message: 'no archive' });
+});

@@ -1,0 +1,90 @@
+// Word files, read in the page. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { FrameLocator } from 'playwright-core';
+import { docx } from '../host/common/testDocuments.ts';
+import { ClickedPage } from './clickedPage.ts';
+
+const clauses = Array.from({ length: 60 }, (_, index) => `${index + 1}. 双方另行约定的事项。`);
+
+describe('a Word file', () => {
+  let clicked: ClickedPage;
+  let folder: string;
+  let text: FrameLocator;
+
+  before(async () => {
+    clicked = await ClickedPage.open('林律师');
+    folder = await clicked.openFolder('远山案', {
+      '合同.docx': docx(clauses),
+      '加密.docx': Buffer.from('d0cf11e0a1b11ae1', 'hex'),
+      '损坏.docx': docx(['合同']).subarray(0, 500),
+    });
+    text = clicked.page.frameLocator('iframe');
+  });
+  after(() => clicked.close());
+
+  const change = (...file: Parameters<typeof docx>) =>
+    writeFileSync(path.join(folder, '合同.docx'), docx(...file));
+  const placeOf = async (words: string) => (await text.getByText(words).boundingBox())?.y;
+
+  test('keeps the reader’s place when another program changes it, even while that writes', async () => {
+    await clicked.button(/合同\.docx/).click();
+    await text.getByText('1. 双方', { exact: false }).first().waitFor();
+    // The keys go to the text at once.
+    await clicked.page.keyboard.press('End');
+    await text.getByText('60. ').click();
+    const place = await placeOf('60. ');
+    assert.ok(place && place < 1000);
+
+    writeFileSync(path.join(folder, '合同.docx'), docx(clauses).subarray(0, 500));
+    await clicked.page.getByText('下面是改动之前的文字').waitFor();
+    change(['丙方加入本合同。', ...clauses]);
+    await text.getByText('丙方').waitFor({ state: 'attached' });
+    const moved = Math.abs((await placeOf('60. '))! - place);
+    assert.ok(moved < 2, `by ${moved}`);
+  });
+
+  test('loads nothing, and leads nowhere', async () => {
+    const link = '<w:p><w:hyperlink r:id="out"><w:r><w:t>见官网</w:t></w:r></w:hyperlink></w:p>';
+    const relationships =
+      '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">' +
+      '<Relationship Id="out" Type="hyperlink" Target="https://example.com/" TargetMode="External"/></Relationships>';
+    change([{ xml: link }], { 'word/_rels/document.xml.rels': relationships });
+    await text.getByText('见官网').click();
+    assert.equal(await clicked.page.locator('iframe').getAttribute('sandbox'), 'allow-same-origin');
+    // As if the file had brought it in.
+    const refused = clicked.page.waitForEvent('requestfailed');
+    await clicked.page.evaluate(
+      `document.querySelector('iframe').contentDocument.body.innerHTML += '<img src="/icon.png">'`,
+    );
+    assert.equal((await refused).failure()?.errorText, 'csp');
+    assert.equal(await text.locator('a[href]').count(), 0);
+  });
+
+  test('takes dropped files and keys as the rest of the window does', async () => {
+    const isTaken = await clicked.page.evaluate(`(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['证言'], '证言.txt'));
+      const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+      return !document.querySelector('iframe').contentDocument.body.dispatchEvent(drop);
+    })()`);
+    assert.ok(isTaken, 'the browser would open the file');
+    await text.locator('p').first().click();
+    await clicked.page.keyboard.press('Escape');
+    await clicked.button(/证言\.txt/).waitFor();
+  });
+
+  test('that can’t be shown says why, and what opens it', async () => {
+    for (const [name, why] of [
+      ['加密', '设了密码'],
+      ['损坏', '已损坏'],
+    ] as const) {
+      await clicked.button(new RegExp(name)).click();
+      await clicked.page.getByText(why).waitFor();
+      await clicked.button('用默认程序打开').first().waitFor();
+      await clicked.button('返回').click();
+    }
+  });
+});

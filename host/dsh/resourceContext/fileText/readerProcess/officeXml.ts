@@ -1,0 +1,66 @@
+// Finds the few elements of an office file's XML that hold text. No element tree is built: that takes many times the memory
+// of the text. Works without Node, because the page's view of Word files needs it too.
+
+export interface XmlElement {
+  /** What stands in the start tag after the name. */
+  readonly tag: string;
+  /** Up to the next end tag of that name; empty for an element that closes itself. */
+  readonly content: string;
+  /** Where the element begins and ends. */
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Every element of exactly this name, one after the other. Goes through the text once, even where end tags are missing. */
+export function* xmlElements(xml: string, name: string): Generator<XmlElement> {
+  const startTag = `<${name}`;
+  const endTag = `</${name}>`;
+  let at = xml.indexOf(startTag);
+  while (at !== -1) {
+    const tagStart = at + startTag.length;
+    let end = tagStart;
+    if (/[\s/>]/.test(xml.charAt(tagStart))) {
+      const tagEnd = xml.indexOf('>', tagStart);
+      if (tagEnd === -1) return;
+      const tag = xml.slice(tagStart, tagEnd);
+      end = tagEnd + 1;
+      if (tag.endsWith('/')) {
+        yield { tag, content: '', start: at, end };
+      } else {
+        const contentEnd = xml.indexOf(endTag, end);
+        if (contentEnd === -1) return;
+        const content = xml.slice(end, contentEnd);
+        end = contentEnd + endTag.length;
+        yield { tag, content, start: at, end };
+      }
+    }
+    at = xml.indexOf(startTag, end);
+  }
+}
+
+/** The text of all elements of this name, joined. */
+export function xmlText(xml: string, name: string): string {
+  let text = '';
+  for (const { content } of xmlElements(xml, name)) text += decodeXmlEntities(content);
+  return text;
+}
+
+/** Undefined where the tag has no such attribute. */
+export function xmlAttrValue(tag: string, name: string): string | undefined {
+  const value = new RegExp(`(?:^|\\s)${name}=(["'])(.*?)\\1`, 's').exec(tag)?.[2];
+  return value === undefined ? undefined : decodeXmlEntities(value);
+}
+
+const NAMED_ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+
+export function decodeXmlEntities(text: string): string {
+  if (!text.includes('&')) return text;
+  return text.replace(
+    /&(?:(amp|lt|gt|quot|apos)|#(\d+)|#x([\da-fA-F]+));/g,
+    (reference, named?: string, decimal?: string, hexadecimal?: string) => {
+      if (named !== undefined) return NAMED_ENTITIES[named];
+      const codePoint = decimal === undefined ? Number.parseInt(hexadecimal!, 16) : Number(decimal);
+      return codePoint >= 1 && codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : reference;
+    },
+  );
+}
