@@ -51,6 +51,9 @@ async function buildPage(): Promise<void> {
     // What the page loads later stands in files of its own.
     splitting: true,
     chunkNames: '[name]-[hash]',
+    // The PDF engine's other half is loaded by its address.
+    loader: { '.worker.min.mjs': 'file' },
+    assetNames: '[name]-[hash]',
     format: 'esm',
     target: 'chrome130',
     minify: true,

@@ -1,6 +1,65 @@
+// A PDF file: its pages one below the other, or why there are none.
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { isForUser } from '../../failures.ts';
+import type { PagedContent } from '../../files/documentContent.ts';
 import type { PreviewProps } from '../preview.ts';
 import { Unshown } from '../unshown.tsx';
+import { PageList } from './pageList.tsx';
+import { openPdf, type PdfFile, type PdfPage } from './pdfEngine.ts';
 
-export function PdfPreview({ document }: PreviewProps) {
-  return <Unshown why="这种文件在这里看不了。" document={document} />;
+const DAMAGED = '这份文件已损坏，在这里看不了。';
+/** By the names of the engine's errors. */
+const FAILURES: Readonly<Record<string, string>> = {
+  PasswordException: '这份文件有密码，在这里看不了。',
+  InvalidPDFException: DAMAGED,
+  // A page is damaged. Without it, this would be another document.
+  UnknownErrorException: DAMAGED,
+};
+
+/** Another document begins anew. */
+export const PdfPreview = (props: PreviewProps) => <Preview key={props.document} {...props} />;
+
+function Preview({ document, content }: PreviewProps) {
+  const shown = useContent(content);
+  const place = useRef(0);
+  if (shown === null) return <p class="hint opening">正在打开…</p>;
+  if (typeof shown === 'string') return <Unshown why={shown} document={document} />;
+  return <PageList pages={shown} place={place} />;
+}
+
+/** The pages, or words that say why there are none. They stay until those of the next content are there. */
+function useContent(content: PagedContent): readonly PdfPage[] | string | null {
+  const [shown, show] = useState<readonly PdfPage[] | string | null>(null);
+  const open = useRef<PdfFile | null>(null);
+  useEffect(() => {
+    let next: PdfFile | null = null;
+    let isLeft = false;
+    const replace = (by: PdfFile | null) => {
+      open.current?.close();
+      open.current = by;
+      next = null;
+    };
+    const load = async () => {
+      const bytes = await content.read();
+      if (isLeft) return;
+      next = openPdf(bytes);
+      const pages = await next.pages;
+      if (isLeft) return;
+      replace(next);
+      show(pages);
+    };
+    load().catch(({ name, message }: Error) => {
+      // A file that is gone for the moment stays in view.
+      if (isLeft || (open.current && !next)) return;
+      next?.close();
+      replace(null);
+      show(FAILURES[name] ?? (isForUser(message) ? `${message}。` : '这份文件在这里看不了。'));
+    });
+    return () => {
+      isLeft = true;
+      next?.close();
+    };
+  }, [content]);
+  useEffect(() => () => open.current?.close(), []);
+  return shown;
 }

@@ -1,4 +1,5 @@
 // The pages of a PDF file: what they say, and how they look. The file that was read last stays open for its pictures.
+import { withoutRadicals } from '../../../../../src/services/dsh/radicals.ts';
 import type { ExtractionFailureReason, PdfResourcePaths } from '../documentExtraction.ts';
 import type { PdfEngine } from './pdfEngine.ts';
 import { type PageFields, readFilledFields } from './pdfFields.ts';
@@ -95,23 +96,8 @@ async function textLayerToString(layer: AsyncIterable<TextLayer>): Promise<strin
   const lines = createLineReader();
   let text = '';
   for await (const { items } of layer) text += lines.read(items.filter((item) => 'str' in item));
-  return (text + lines.takeLine()).replace(
-    RADICALS,
-    (radical) => SIMPLIFIED_RADICALS.get(radical) ?? radical.normalize('NFKC'),
-  );
+  return withoutRadicals(text + lines.takeLine());
 }
-
-/**
- * Browsers print "人民" with the signs of the radicals, which look the same and are other characters: no search, quotation
- * or law title would match them.
- */
-const SIMPLIFIED_RADICALS: ReadonlyMap<string, string> = new Map(
-  Array.from('⼾⺒⺓⺟⺠⻁⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳', (radical, index) => [
-    radical,
-    '户巳幺母民虎西见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟'[index]!,
-  ]),
-);
-const RADICALS = new RegExp(`[\\u2f00-\\u2fd5${[...SIMPLIFIED_RADICALS.keys()].join('')}]`, 'g');
 
 function isPdfPasswordError(error: unknown): boolean {
   const { name, message } = error as Partial<Error>;

@@ -1,0 +1,135 @@
+// PDF files of the case, read in the page. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { pause } from '../host/common/clock.ts';
+import { pdf } from '../host/common/testDocuments.ts';
+import { ClickedPage } from './clickedPage.ts';
+import { markdownPdf } from './worker/pdfPages.ts';
+
+const CONTRACT = `# 买卖合同
+
+甲方应当在验收合格后三十日内付清全部货款。
+
+由甲方住所地人民法院管辖。`;
+
+const longFile = (words: string) =>
+  pdf(Array.from({ length: 300 }, (_, index) => `第${index + 1}页${words}`));
+
+/** No password that anybody knows fits. */
+const LOCK = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${'00'.repeat(32)}>/U<${'00'.repeat(32)}>>>`;
+
+describe('PDF files', () => {
+  let lawyer: ClickedPage;
+  let page: Page;
+  let folder: string;
+  before(async () => {
+    lawyer = await ClickedPage.open('林律师');
+    ({ page } = lawyer);
+    folder = await lawyer.openFolder('远山案', {
+      '合同.pdf': await markdownPdf([CONTRACT], new AbortController().signal),
+      '卷宗.pdf': longFile('原稿'),
+      '加密.pdf': pdf(['密']).toString().replace('/Root', `${LOCK}/Root`),
+      '残缺.pdf': pdf(['一']).subarray(0, 200),
+    });
+  });
+  after(() => lawyer.close());
+
+  const open = (name: string) => lawyer.button(new RegExp(name)).click();
+  const pages = () => page.getByRole('group', { name: /^第 \d+ 页$/ });
+
+  async function leave(): Promise<void> {
+    await lawyer.button('返回').click();
+    await page.locator('.stage').waitFor({ state: 'detached' });
+    // Each open file has a thread.
+    while (page.workers().length > 0) await pause(20);
+  }
+
+  test('words are copied as one reads them, also from and to the margins', async () => {
+    await open('合同.pdf');
+    const lineOf = async (words: string) => {
+      const piece = page.locator('.words span', { hasText: words });
+      const { y, height } = (await piece.boundingBox())!;
+      return y + height / 2;
+    };
+    const [first, last] = [await lineOf('在验收合格后'), await lineOf('法院管辖')];
+    const paper = (await pages().first().boundingBox())!;
+    await page.mouse.move(paper.x + 10, first);
+    await page.mouse.down();
+    await page.mouse.move(paper.x + paper.width / 2, last, { steps: 5 });
+    await page.mouse.move(paper.x + paper.width - 10, last, { steps: 5 });
+    await page.mouse.up();
+    await page.keyboard.press('ControlOrMeta+C');
+    await page.getByLabel('问题').focus();
+    await page.keyboard.press('ControlOrMeta+V');
+    assert.equal(
+      await page.getByLabel('问题').inputValue(),
+      '甲方应当在验收合格后三十日内付清全部货款。\n由甲方住所地人民法院管辖。',
+    );
+    await page.getByLabel('问题').fill('');
+    await leave();
+  });
+
+  test('of a long file only what is near is drawn, and its reader stays there when it changes', async () => {
+    await open('卷宗.pdf');
+    const wanted = pages().nth(249);
+    await wanted.evaluate((element) => element.scrollIntoView());
+    await wanted.locator('canvas').waitFor();
+    const drawn = await pages().locator('canvas').count();
+    assert.ok(drawn <= 5, `${drawn} pages are drawn`);
+    for (const size of [
+      { width: 1024, height: 700 },
+      { width: 1600, height: 1000 },
+    ]) {
+      await page.setViewportSize(size);
+      // Drawn anew for the room that there is now, not stretched.
+      await page.waitForFunction(`(() => {
+        const canvas = document.querySelector('[aria-label="第 250 页"] canvas');
+        return canvas?.width === Math.round(canvas?.getBoundingClientRect().width);
+      })()`);
+    }
+    writeFileSync(path.join(folder, '卷宗.pdf'), longFile('改过'));
+    await wanted.getByRole('paragraph').getByText('第250页改过').waitFor();
+    const top = await wanted.evaluate((element) => element.getBoundingClientRect().top);
+    const view = await page.locator('.stage').boundingBox();
+    assert.ok(Math.abs(top - view!.y) < 20, `the page has gone to ${top}`);
+    await leave();
+  });
+
+  test('one that cannot be shown says why, and opens in its own program', async () => {
+    for (const [name, why] of [
+      ['加密.pdf', '有密码'],
+      ['残缺.pdf', '已损坏'],
+    ] as const) {
+      await open(name);
+      await page.getByText(why).waitFor();
+      await lawyer.button('用默认程序打开').click();
+      await leave();
+    }
+    const opened = await lawyer.application.run(({ desk }) => desk.opened);
+    assert.deepEqual(
+      opened.map((file) => path.basename(file)),
+      ['加密.pdf', '残缺.pdf'],
+    );
+  });
+
+  test('a file on a slow disk can be attached and left before its pages are there', async () => {
+    await lawyer.application.run(
+      ({ lateAnswers }) => void lateAnswers.set('local-workspace:read-file-bytes-by-id', 1000),
+    );
+    await open('合同.pdf');
+    await lawyer.button('附到对话').click();
+    await page.locator('.composer').getByText('合同.pdf').waitFor();
+    assert.equal(await pages().count(), 0);
+    await lawyer.button('返回').click();
+    await lawyer.application.run(({ lateAnswers }) => lateAnswers.clear());
+    // Comes after the late one, which opens nothing any more.
+    await open('卷宗.pdf');
+    await page.getByRole('paragraph').getByText('第1页改过').waitFor();
+    await pause(1000);
+    assert.equal(page.workers().length, 1);
+    await leave();
+  });
+});

@@ -1,0 +1,52 @@
+// The pages of a PDF file one below the other, each as wide as there is room.
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { stage } from '../../files/openDocument.ts';
+import type { PdfPage } from './pdfEngine.ts';
+import { PageView } from './pdfPage.tsx';
+import { selectWords } from './wordSelection.ts';
+
+interface PageListProps {
+  readonly pages: readonly PdfPage[];
+  /** How far the reader has come, in widths of a page: height and width grow and shrink together. */
+  readonly place: { current: number };
+}
+
+export function PageList({ pages, place }: PageListProps) {
+  const list = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const { current: view } = list;
+    const { current: scrolled } = stage;
+    if (!view || !scrolled) return;
+    // Half a pixel in each would become half a page after hundreds of them.
+    const present = () => view.getBoundingClientRect().width;
+    let width = 0;
+    const remember = () => {
+      // Without a width it is only put aside, and while that changes the browser scrolls by itself.
+      if (width > 0 && present() === width) place.current = scrolled.scrollTop / width;
+    };
+    const observer = new ResizeObserver(() => {
+      width = present();
+      scrolled.scrollTop = place.current * width;
+    });
+    observer.observe(view);
+    scrolled.addEventListener('scroll', remember);
+    return () => {
+      observer.disconnect();
+      scrolled.removeEventListener('scroll', remember);
+    };
+  }, [place]);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Words are selected with the mouse.
+    <div class="pages" ref={list} onMouseDown={selectWords} onCopy={copyWords}>
+      {pages.map((page, index) => (
+        <PageView key={index} page={page} name={`第 ${index + 1} 页`} />
+      ))}
+    </div>
+  );
+}
+
+/** Without the looks: the words lie unseen over their picture, and would be so wherever they are pasted. */
+function copyWords(event: ClipboardEvent): void {
+  event.clipboardData?.setData('text/plain', String(getSelection()));
+  event.preventDefault();
+}

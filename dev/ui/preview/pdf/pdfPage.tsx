@@ -1,0 +1,122 @@
+// One page of a PDF file: a picture while it is near the view, and the words over it.
+import { type RenderTask, TextLayer } from 'pdfjs-dist';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { withoutRadicals } from '../../../../src/services/dsh/radicals.ts';
+import type { PdfPage } from './pdfEngine.ts';
+
+/** Of the view's height, above and below it. */
+const NEAR = '100%';
+/** What is there is stretched while somebody draws at the window's edge. */
+const REDRAWN_AFTER_MS = 150;
+/** For one picture, which takes four bytes each. Long pages, such as printed chats, are less sharp. */
+const MAX_PIXELS = 2 ** 25;
+
+interface PageProps {
+  readonly page: PdfPage;
+}
+
+export function PageView({ page, name }: PageProps & { readonly name: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  const [isNear, setNear] = useState(false);
+  /** They stay while they are selected, perhaps together with those of a page further on. */
+  const [hasWords, setHasWords] = useState(false);
+  useEffect(() => {
+    const { current } = place;
+    if (!current) return;
+    const observer = new IntersectionObserver(
+      (entries) => {
+        const { isIntersecting } = entries.at(-1)!;
+        setNear(isIntersecting);
+        setHasWords(isIntersecting || getSelection()!.containsNode(current, true));
+      },
+      { scrollMargin: NEAR },
+    );
+    observer.observe(current);
+    return () => observer.disconnect();
+  }, []);
+  // In the measure in which the engine places the words.
+  const { width, height } = page.getViewport({ scale: 1 / page.userUnit });
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: It isn't a group of fields.
+    <div
+      class="page"
+      role="group"
+      aria-label={name}
+      ref={place}
+      style={{ '--width': width, '--height': height }}
+    >
+      {isNear && <Picture page={page} />}
+      {hasWords && <Words page={page} />}
+    </div>
+  );
+}
+
+function Picture({ page }: PageProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const { current } = frame;
+    if (!current) return;
+    let task: RenderTask | undefined;
+    let timer = 0;
+    const draw = ({ inlineSize: width, blockSize: height }: ResizeObserverSize) => {
+      task?.cancel();
+      if (width * height === 0) return;
+      const sharpness = Math.min(1, Math.sqrt(MAX_PIXELS / (width * height)));
+      const canvas = document.createElement('canvas');
+      canvas.width = width * sharpness;
+      canvas.height = height * sharpness;
+      const viewport = page.getViewport({ scale: canvas.width / page.getViewport({ scale: 1 }).width });
+      task = page.render({ canvas, viewport });
+      task.promise
+        .then(() => current.replaceChildren(canvas))
+        .catch(() => {})
+        .finally(() => page.cleanup());
+    };
+    // Tells the screen's own dots, also when the window goes to another screen.
+    const observer = new ResizeObserver((entries) => {
+      clearTimeout(timer);
+      timer = setTimeout(
+        draw,
+        current.firstChild ? REDRAWN_AFTER_MS : 0,
+        entries.at(-1)!.devicePixelContentBoxSize[0],
+      );
+    });
+    observer.observe(current, { box: 'device-pixel-content-box' });
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+      task?.cancel();
+    };
+  }, [page]);
+  return <div class="picture" ref={frame} />;
+}
+
+function Words({ page }: PageProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    let isLeft = false;
+    const write = async () => {
+      const text = await page.getTextContent();
+      if (isLeft) return;
+      // A line comes in pieces, often of a single character, and would be read out so.
+      const heard = document.createElement('p');
+      heard.className = 'unseen';
+      for (const item of text.items) {
+        if (!('str' in item)) continue;
+        item.str = withoutRadicals(item.str);
+        heard.append(item.str, item.hasEOL ? '\n' : '');
+      }
+      const container = document.createElement('div');
+      container.className = 'words';
+      container.ariaHidden = 'true';
+      const viewport = page.getViewport({ scale: 1 });
+      await new TextLayer({ textContentSource: text, container, viewport }).render();
+      if (!isLeft) frame.current?.replaceChildren(heard, container);
+    };
+    write().catch(() => {});
+    return () => {
+      isLeft = true;
+    };
+  }, [page]);
+  return <div ref={frame} />;
+}
