@@ -11,7 +11,7 @@ import type { Conversation } from './conversation.ts';
 import { attachDropped, sendQuestion } from './draft.ts';
 import { TurnArticle } from './turn.tsx';
 
-const STARTERS = ['合同约定的违约金过高，怎么主张调整？', '对方逾期付款，发函前要准备哪些证据？'];
+const STARTERS = ['民法典对违约金过高怎么规定？', '对方拖欠货款，起草一份催款函'];
 /** So near to its end, the conversation follows the answer. */
 const NEAR_END_PX = 80;
 
