@@ -6,7 +6,6 @@ import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
 
-const READING = 'local-workspace:read-file-bytes-by-id';
 const CHANGING_CASES = 'local-workspace:set-active-workspace';
 
 describe('writing in a file', () => {
@@ -65,11 +64,24 @@ describe('writing in a file', () => {
       assert.equal(readdirSync(folder).length, 6);
     });
 
+  test('a document stays open until an input method has made its letters a word', async () => {
+    await write('证言.txt', '甲方收到');
+    const keyboard = await lawyer.page.context().newCDPSession(lawyer.page);
+    await answerLate('local-workspace:update-document-by-id', 1000);
+    await lawyer.page.keyboard.press('Escape');
+    await keyboard.send('Input.imeSetComposition', { text: 'huo', selectionStart: 3, selectionEnd: 3 });
+    await answerLate('local-workspace:update-document-by-id', 0);
+    await pause(1500);
+    await keyboard.send('Input.insertText', { text: '货' });
+    await editor('证言.txt').waitFor({ state: 'detached' });
+    assert.equal(textOf('证言.txt'), '甲方收到货');
+  });
+
   test('a page that is loaded anew takes what it was saving for no change by others', async () => {
     await write('起诉状.txt', '请求支付');
-    await answerLate('local-workspace:update-document-by-id', 1500);
+    await answerLate('local-workspace:update-document-by-id', 60_000);
     await lawyer.page.keyboard.press('Escape');
-    await pause(300);
+    while (textOf('起诉状.txt') !== '请求支付') await pause(10);
     await lawyer.page.keyboard.type('货款');
     await lawyer.page.reload();
     await answerLate('local-workspace:update-document-by-id', 0);
@@ -80,10 +92,15 @@ describe('writing in a file', () => {
 
   test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
     const openSlowly = async (name: string) => {
-      await answerLate(READING, 1500);
+      await lawyer.application.run(({ lateAnswers }) => {
+        lateAnswers.get = (channel) => {
+          if (channel !== 'local-workspace:read-file-bytes-by-id') return 0;
+          // The next file opens at once.
+          lateAnswers.get = Map.prototype.get;
+          return 1500;
+        };
+      });
       await listed(name).click();
-      await pause(300);
-      await answerLate(READING, 0);
     };
     await openSlowly('答辩状.txt');
     await write('证言.txt', '货未收到');

@@ -111,6 +111,15 @@ function Editor({ name, text, document }: EditorProps) {
         text.current = currentTarget.value;
         document.noteChange();
       }}
+      onCompositionStart={({ currentTarget }) => {
+        text.wordComposed = new Promise((resolve) => {
+          const end = () => {
+            text.wordComposed = null;
+            resolve();
+          };
+          currentTarget.addEventListener('compositionend', end, { once: true });
+        });
+      }}
       onBlur={() => void document.saveOrTell()}
     />
   );

@@ -134,9 +134,11 @@ async function openUnsaved(): Promise<boolean> {
   const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
   // The list may still have one that is gone.
   const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
+  // It waits for whoever comes back to the workspace.
+  if (desk.value.files !== files) return true;
   if (!document) return saveLeft(unsaved, { files, conversations });
   if (!document.isChanged()) document.forget();
-  else if (desk.value.files === files) {
+  else {
     openDocument.value = document;
     showTab('files');
     if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
@@ -236,9 +238,9 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     async saveOrTell(): Promise<void> {
       // What was put away loses the focus as it goes from view, and may be open anew by then.
       if (!isOpen()) return;
-      // The focus also leaves the text for the question what to do with it.
+      // The focus also leaves the text for the question what to do with it, which may be answered by then.
       await save().catch(
-        ({ message }: Error) => notice.value?.isQuestion || notify(message, '放弃改动', giveUp),
+        ({ message }: Error) => notice.value?.isQuestion || !isOpen() || notify(message, '放弃改动', giveUp),
       );
     },
     giveUp,
@@ -292,6 +294,8 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     },
 
     async remove(): Promise<void> {
+      // Else it would be written beside the deleted file, as if that were still there.
+      await save();
       const file = current();
       // Once the file is gone, that is soon forgotten.
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);

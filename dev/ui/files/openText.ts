@@ -31,6 +31,8 @@ export function openText(
   return {
     /** As it was read, or has been written since. */
     current: unsaved?.text ?? savedText,
+    /** Settles with the word that an input method is putting together there. */
+    wordComposed: null as Promise<void> | null,
     canChange: mayChange && isUtf8,
     /** Could be changed if it were in the encoding in which the host writes. */
     isInOldEncoding: mayChange && !isUtf8,

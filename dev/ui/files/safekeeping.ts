@@ -41,8 +41,12 @@ export function safekeepingOf(
    * last look.
    */
   async function saveChanges(): Promise<void> {
-    while (isChanged()) await text()!.save((content, version) => files.write(file.id, content, version));
-    forget();
+    for (;;) {
+      // Until then its letters stand in the place of the Chinese word.
+      await text()?.wordComposed;
+      if (!isChanged()) return forget();
+      await text()!.save((content, version) => files.write(file.id, content, version));
+    }
   }
 
   async function saveBeside(): Promise<void> {
