@@ -98,6 +98,20 @@ describe('PDF files', () => {
     await leave();
   });
 
+  test('a page whose later pieces a new build has taken away says so, and loads anew', async () => {
+    const pieces = /pdfPreview-/;
+    await page.route(pieces, (route) => route.fulfill({ status: 404 }));
+    await page.reload();
+    await open('合同.pdf');
+    await lawyer.button('重新加载').waitFor();
+    await page.unroute(pieces);
+    await lawyer.button('重新加载').click();
+    await page.locator('.stage').waitFor({ state: 'detached' });
+    await open('合同.pdf');
+    await pages().first().waitFor();
+    await leave();
+  });
+
   test('one that cannot be shown says why, and opens in its own program', async () => {
     for (const [name, why] of [
       ['加密.pdf', '有密码'],

@@ -1,8 +1,8 @@
 // Pieces of the page that are loaded once they are first needed: the window opens no later for them.
 import { signal } from '@preact/signals';
 import type { ComponentType } from 'preact';
-import { useEffect } from 'preact/hooks';
-import { notifyFailure } from '../notices.ts';
+import { useEffect, useState } from 'preact/hooks';
+import { Action } from './action.tsx';
 
 export function later<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
   const loaded = signal<ComponentType<Props> | null>(null);
@@ -10,8 +10,18 @@ export function later<Props extends object>(load: () => Promise<ComponentType<Pr
     loaded.value ??= await load();
   };
   return (props) => {
-    useEffect(() => void begin().catch(notifyFailure), []);
+    const [isMissing, setMissing] = useState(false);
+    useEffect(() => void begin().catch(() => setMissing(true)), []);
     const { value: Loaded } = loaded;
-    return Loaded && <Loaded {...props} />;
+    if (Loaded) return <Loaded {...props} />;
+    return isMissing ? <Outdated /> : null;
   };
 }
+
+/** A new build takes away the pieces of the one before, whose page may still be open. */
+const Outdated = () => (
+  <>
+    <p class="hint">应用已更新，重新加载后才能显示。</p>
+    <Action run={async () => location.reload()}>重新加载</Action>
+  </>
+);
