@@ -4,12 +4,15 @@
 /** With this message the reading of a part fails that is larger than it may be. */
 export const TOO_LARGE = 'too large';
 
+/** Each path is one that `partPath` gave. */
 export interface Archive {
-  /** Null for a part that there isn't. `path` is one that `partPath` gave. */
+  has(path: string): boolean;
+  /** Null for a part that there isn't. */
   read(path: string, maxBytes: number): Promise<Uint8Array<ArrayBuffer> | null>;
 }
 
 interface Entry {
+  readonly name: string;
   readonly isPacked: boolean;
   readonly size: number;
   readonly start: number;
@@ -32,6 +35,7 @@ export function partPath(target: string, from = '/'): string {
 export function openArchive(file: Uint8Array<ArrayBuffer>): Archive {
   const entries = readDirectory(file);
   return {
+    has: (path) => entries.has(path),
     async read(path, maxBytes) {
       const entry = entries.get(path);
       if (!entry) return null;
@@ -52,7 +56,11 @@ function readDirectory(file: Uint8Array<ArrayBuffer>): ReadonlyMap<string, Entry
     const nameLength = view.getUint16(at + 28, true);
     const name = new TextDecoder().decode(file.subarray(at + DIRECTORY_ENTRY_LENGTH).subarray(0, nameLength));
     const header = view.getUint32(at + 42, true);
-    entries.set(partPath(name), {
+    const path = partPath(name);
+    // Which of the two another program would show isn't certain.
+    if ((entries.get(path)?.name ?? name) !== name) throw new Error('ambiguous archive');
+    entries.set(path, {
+      name,
       isPacked: view.getUint16(at + 10, true) !== 0,
       size: view.getUint32(at + 24, true),
       packedSize: view.getUint32(at + 20, true),

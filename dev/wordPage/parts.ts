@@ -1,4 +1,4 @@
-// Finds the parts of a Word file. They may have any name and lie in any folder; relationships lead from one to the next.
+// A part of a Word file, and where the pictures lie that stand in it: relationships lead to them.
 import {
   xmlAttrValue,
   xmlElements,
@@ -11,27 +11,22 @@ export interface Part {
   readonly relationships: string;
   /** Undefined where the relationship is missing, or leads out of the file. */
   pathById(id: string | undefined): string | undefined;
-  /** The part of this kind, such as "styles". */
-  pathByKind(kind: string): string | undefined;
 }
-
-/** What begins the ways to all others. */
-export const PACKAGE = '/';
 
 /** `readText` gives an empty text for what there isn't. */
 export async function readPart(path: string, readText: (path: string) => Promise<string>): Promise<Part> {
   const relationships = await readText(path.replace(/[^/]*$/, '_rels/$&.rels'));
-  const tags = Array.from(xmlElements(relationships, 'Relationship'), ({ tag }) => tag);
-  const pathOf = (tag = '') => {
-    const target = xmlAttrValue(tag, 'Target');
-    const isOutside = xmlAttrValue(tag, 'TargetMode') === 'External';
-    return target === undefined || isOutside ? undefined : partPath(target, path);
-  };
-  const tagsById = new Map(tags.map((tag) => [xmlAttrValue(tag, 'Id'), tag]));
+  const tagsById = new Map(
+    Array.from(xmlElements(relationships, 'Relationship'), ({ tag }) => [xmlAttrValue(tag, 'Id'), tag]),
+  );
   return {
-    xml: path === PACKAGE ? '' : await readText(path),
+    xml: await readText(path),
     relationships,
-    pathById: (id) => pathOf(tagsById.get(id)),
-    pathByKind: (kind) => pathOf(tags.find((tag) => xmlAttrValue(tag, 'Type')?.endsWith(`/${kind}`))),
+    pathById(id) {
+      const tag = tagsById.get(id) ?? '';
+      const target = xmlAttrValue(tag, 'Target');
+      const isOutside = xmlAttrValue(tag, 'TargetMode') === 'External';
+      return target === undefined || isOutside ? undefined : partPath(target, path);
+    },
   };
 }

@@ -78,7 +78,7 @@ export async function withPictures(
     // Browsers look for themselves which kind it is.
     shown.push(address ? `<img src="data:image/png;base64,${address}" alt="图片"${size}>` : UNSHOWN_PICTURE);
   }
-  return html.replace(MARKS, (_, index: string) => shown[Number(index)] ?? '');
+  return html.replace(MARKS, (mark, index: string) => shown[Number(index)] ?? mark);
 }
 
 /** Empty for a picture that is missing or larger. */

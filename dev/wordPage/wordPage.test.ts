@@ -80,7 +80,11 @@ test('the parts of a file are found by its relationships, whatever their names',
   const more =
     '<w:r><w:drawing><wp:extent cx="1270000" cy="1"/><a:blip r:embed="p"/></w:drawing><w:footnoteReference w:id="2"/></w:r>';
   const parts = {
-    '_rels/.rels': relationships({ r: ['officeDocument', '/Contract/Document2.xml'] }),
+    '_rels/.rels': relationships({
+      x: ['other/officeDocument', 'decoy.xml'],
+      r: ['officeDocument', '/Contract/Document2.xml'],
+    }),
+    'decoy.xml': `<w:document ${declared}><w:body>${paragraph(run('另一份合同'))}</w:body></w:document>`,
     'contract/document2.xml': `<w:document ${declared}><w:body>${paragraph(run('价款') + hidden + more)}</w:body></w:document>`,
     'contract/_rels/document2.xml.rels': relationships({
       s: ['styles', '../looks/styles7.xml'],
@@ -119,12 +123,16 @@ test('what a compared version has struck out by a style is struck out', async ()
   assert.equal(html, '<p><s>三十日</s>十日</p>');
 });
 
-test('a file that unpacks to too much is refused for that, also where it hides its size', async () => {
+test('a file that is too much to show is refused for that, also where it hides its size, and so is a broken one', async () => {
   const body = `<w:document>${' '.repeat(40_000_000)}</w:document>`;
   for (const claimedSize of [undefined, 1000]) {
     const file = zip([{ name: 'word/document.xml', content: body, ...(claimedSize && { claimedSize }) }]);
     assert.ok(file.length < 100_000);
     await assert.rejects(pageOf(file), { message: 'too large' });
   }
+  await assert.rejects(htmlOf(`<w:p><w:r>${'<w:br/>'.repeat(500_000)}</w:r></w:p>`), {
+    message: 'too large',
+  });
+  await assert.rejects(pageOf(docx(['合同'], { 'Word/Document.xml': '' })), { message: 'ambiguous archive' });
   await assert.rejects(pageOf(docx(['合同']).subarray(0, 500)), { message: 'no archive' });
 });

@@ -2,6 +2,8 @@
 // Word hides, leave out what its fields and formulas show, and number every list 1, 2, 3. So all this is written out first,
 // as it is for the reader.
 import { convertToHtml } from 'mammoth';
+// @ts-expect-error It has no types.
+import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
 // @ts-expect-error It has no types, and those of the archives that it makes would bring Node's into the page.
 import { openArrayBuffer } from 'mammoth/lib/zipfile.js';
 import {
@@ -17,11 +19,11 @@ import {
   xmlAttrValue,
   xmlElements,
 } from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
-import { openArchive, partPath } from './archive.ts';
-import { PACKAGE, type Part, readPart } from './parts.ts';
+import { openArchive, partPath, TOO_LARGE } from './archive.ts';
+import { type Part, readPart } from './parts.ts';
 import { type Picture, withPictureMarks, withPictures } from './pictures.ts';
 
-export { TOO_LARGE } from './archive.ts';
+export { TOO_LARGE };
 
 export interface WordPage {
   readonly html: string;
@@ -31,6 +33,8 @@ export interface WordPage {
 
 /** All parts of text together: some thousand pages, which are drawn in two seconds. */
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
+/** As many take as long: a table of 15,000 rows and eight columns has them, and a small file can hold millions. */
+const MAX_TAGS = 500_000;
 
 /** Throws where the file is damaged, or larger than can be shown. */
 export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage> {
@@ -41,13 +45,16 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
     bytesLeft -= bytes?.length ?? 0;
     return new TextDecoder().decode(bytes ?? undefined);
   };
-  const mainPath = (await readPart(PACKAGE, readText)).pathByKind('officeDocument') ?? '/word/document.xml';
-  const document = await readPart(mainPath, readText);
-  const partOf = (kind: string) =>
-    readPart(document.pathByKind(kind) ?? partPath(`${kind}.xml`, mainPath), readText);
-  const { xml: styles } = await partOf('styles');
-  const { xml: numbering } = await partOf('numbering');
-  const notes = { footnotes: await partOf('footnotes'), endnotes: await partOf('endnotes') };
+  // The reader has the converter find them, too: the agent must not read another text.
+  const paths = await findPartPaths({
+    exists: (path: string) => archive.has(partPath(path)),
+    read: (path: string) => readText(partPath(path)),
+  });
+  const partOf = (path: string) => readPart(partPath(path), readText);
+  const document = await partOf(paths.mainDocument);
+  const { xml: styles } = await partOf(paths.styles);
+  const { xml: numbering } = await partOf(paths.numbering);
+  const notes = { footnotes: await partOf(paths.footnotes), endnotes: await partOf(paths.endnotes) };
 
   const pictures: Picture[] = [];
   const shown = (part: Part, withOwnNumbers = (xml: string) => xml) => {
@@ -69,6 +76,7 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
     },
     styles,
   );
+  if (html.split('<', MAX_TAGS).length === MAX_TAGS) throw new Error(TOO_LARGE);
   return {
     html: await withPictures(html, pictures, archive),
     hasTrackedChanges: /<w:(?:ins|del|moveFrom|moveTo)[\s>]/.test(document.xml),

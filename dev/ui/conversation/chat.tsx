@@ -11,7 +11,7 @@ import type { Conversation } from './conversation.ts';
 import { attachDropped, sendQuestion } from './draft.ts';
 import { TurnArticle } from './turn.tsx';
 
-const STARTERS = ['民法典对违约金过高怎么规定？', '对方拖欠货款，起草一份催款函'];
+const STARTERS = ['民法典对违约金过高怎么规定？', '查一查逾期付款的类案'];
 /** So near to its end, the conversation follows the answer. */
 const NEAR_END_PX = 80;
 

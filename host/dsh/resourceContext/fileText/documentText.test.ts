@@ -194,7 +194,8 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     [field(['eq \\f(1,2)']), '［公式］'],
     [field(['eq \\o\\ac(□,√)'], '', text('☑')), '☑'],
     [`<w:del>${field(['eq \\o\\ac(□,√)'])}</w:del>${text('无')}`, '无'],
-    [text('利息') + run('<w:footnoteReference w:id="2"/>') + text('。'), '利息［注：按年计算］。'],
+    [run('<w:sym w:char="2612" w:font="MS Gothic"/><w:sym w:char="F0FE" w:font="Wingdings"/>'), '☒🗹'],
+    [text('利息') + run('<w:footnoteReference w:id="2"/>') + text('。'), '利息［注：按年计算，见 2‑1］。'],
     [
       box('<w:default w:val="0"/><w:checked/>') +
         box('<w:default/><w:checked w:val="0"/>') +
@@ -217,7 +218,8 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     .concat('xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"')
     .join(' ');
   const paragraphs = cases.map(([xml]) => `<w:p ${namespaces}>${xml}</w:p>`);
-  const notes = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${text('按年计算')}</w:p></w:footnote></w:footnotes>`;
+  const noted = `<w:moveFrom w:id="1">${text('按月')}</w:moveFrom>${text('按年计算，见 2')}${run('<w:noBreakHyphen/>')}${text('1')}`;
+  const notes = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${noted}</w:p></w:footnote></w:footnotes>`;
   const read = await extract('docx', docx([{ xml: paragraphs.join('') }], { 'word/footnotes.xml': notes }));
   assert.ok(read.ok);
   assert.deepEqual(

@@ -1,5 +1,6 @@
 // Simplifies a Word file's XML for the converter, which drops some texts and takes most of its time for how the others look.
 import { contentEnd, textElement } from './docxElements.ts';
+import { xmlAttrValue } from './officeXml.ts';
 
 /** Stands where something was that no plain text can show. */
 export const FORMULA = '［公式］';
@@ -8,6 +9,7 @@ export const EMBEDDED_TEXT = '［此处嵌入的内容未读取，用 Word 打�
 
 /** Each would join the last word of a line with the first of the next. */
 const LINE_BREAK = /<w:(?:br|cr)(?=[\s/>])[^<>]*\/>/g;
+const SIGN = /<w:sym(?=\s)[^<>]*\/>/g;
 /**
  * A text that has its pronunciation above it, what a simple field such as a merged name shows, the sign of a box to tick, a
  * text with a direction of its own, as copied telephone numbers have it, a formula, and what stands in an ellipse or in a shape
@@ -27,9 +29,16 @@ const LOOKS_AND_FORMULAS = /<(w:pPr|w:rPr|m:oMath|o:OLEObject|w:altChunk)(?=[\s/
 export const withPlainMarkup = (document: string): string =>
   replaceElements(replaceElements(document, DRAWING_FORMS, readableDrawing), LOOKS_AND_FORMULAS, plainElement)
     .replace(LINE_BREAK, textElement('\n'))
+    .replace(SIGN, plainSign)
     .replace(DRAWING, '$1w:pict')
     .replace(DROPPED_GROUPS, '$1w:smartTag')
     .replace(FORMULA_PIECES, '$1w:');
+
+/** The converter knows only the signs whose font has codes of its own. A ticked box often comes from another. */
+function plainSign(tag: string): string {
+  const code = Number.parseInt(xmlAttrValue(tag, 'w:char') ?? '', 16);
+  return code > 0xff && code < 0xd800 ? textElement(String.fromCharCode(code)) : tag;
+}
 
 /** Replaces the elements that begin with such a tag, each with all that stands within it. */
 function replaceElements(

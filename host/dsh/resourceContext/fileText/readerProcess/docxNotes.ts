@@ -2,6 +2,9 @@
 import { textElement } from './docxElements.ts';
 import { xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 
+/** Not the marks of where it began and ended. */
+const MOVED_AWAY = /<w:moveFrom(?=[\s>])(?:(?!<w:moveFrom[\s>]).)*?<\/w:moveFrom>/gs;
+const HYPHEN = /<w:noBreakHyphen(?=[\s/])[^<>]*\/>/g;
 const REFERENCE = /<w:(footnote|endnote)Reference(?=\s)([^<>]*)\/>/g;
 
 /** The document's XML with each note where its number stands. */
@@ -17,7 +20,8 @@ export function withNotes(
 }
 
 function textsOf(part: string, name: string): ReadonlyMap<string | undefined, string> {
-  const notes = Array.from(xmlElements(part, name), ({ tag, content }) => {
+  const shown = part.replace(MOVED_AWAY, '').replace(HYPHEN, textElement('‑'));
+  const notes = Array.from(xmlElements(shown, name), ({ tag, content }) => {
     const paragraphs = Array.from(xmlElements(content, 'w:p'), (paragraph) =>
       xmlText(paragraph.content, 'w:t'),
     );

@@ -41,7 +41,8 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
 /** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
 function readable(parts: Readonly<Record<PartKind, string>>): string {
   const shown = (part: string) => withoutHiddenTexts(part, parts.styles);
-  const notes = { footnotes: shown(parts.footnotes), endnotes: shown(parts.endnotes) };
+  const plain = (part: string) => withPlainMarkup(withFieldTexts(shown(part)));
+  const notes = { footnotes: plain(parts.footnotes), endnotes: plain(parts.endnotes) };
   const numbered = withNumbers({ ...parts, document: shown(parts.document) });
   return withPlainMarkup(withNotes(withFieldTexts(numbered), notes));
 }
