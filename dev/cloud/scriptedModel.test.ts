@@ -45,6 +45,7 @@ test('a request is found behind pages of facts, and one of several is done first
   assert.equal(stepFor(`${facts}请据此写一份答辩状`), 'write');
   assert.equal(stepFor(`${facts}\n写一份答辩状`), 'write');
   assert.match(stepFor(facts), /^关于“/);
+  assert.equal(stepFor('请审查一下'), 'workspace_list');
   assert.equal(stepFor('联网查违约金，再起草一份催款函'), 'web_search');
 });
 

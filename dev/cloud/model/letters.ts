@@ -157,11 +157,17 @@ const COURTESY = /(?:请|麻烦|能不能|[你您]会?|帮[我忙]|给我|我[�
 const RESTS_ON = /^(?:请|麻烦|帮我|我[想要])*(?:根据|依据|按照|结合|[给向用帮代替])/;
 /** 写一份要求退还押金的律师函. */
 const ABOUT = new RegExp(`^[^份封个]{1,3}[份封个]?(.+)的(?:${ALL_KINDS})$`);
+/** 催款函写成Word is about the file, not the letter. */
+const AS_WORD = new RegExp(
+  `(?:(?:请|麻烦|帮我){0,3}[把将](?:${ALL_KINDS}))?[再并]?写成\\s*Word(?:一份|文[档件]|格式|的)*`,
+  'gi',
+);
 const SIGNS = '，。；：？！吗 \n';
 
 /** What is left of the question without the request itself and the clauses that only name a party. */
 function factsIn(said: string, parties: readonly (string | undefined)[]): string {
   const facts = said
+    .replace(AS_WORD, '')
     .replace(REQUEST, (_, before: string, request: string) => {
       const told = RESTS_ON.test(before) ? '' : before.replace(COURTESY, '');
       return [told, ABOUT.exec(request)?.[1]]

@@ -15,7 +15,9 @@ const LOOK_AT = '(?:(?<!怎么|怎样|如何|法院)审[核查阅]|看看|看一
 export const reviewContract: Row = withCaseFiles(
   {
     name: '审核合同',
-    words: new RegExp(`${LOOK_AT}.{0,12}${REVIEWED}|${REVIEWED}.{0,6}${LOOK_AT}|帮我审|审一?下`),
+    words: new RegExp(
+      `${LOOK_AT}.{0,12}${REVIEWED}|${REVIEWED}.{0,6}${LOOK_AT}|帮我审|审一?下|^[请麻烦]*审[核查阅](?:一下)?[。！]?$`,
+    ),
     tool: 'contract_review',
     next: (turn) =>
       turn.results.length > 0 || turn.files.length === 0
