@@ -11,6 +11,8 @@ import { startStandIns } from './standIns.ts';
 const ROOT = path.resolve(import.meta.dirname, '..');
 const DATA = path.join(ROOT, '.dev-data');
 const USER_DATA = process.env.MORVELIN_USER_DATA_DIR || path.join(DATA, 'user');
+/** Without a graphics card, a model may read a long file for many minutes before it says a word. */
+const REAL_MODEL_RUN = { MORVELIN_DSH_TURN_HANG_TIMEOUT_MS: String(30 * 60 * 1000) };
 const DEVELOPMENT_RUN = { MORVELIN_ELECTRON_DEV: '1' };
 
 // Before any other process is started.
@@ -49,6 +51,7 @@ host = spawn(program, args, {
   env: {
     SHELL_PICTURE: path.join(DATA, 'window.png'),
     ...settings,
+    ...(realModel && REAL_MODEL_RUN),
     ...process.env,
     MORVELIN_USER_DATA_DIR: USER_DATA,
     ...DEVELOPMENT_RUN,

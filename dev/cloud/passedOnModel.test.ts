@@ -4,6 +4,7 @@ import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { type EngineEvent, engineHome, listen, prompt, serve, startEngine } from '../engine/harness.ts';
 import type { ChatMessage } from '../engine/model.ts';
+import { createModelGateway } from './modelGateway.ts';
 import { createPassedOnModel, takeRealModel } from './passedOnModel.ts';
 
 const KEY = 'sk-0123456789';
@@ -182,6 +183,12 @@ test('whoever is refused reads why, without the key', async (t) => {
       '模型没有回答（404，请检查 MODEL_URL 和 MODEL_NAME）：Not Found',
       1,
     ],
+    [
+      { status: 307, headers: { location: '/elsewhere' }, body: '' },
+      'http_307',
+      '模型没有回答（307，请检查 MODEL_URL）：Temporary Redirect',
+      1,
+    ],
     [page, 'http_502', '模型没有回答（200，请检查 MODEL_URL）：OK', 3],
     [{ body: chunk({ content: '可' }) + noCredit }, 'stream_error', '模型没有答完：*** has no credit', 3],
     [
@@ -222,5 +229,138 @@ test('a busy server is left alone for as long as it asks, unless the user stops'
     await cancel();
     assert.deepEqual((await heard('turn/end')).reason, { kind: 'cancelled' });
     assert.equal(calls.length, 1);
+  }
+});
+
+type SentMessage = ChatMessage & { readonly reasoning_content?: string };
+
+/** What a strict server says against the order of the messages. */
+function disorderIn(messages: readonly SentMessage[]): string | null {
+  const mayFollow = {
+    system: ['user'],
+    user: ['assistant'],
+    assistant: ['user'],
+    tool: ['assistant', 'tool'],
+  };
+  for (const [index, { role, tool_calls }] of messages.entries()) {
+    const next = messages[index + 1]?.role;
+    if (next && !(tool_calls ? ['tool'] : mayFollow[role]).includes(next)) return `${next} after ${role}`;
+  }
+  return null;
+}
+
+test('strict servers take a conversation on after all that happened to it, each with its own thoughts', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  let sent: readonly SentMessage[] = [];
+  const sentToOthers: unknown[] = [];
+  /** Says nothing to 停, works with one tool and asks the user with another on 问我, and else answers after a tool. */
+  const startServer = (wantsThoughts: boolean) =>
+    serve(t, async (request, response) => {
+      const { messages } = (await json(request)) as { readonly messages: readonly SentMessage[] };
+      sent = messages;
+      if (!wantsThoughts) sentToOthers.push(messages);
+      const { role, content } = messages.at(-1)!;
+      const answers = messages.filter((one) => one.role === 'assistant');
+      const isWrong = answers.some((one) => !!one.reasoning_content !== wantsThoughts);
+      const refusal = disorderIn(messages) ?? (isWrong ? 'reasoning_content: see the manual' : null);
+      if (refusal) {
+        response.writeHead(400, { 'content-type': 'application/json' });
+        response.end(JSON.stringify({ error: { message: refusal } }));
+        return;
+      }
+      response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders();
+      if (content === '停') return;
+      const present = { id: 'a', function: { name: 'present', arguments: '{"files":[]}' } };
+      const askUser = { id: 'b', function: { name: 'ask_user_question', arguments: '{"questions":[]}' } };
+      const calls = content === '问我' ? [present, askUser] : [present];
+      response.write(chunk({ reasoning_content: `${wantsThoughts ? '想' : '思'}${messages.length}` }));
+      response.end(chunk(role === 'user' ? { tool_calls: calls } : { content: '好' }) + end);
+    });
+  const modelAt = async (wantsThoughts: boolean) =>
+    createPassedOnModel(takeRealModel({ MODEL_URL: await startServer(wantsThoughts) })!);
+
+  const scripted = createModelGateway();
+  const thinking = await modelAt(true);
+  let model = scripted.handle;
+  const home = engineHome(t, await serve(t, (request, response) => void model(request, response)));
+  let sessionId: string | undefined;
+  const open = async () => {
+    const engine = await startEngine(t, home);
+    await engine.client.exchangeToken(engine.token);
+    ({ sessionId } = await engine.client.sessionCreate({ sessionId }));
+    const ear = listen();
+    await engine.client.followSession(sessionId, ear.handlers);
+    const id = sessionId;
+    let turns = 0;
+    const say = (text: string) => prompt(engine.client, id, text);
+    const ended = async () => {
+      turns += 1;
+      await ear.until(ear.ended(turns));
+      return ear.events().findLast(({ type }) => type === 'turn/end')?.data.reason;
+    };
+    return {
+      stop: engine.stop,
+      async ask(text: string) {
+        await say(text);
+        return ended();
+      },
+      async askAndStop(text: string, isUnderWay: () => boolean) {
+        await say(text);
+        while (!isUnderWay()) await new Promise((resolve) => setTimeout(resolve, 10));
+        await engine.client.sessionCancel(id);
+        return ended();
+      },
+      results: () => ear.events().filter(({ type }) => type === 'tool/result').length,
+    };
+  };
+
+  const first = await open();
+  assert.deepEqual(await first.ask('调用 present {"files":[]}'), completed);
+  model = thinking;
+  assert.deepEqual(await first.ask('一'), completed);
+  const stopped = { kind: 'cancelled' };
+  assert.deepEqual(await first.askAndStop('停', () => sent.at(-1)?.content === '停'), stopped);
+  const before = first.results();
+  assert.deepEqual(await first.askAndStop('问我', () => first.results() > before), stopped);
+  await first.stop();
+
+  const second = await open();
+  assert.deepEqual(await second.ask('二'), completed);
+  const thoughts = sent.flatMap(({ role, reasoning_content }) =>
+    role === 'assistant' ? [reasoning_content] : [],
+  );
+  assert.deepEqual(thoughts, ['…', '…', '想6', '想8', '…', '想12', '…', '想16']);
+  model = await modelAt(false);
+  assert.deepEqual(await second.ask('三'), completed);
+  assert.doesNotMatch(JSON.stringify(sentToOthers), /想\d/);
+  model = scripted.handle;
+  assert.deepEqual(await second.ask('四'), completed);
+  model = thinking;
+  assert.deepEqual(await second.ask('五'), completed);
+});
+
+test('thoughts between tags at the beginning of an answer are told apart, however they come', async (t) => {
+  const note = '（模型写到了篇幅上限，后面的没有写出来。）';
+  const cases: [pieces: string[], thought: string, text: string, reason?: string][] = [
+    [['<think>\n先查。</think>\n\n可以。'], '先查。', '可以。'],
+    [[...'\n <think>a < b</b></think>\n\n可以。'], 'a < b</b>', '可以。'],
+    [['<think>', '\n\n', '</think>', '\n\n', '可以。'], '', '可以。'],
+    [['　　标签 <think>', '是思考</think>。'], '', '　　标签 <think>是思考</think>。'],
+    [['<thi', 's>'], '', '<this>'],
+    [['<thi'], '', '<thi'],
+    [['<think>先查。</th'], '先查。</th', ''],
+    [['<think>先查'], '先查', note, 'length'],
+  ];
+  const bodies = cases.map(([pieces, , , reason = 'stop']) => ({
+    body: pieces.map((content) => chunk({ content })).join('') + chunk({}, { finish_reason: reason }),
+  }));
+  const { ask, heard } = await start(t, bodies);
+  for (const [index, [pieces, thought, text]] of cases.entries()) {
+    await ask();
+    const { stream } = await heard('assistant/attempt', index + 1);
+    const told = { 'reasoning-delta': '', 'text-delta': '' };
+    for (const { chunk: one } of stream as { chunk: { type: keyof typeof told; text: string } }[])
+      told[one.type] += one.text;
+    assert.deepEqual(told, { 'reasoning-delta': thought, 'text-delta': text }, pieces.join('|'));
   }
 });

@@ -4,8 +4,8 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { cutText, parseJson } from '../../src/services/dsh/text.ts';
-import { errorIn } from '../engine/model.ts';
-import type { ChatRequest } from './scriptedModel.ts';
+import { type ChatMessage, errorIn, WRITER_HEADER } from '../engine/model.ts';
+import { post } from '../engine/post.ts';
 
 export interface RealModel {
   readonly url: URL;
@@ -19,9 +19,8 @@ const CALL_PATH = '/chat/completions';
 const SHORTEST_SECRET = 8;
 const MAX_REASON_LENGTH = 300;
 
-/** Which setting to look at, by the status of the refusal. Some servers answer wrong addresses with 200 and a page. */
+/** Which setting to look at, by the status of the refusal. */
 const SETTINGS_TO_CHECK: Readonly<Record<number, string>> = {
-  200: 'MODEL_URL',
   401: 'MODEL_KEY',
   403: 'MODEL_KEY',
   404: 'MODEL_URL 和 MODEL_NAME',
@@ -29,6 +28,16 @@ const SETTINGS_TO_CHECK: Readonly<Record<number, string>> = {
 
 /** A refusal of tools as such, and not of what the conversation holds of them. */
 const ABOUT_TOOLS = /\btools\b|\btool (use|choice|calling)|function.?calling|工具/i;
+
+/** Stands where strict servers want an answer or a thought, and there is none for them. */
+const NOT_ANSWERED = '（没有答完。）';
+const NO_THOUGHT = '…';
+
+interface Call {
+  readonly messages: readonly ChatMessage[];
+  readonly tools?: readonly unknown[];
+  readonly max_tokens?: number;
+}
 
 /**
  * Null where no address is set. Takes the settings out of the environment: every process that is started afterwards
@@ -56,22 +65,20 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
   const withoutKey = (text: string) =>
     key && key.length >= SHORTEST_SECRET ? text.replaceAll(key, '***') : text;
   // The rest of the address may hold secrets, too.
-  const tell = (what: string) => console.error(`${url.origin}${url.pathname}: ${what}`);
+  const address = `${url.origin}${url.pathname}`;
+  const tell = (what: string) => console.error(`${address}: ${what}`);
+  const writer = encodeURIComponent(`${address} ${name}`);
 
   /** The answer, or why there is none. */
   async function ask(call: object, signal: AbortSignal): Promise<Response | Refusal> {
     try {
-      const answer = await fetch(url, {
-        method: 'POST',
-        headers: { 'content-type': 'application/json', ...(key && { authorization: `Bearer ${key}` }) },
-        body: JSON.stringify({ ...call, model: name ?? undefined }),
-        signal,
-      });
+      const headers = { ...(key && { authorization: `Bearer ${key}` }) };
+      const answer = await post(url, headers, { ...call, model: name ?? undefined }, signal);
       const isStream = !/json|html/.test(answer.headers.get('content-type') ?? '');
       return answer.ok && isStream ? answer : await refusalOf(answer, withoutKey);
     } catch (error) {
       // Other words than the code may quote the key or the address.
-      const { code = 'fetch failed' } = ((error as Error).cause ?? {}) as { readonly code?: string };
+      const { code = 'request failed' } = error as { readonly code?: string };
       return { status: 502, reason: `模型没有回答（请检查 MODEL_URL）：${code}`, retryAfter: null };
     }
   }
@@ -95,10 +102,18 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
   /** Answers one model call, whose own credential stays here. */
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     // A model that thinks would have used up the few tokens of a title before it has written a word.
-    const { max_tokens: _, ...call } = (await json(request)) as ChatRequest & { max_tokens?: number };
+    const { max_tokens: _, messages, ...rest } = (await json(request)) as Call;
+    const turns = inTurns(messages);
+    const hasThought = turns.some(({ thought }) => thought?.writer === writer);
+    let call = { ...rest, messages: turns.map(messageFor(writer, hasThought)) };
     const caller = new AbortController();
     response.on('close', () => caller.abort());
     let answer = await ask(call, caller.signal);
+    // Some servers want thoughts even in answers that others wrote, and some take none back.
+    if ('reason' in answer && answer.reason.includes('reasoning_content')) {
+      call = { ...call, messages: turns.map(messageFor(writer, !hasThought)) };
+      answer = await ask(call, caller.signal);
+    }
     if ('reason' in answer && call.tools && ABOUT_TOOLS.test(answer.reason)) {
       tell(`${answer.reason}（不带工具再问一次，这样它读不了文件，附上的除外）`);
       answer = await ask({ ...call, tools: undefined }, caller.signal);
@@ -114,11 +129,31 @@ export function createPassedOnModel({ url, name, key }: RealModel) {
       response.writeHead(status, headers).end(JSON.stringify({ error: { message: reason } }));
       return;
     }
-    response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' });
+    response.writeHead(200, {
+      'content-type': 'text/event-stream; charset=utf-8',
+      [WRITER_HEADER]: writer,
+    });
     // Where either side breaks off, so does the other.
     await pipeline(linesOf(answer), response).catch(() => {});
   };
 }
+
+/** Many servers want an answer between two questions, and one after what a tool has found. */
+function inTurns(messages: readonly ChatMessage[]): ChatMessage[] {
+  return messages.flatMap((message, index) => {
+    const isLeftOpen = ['user', 'tool'].includes(messages[index - 1]?.role ?? '');
+    return message.role === 'user' && isLeftOpen
+      ? [{ role: 'assistant', content: NOT_ANSWERED }, message]
+      : [message];
+  });
+}
+
+const messageFor =
+  (reader: string, withThoughts: boolean) =>
+  ({ thought, ...message }: ChatMessage) =>
+    withThoughts && message.role === 'assistant'
+      ? { ...message, reasoning_content: (thought?.writer === reader && thought.text) || NO_THOUGHT }
+      : message;
 
 interface Refusal {
   readonly status: number;
@@ -131,7 +166,8 @@ async function refusalOf(answer: Response, withoutKey: (text: string) => string)
   const text = await answer.text();
   const isPage = text.trimStart().startsWith('<');
   const words = errorIn(parseJson(text))?.message ?? (isPage || answer.ok ? '' : text);
-  const setting = SETTINGS_TO_CHECK[status];
+  // Redirects aren't followed, and some servers answer wrong addresses with 200 and a page.
+  const setting = status < 400 ? 'MODEL_URL' : SETTINGS_TO_CHECK[status];
   const about = setting ? `${status}，请检查 ${setting}` : String(status);
   return {
     // With 401 the host would take it that its own credential was refused.

@@ -84,6 +84,7 @@ async function runSteps(
         role: 'assistant',
         content: answer.text === '' ? [] : [{ type: 'text', text: answer.text }],
         toolCalls: answer.toolCalls,
+        thought: answer.thought,
       },
     });
     await Promise.all(answer.toolCalls.map((call) => runTool(session, call, tools, deps, signal)));

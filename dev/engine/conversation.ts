@@ -1,7 +1,7 @@
 // The conversation as the model reads it, in a form that strict providers take, whatever a model has written before.
 import { randomUUID } from 'node:crypto';
 import { isRecord, parseJson } from '../../src/services/dsh/text.ts';
-import type { ChatMessage, ToolCallRequest } from './model.ts';
+import type { ChatMessage, ModelAnswer, ToolCallRequest } from './model.ts';
 import type { Session } from './sessions.ts';
 
 /** Rebuilt from the durable events. */
@@ -11,12 +11,16 @@ export function conversationOf(session: Session, systemPrompt: string): ChatMess
   for (const { type, data } of session.events) {
     if (type === 'user/message') messages.push({ role: 'user', content: joinText(data.content) });
     if (type !== 'assistant/message') continue;
-    const message = data.message as { content: unknown; toolCalls: readonly ToolCallRequest[] };
+    const message = data.message as Pick<ModelAnswer, 'toolCalls' | 'thought'> & {
+      readonly content: unknown;
+    };
     // A call that a kill or cancel cut off has no result, and providers refuse such a conversation.
     const calls = message.toolCalls.filter(({ id }) => results.has(id));
     const content = joinText(message.content) || null;
-    if (calls.length > 0) messages.push({ role: 'assistant', content, tool_calls: calls.map(asWritten) });
-    else if (content) messages.push({ role: 'assistant', content });
+    const { thought } = message;
+    if (calls.length > 0)
+      messages.push({ role: 'assistant', content, tool_calls: calls.map(asWritten), thought });
+    else if (content) messages.push({ role: 'assistant', content, thought });
     // Right behind their calls, although one may have ended after its turn.
     for (const { id } of calls)
       messages.push({ role: 'tool', tool_call_id: id, content: results.get(id) as string });

@@ -1,13 +1,24 @@
 // One streamed call of the model provider, as chat completions.
 import { createLineSplitter } from '../../host/dsh/sidecarProcess.ts';
 import { isFilled, isRecord, parseJson, textOrEmpty } from '../../src/services/dsh/text.ts';
+import { post } from './post.ts';
 import type { ModelRoute } from './profile.ts';
+import { createThoughtSplitter } from './thoughtTags.ts';
 
 export interface ToolCallRequest {
   readonly id: string;
   readonly name: string;
   /** JSON text, as the model wrote it. */
   readonly arguments: string;
+}
+
+/** In an answer's head: which model wrote it, where that one may want to read its thoughts again. */
+export const WRITER_HEADER = 'x-written-by';
+
+/** Whoever passes messages on gives it back to its writer only. */
+export interface Thought {
+  readonly writer: string;
+  readonly text: string;
 }
 
 export interface ChatMessage {
@@ -20,11 +31,13 @@ export interface ChatMessage {
     readonly type: 'function';
     readonly function: { readonly name: string; readonly arguments: string };
   }[];
+  readonly thought?: Thought;
 }
 
 export interface ModelAnswer {
   readonly text: string;
   readonly toolCalls: readonly ToolCallRequest[];
+  readonly thought?: Thought;
 }
 
 export type ModelDelta = { readonly type: 'text-delta' | 'reasoning-delta'; readonly text: string };
@@ -53,12 +66,12 @@ export async function callModel(
   onDelta: (delta: ModelDelta) => void,
   signal: AbortSignal,
 ): Promise<ModelAnswer> {
-  const response = await fetch(route.url, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', authorization: `Bearer ${route.apiKey}` },
-    body: JSON.stringify({ model: route.model, stream: true, ...request }),
+  const response = await post(
+    new URL(route.url),
+    { authorization: `Bearer ${route.apiKey}` },
+    { model: route.model, stream: true, ...request },
     signal,
-  }).catch((error) => {
+  ).catch((error) => {
     throw signal.aborted ? error : new ModelError('network', 'model provider unreachable', true);
   });
   if (!response.ok || !response.body) {
@@ -72,7 +85,7 @@ export async function callModel(
       waitingTime(headers.get('retry-after')),
     );
   }
-  return readAnswer(response.body, onDelta);
+  return readAnswer(response.body, response.headers.get(WRITER_HEADER), onDelta);
 }
 
 /** How servers tell of an error: as an object or a text, and some with its members on the top level. */
@@ -116,14 +129,18 @@ const brokenOff = () => new ModelError('stream_broken', 'model answer broke off'
 /** Bears what differs from server to server. */
 async function readAnswer(
   body: AsyncIterable<Uint8Array>,
+  writer: string | null,
   onDelta: (delta: ModelDelta) => void,
 ): Promise<ModelAnswer> {
   let text = '';
+  let reasoning = '';
   let end: string | null = null;
   const say = (piece: string) => {
     text += piece;
     onDelta({ type: 'text-delta', text: piece });
   };
+  const think = (piece: string) => onDelta({ type: 'reasoning-delta', text: piece });
+  const splitter = createThoughtSplitter(think, say);
   const calls: { index?: number; id: string; name: string; arguments: string }[] = [];
   for await (const data of serverSentData(body)) {
     if (data === '[DONE]') {
@@ -137,11 +154,12 @@ async function readAnswer(
     // Counts of tokens come without a choice.
     const { delta, finish_reason } = (chunk.choices as readonly Choice[] | undefined)?.[0] ?? {};
     if (finish_reason) end = finish_reason;
-    const reasoning = delta?.reasoning_content || delta?.reasoning;
-    if (reasoning) onDelta({ type: 'reasoning-delta', text: reasoning });
+    reasoning += delta?.reasoning_content ?? '';
+    const thought = delta?.reasoning_content || delta?.reasoning;
+    if (thought) think(thought);
     const content = delta?.content ?? '';
     const piece = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('');
-    if (piece) say(piece);
+    if (piece) splitter.push(piece);
     for (const part of delta?.tool_calls ?? []) {
       // Not every server numbers them, some number all of them 0, and some give no ids, or each piece another one.
       const name = part.function?.name ?? '';
@@ -156,8 +174,9 @@ async function readAnswer(
     }
   }
   if (!end) throw brokenOff();
+  splitter.end();
   if (CUT_SHORT[end]) say(`${text && '\n\n'}${CUT_SHORT[end]}`);
-  return { text, toolCalls: calls };
+  return { text, toolCalls: calls, thought: writer && reasoning ? { writer, text: reasoning } : undefined };
 }
 
 async function* serverSentData(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
