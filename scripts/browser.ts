@@ -1,7 +1,7 @@
 // Finds the Chromium that the stand-in shell and the page tests drive, and installs it from the system's packages where it
 // is missing and that is possible; a Chinese font, and what the stand-in document worker reads pictures with, likewise.
 import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import path from 'node:path';
 
 const COMMANDS = [
@@ -35,6 +35,13 @@ export function browserProgram(): string {
 
 /** Call it once before anything that opens a window. Ends the process where no browser can be had. */
 export function provideBrowser(): void {
+  const named = process.env.CHROMIUM_PATH;
+  if (named && !isProgram(named)) {
+    console.error(
+      `Chromium is missing: CHROMIUM_PATH names ${named}, which is no program. Correct or unset it.`,
+    );
+    process.exit(1);
+  }
   const missing = [
     ...(hasBrowser() && hasChineseFont() ? [] : SYSTEM_PACKAGES),
     ...(hasTextRecognition() ? [] : TEXT_RECOGNITION_PACKAGES),
@@ -55,7 +62,16 @@ function findBrowser(): string | undefined {
   const suffix = path === path.win32 ? '.exe' : '';
   const folders = (process.env.PATH ?? '').split(path.delimiter).filter(Boolean);
   const onPath = COMMANDS.flatMap((command) => folders.map((folder) => path.join(folder, command + suffix)));
-  return [...onPath, ...USUAL_PLACES].find((file) => existsSync(file));
+  return [...onPath, ...USUAL_PLACES].find(isProgram);
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return statSync(file).isFile();
+  } catch {
+    return false;
+  }
 }
 
 function hasBrowser(): boolean {

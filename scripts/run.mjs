@@ -2,6 +2,7 @@
 // missing or older than the lock file, then hands over to the project's own Node. This file itself works on any Node
 // from 20 on, with nothing installed.
 import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,7 +13,7 @@ const PROJECT_NODE = path.join(ROOT, 'node_modules/node/bin', WINDOWS ? 'node.ex
 
 if (Number.parseInt(process.versions.node, 10) < 20)
   stop(`Node 20 or later is needed; this is ${process.version}.`);
-if (!packagesMatchLock()) installPackages();
+if (!packagesMatchLock()) await installPackages();
 runWithProjectNode(process.argv.slice(2));
 
 /** npm keeps a list of what it has installed in node_modules. */
@@ -32,22 +33,29 @@ function packagesIn(lockFile) {
   }
 }
 
-function installPackages() {
+async function installPackages() {
   console.log('Installing the packages that package-lock.json lists …');
+  // npm goes on for a while after Ctrl-C. This run ends after it, or the next one would meet it at work.
+  let isInterrupted = false;
+  process.on('SIGINT', () => {
+    isInterrupted = true;
+  });
   // npm warns that its own Node is too old for some packages. They run on the project's.
   // Where NODE_ENV says production, it would leave out what builds and tests the application.
-  const { status } = npm(['ci', '--include=dev', '--loglevel=error'], 'inherit');
+  const installation = npm(spawn, ['ci', '--include=dev', '--loglevel=error'], 'inherit');
+  const [status] = await once(installation, 'exit').catch(() => []);
+  if (isInterrupted) process.exit(1);
   if (status !== 0) stop('The packages could not be installed (npm ci).');
   if (existsSync(PROJECT_NODE)) return;
-  const { stdout } = npm(['config', 'get', 'ignore-scripts'], 'pipe');
+  const { stdout } = npm(spawnSync, ['config', 'get', 'ignore-scripts'], 'pipe');
   const reason = stdout.trim() === 'true' ? ": npm's setting ignore-scripts is on" : '';
   stop(`The packages were installed, but not the project's own Node${reason}.`);
 }
 
-function npm(args, stdio) {
+function npm(run, args, stdio) {
   // What packages run while they are installed has no use for the developer's key of a model.
   const env = { ...process.env, MODEL_KEY: undefined };
-  return spawnSync('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS, env });
+  return run('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS, env });
 }
 
 function runWithProjectNode(args) {

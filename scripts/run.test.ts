@@ -1,8 +1,10 @@
+import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { temporaryFolder } from '../host/common/testFolder.ts';
 
 const RUN = path.join(import.meta.dirname, 'run.mjs');
@@ -23,4 +25,48 @@ test('a run ends with npm, even where npm was killed', async (t) => {
     // The output closes when the last one that could write to it has gone.
     await once(npm.stdout, 'close');
   }
+});
+
+/** Installs once the file "goOn" is there, whatever signal it gets meanwhile. */
+const SLOW_NPM = `#!${process.execPath}
+const { copyFileSync, existsSync, mkdirSync, symlinkSync } = require('node:fs');
+process.on('SIGINT', () => {});
+console.log('at work');
+const waiting = setInterval(() => {
+  if (!existsSync('goOn')) return;
+  clearInterval(waiting);
+  mkdirSync('node_modules/node/bin', { recursive: true });
+  symlinkSync(process.execPath, 'node_modules/node/bin/node');
+  copyFileSync('package-lock.json', 'node_modules/.package-lock.json');
+  console.log('installed');
+}, 20);
+`;
+
+test('a run that is interrupted while it installs ends after npm, and starts nothing', async (t) => {
+  const folder = temporaryFolder(t);
+  const file = (name: string) => path.join(folder, name);
+  mkdirSync(file('scripts'));
+  copyFileSync(RUN, file('scripts/run.mjs'));
+  writeFileSync(file('package-lock.json'), '{ "packages": { "node_modules/a": { "version": "1.0.0" } } }');
+  writeFileSync(file('starts.cjs'), `console.log('started')`);
+  writeFileSync(file('npm'), SLOW_NPM, { mode: 0o755 });
+  const run = spawn(process.execPath, [file('scripts/run.mjs'), 'starts.cjs'], {
+    env: { ...process.env, PATH: [folder, process.env.PATH].join(path.delimiter) },
+    stdio: ['ignore', 'pipe', 'inherit'],
+    // A process group of its own, as on a terminal.
+    detached: true,
+  });
+  let output = '';
+  run.stdout.setEncoding('utf8').on('data', (data) => {
+    output += data;
+  });
+  const ended = once(run, 'close').then(([code]) => ({ code, output }));
+  while (!output.includes('at work')) await once(run.stdout, 'data');
+  process.kill(-run.pid!, 'SIGINT');
+  const isOver = await Promise.race([ended, pause(500, false)]);
+  writeFileSync(file('goOn'), '');
+  assert.equal(isOver, false);
+  const { code, output: all } = await ended;
+  assert.equal(code, 1);
+  assert.match(all, /installed\n$/);
 });

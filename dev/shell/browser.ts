@@ -17,7 +17,7 @@ const partitions = new WeakMap<StandInSession, Promise<BrowserContext>>();
 
 /** A page of its own for a window, or for a guest, whose session shares nothing with the others. */
 export async function openPage(session: StandInSession): Promise<Page> {
-  running ??= launch();
+  running ??= launch().catch(endWithoutBrowser);
   const browser = await running;
   if (session.partition) return (await partitionContext(browser, session)).newPage();
   const page = browser.pages().find((candidate) => !taken.has(candidate)) ?? (await browser.newPage());
@@ -61,6 +61,16 @@ function createProfile(): string {
 function withUtf8(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
   return /utf-?8/i.test(locale) ? env : { ...env, LC_ALL: 'C.UTF-8' };
+}
+
+/** No window could tell it, and the host's message would wait for a click. */
+function endWithoutBrowser(error: Error): Promise<never> {
+  const [output] = error.message.split('Call log:') as [string];
+  const itsWords = output.match(/(?<=\[err\] ).+/g) ?? [];
+  process.stderr.write([`Chromium doesn't start: ${browserProgram()}`, ...itsWords, ''].join('\n'));
+  running = null;
+  app.exit(1);
+  return new Promise(() => {});
 }
 
 async function launch(): Promise<BrowserContext> {
