@@ -1,7 +1,7 @@
 // What is written in a file is found there again, whatever happens while disks are slow and folders move. Needs `npm run
 // build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
@@ -14,6 +14,7 @@ describe('writing in a file', () => {
   const files = () => lawyer.page.getByRole('complementary', { name: '文件' });
   const listed = (name: string) => files().getByRole('button', { name });
   const editor = (name: string) => files().getByRole('textbox', { name });
+  const isNotified = (text: string) => lawyer.page.getByRole('status').getByText(text).waitFor();
   const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
@@ -29,6 +30,20 @@ describe('writing in a file', () => {
     await editor(name).fill(text);
   }
 
+  const hearWriting = () =>
+    lawyer.page.evaluate(
+      `addEventListener('input', ({ target }) => target.matches('textarea') && (window.written = target.value))`,
+    );
+  const lastWritten = () => lawyer.page.evaluate('window.written');
+
+  /** As an input method does it, which doesn't wait for the page. */
+  async function typeOn(letters: string): Promise<void> {
+    for (const letter of letters) {
+      await lawyer.page.keyboard.type(letter);
+      await pause(100);
+    }
+  }
+
   async function close(name: string): Promise<void> {
     await lawyer.button('返回').click();
     await listed(name).waitFor();
@@ -36,6 +51,10 @@ describe('writing in a file', () => {
 
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
+    // A slow computer draws late.
+    await lawyer.page.evaluate(
+      'window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 250)',
+    );
     const names = ['起诉状.txt', '答辩状.txt', '代理词.txt', '证言.txt', '笔录.txt', '遗嘱.txt'];
     folder = await lawyer.openFolder('远山案', Object.fromEntries(names.map((name) => [name, ''])));
   });
@@ -47,20 +66,15 @@ describe('writing in a file', () => {
     { name: '遗嘱.txt', slow: 'local-workspace:create-document', isGone: true },
   ])
     test(`what is typed until a document closes is saved, though ${slow} takes long`, async () => {
+      await hearWriting();
       await write(name, '货已收到');
-      await lawyer.page.evaluate(
-        `addEventListener('input', ({ target }) => { window.written = target.value; })`,
-      );
       if (isGone) rmSync(path.join(folder, name));
       await answerLate(slow, 1000);
       await lawyer.page.keyboard.press('Escape');
-      for (const letter of '，但是没有验收') {
-        await lawyer.page.keyboard.type(letter);
-        await pause(100);
-      }
+      await typeOn('，但是没有验收');
       await editor(name).waitFor({ state: 'detached' });
       await answerLate(slow, 0);
-      assert.equal(textOf(name), await lawyer.page.evaluate('window.written ?? "货已收到"'));
+      assert.equal(textOf(name), await lastWritten());
       assert.equal(readdirSync(folder).length, 6);
     });
 
@@ -127,6 +141,74 @@ describe('writing in a file', () => {
     await goTo('远山案');
     await listed('起诉状.txt').waitFor();
     assert.equal(textOf('起诉状.txt'), '请求解除合同');
+  });
+
+  test('no copy is made of what another program has written there meanwhile', async () => {
+    const copy = path.join(lawyer.folder, '副本.txt');
+    await write('证言.txt', '我方的修改');
+    writeFileSync(path.join(folder, '证言.txt'), '别人的修改');
+    await lawyer.answerDialog({ canceled: false, filePath: copy });
+    await lawyer.button('导出副本').click();
+    await isNotified('文件已在别处改动');
+    assert.equal(existsSync(copy), false);
+
+    await lawyer.button('返回').click();
+    await lawyer.button('放弃改动').click();
+    await listed('证言.txt').click();
+    await lawyer.button('导出副本').click();
+    await isNotified('副本已存好');
+    assert.equal(readFileSync(copy, 'utf8'), '别人的修改');
+    await close('证言.txt');
+  });
+
+  test('whoever saves or closes a text whose file has gone is told so, and can keep the text', async () => {
+    await write('遗嘱.txt', '房屋归长女');
+    await lawyer.page.keyboard.press('Control+s');
+    await isNotified('已保存');
+    rmSync(path.join(folder, '遗嘱.txt'));
+    await lawyer.page.keyboard.press('Control+s');
+    await isNotified('文件已不在原处');
+    await lawyer.button('返回').click();
+    await isNotified('《遗嘱.txt》已不在原处');
+    renameSync(folder, `${folder}（改名）`);
+    await lawyer.button('留下文字').click();
+    await isNotified('找不到工作空间的文件夹');
+    renameSync(`${folder}（改名）`, folder);
+    await lawyer.button('留下文字').click();
+    await isNotified('您写的文字存成了《遗嘱.txt》');
+    assert.equal(textOf('遗嘱.txt'), '房屋归长女');
+
+    await listed('遗嘱.txt').click();
+    await lawyer.button(/^删除$/).click();
+    await isNotified('已删除《遗嘱.txt》');
+    await pause(500);
+    await isNotified('已删除《遗嘱.txt》');
+  });
+
+  test('the last words before a folder went missing outlast a page that goes before that is known', async () => {
+    await hearWriting();
+    await write('起诉状.txt', '请求');
+    renameSync(folder, `${folder}（改名）`);
+    await lawyer.application.run(({ lateAnswers }, changing) => {
+      lateAnswers.get = (channel) => {
+        if (channel !== changing) return 0;
+        // From now on the folder is missed late.
+        lateAnswers.get = Map.prototype.get;
+        lateAnswers.set('local-workspace:update-document-by-id', 60_000);
+        return 1500;
+      };
+    }, CHANGING_CASES);
+    await goTo('默认工作空间');
+    await editor('起诉状.txt').focus();
+    while (await editor('起诉状.txt').isVisible()) await typeOn('付');
+    const written = await lastWritten();
+    await lawyer.page.reload();
+    await answerLate('local-workspace:update-document-by-id', 0);
+    renameSync(`${folder}（改名）`, folder);
+    await goTo('远山案');
+    await editor('起诉状.txt').waitFor();
+    assert.equal(await editor('起诉状.txt').inputValue(), written);
+    await close('起诉状.txt');
   });
 
   for (const { name, isRenamed } of [

@@ -1,12 +1,9 @@
 // The page's start: draws it, and signs the user of the last run in again.
-import { createElement, options, render } from 'preact';
+import { createElement, render } from 'preact';
 import { signInAgain, user } from './account/account.ts';
 import { signedIn } from './desk.ts';
 import { Page } from './frame/page.tsx';
 import { attempt, notifyFailure } from './notices.ts';
-
-// An answer arrives in many more pieces than the screen can show.
-options.debounceRendering = (draw) => requestAnimationFrame(draw);
 
 // The second click of a double click is one too many: by then another button may lie there.
 document.addEventListener(

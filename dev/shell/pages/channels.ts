@@ -36,11 +36,12 @@ export async function answerRequest(
     const listener = listeners.get(channel);
     if (!listener) throw new Error(`No handler registered for '${channel}'`);
     const value = await listener(event, ...args.map(restoreBuffers));
-    const lateMs = lateAnswers.get(channel);
-    if (lateMs) await pause(lateMs);
     return { kind: 'answer', id, value: markBuffers(structuredClone(value)) };
   } catch (error) {
     return { kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` };
+  } finally {
+    const lateMs = lateAnswers.get(channel);
+    if (lateMs) await pause(lateMs);
   }
 }
 

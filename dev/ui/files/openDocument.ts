@@ -7,6 +7,7 @@ import { sendAllKept } from '../conversation/conversations.ts';
 import { attachFile } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
+import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
@@ -75,6 +76,13 @@ export function closeDocument(): Promise<boolean> {
 
 async function close(): Promise<boolean> {
   const { value: document } = openDocument;
+  const isClosed = await saveAndLeave();
+  if (isClosed) void document?.tellWhetherGone();
+  return isClosed;
+}
+
+async function saveAndLeave(): Promise<boolean> {
+  const { value: document } = openDocument;
   try {
     await document?.saveSomewhere();
   } catch (error) {
@@ -99,9 +107,11 @@ export async function putDocumentAway(): Promise<boolean> {
 function leave(document: OpenDocument | null): void {
   if (!document || openDocument.value !== document) return;
   openDocument.value = null;
-  // Until the page is drawn anew, somebody could go on writing there.
+  // Its last word may still be put together there.
   stage.current?.blur();
   comeBackTo(document.current().id);
+  // An input method writes on in whatever text is there, with or without the focus.
+  drawNow();
 }
 
 /** Whether nothing that was written in the workspace waits to be saved. Null where that has to be tried again. */
@@ -168,6 +178,8 @@ async function putLeftAway(): Promise<void> {
   const { value: document } = openDocument;
   if (!document || document.files === desk.value.files) return;
   leave(document);
+  // The page may go while a folder is still being missed.
+  document.keep().catch(() => {});
   try {
     await document.save().catch(document.keep);
   } catch (error) {
@@ -194,11 +206,13 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   /** Shows what is in the file by now, unless somebody is writing here. */
   async function readAnew(): Promise<void> {
     const before = content.peek();
-    const hadFocus = document.activeElement === stage.current;
     const next = await readContent(current(), files);
     if (content.peek() !== before || isChanged()) return;
+    const hasFocus = document.activeElement === stage.current;
     content.value = next;
-    if (hadFocus) focusWhenDrawn(stage);
+    // Whatever is written from now on belongs to this content.
+    drawNow();
+    if (hasFocus) stage.current?.focus();
   }
 
   async function giveUp(): Promise<void> {
@@ -247,7 +261,24 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     async saveAndTell(): Promise<void> {
       await save();
-      if (text()?.canChange) notify('已保存，原来的版本也留着');
+      if (!text()?.canChange) return;
+      // Where there was nothing to write, nobody has looked whether the file is still there.
+      await files.read(current().id);
+      notify('已保存，原来的版本也留着');
+    },
+
+    /** To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. */
+    async tellWhetherGone(): Promise<void> {
+      const { id, name } = current();
+      const written = text();
+      if (!written?.canChange || !written.current) return;
+      const error = await files.read(id).catch((failure: Error) => failure);
+      const offer = (told: string): void =>
+        notify(told, '留下文字', () =>
+          // The text is nowhere else, so it is offered again.
+          saveApart(files, { name, text: written.current }).catch(({ message }: Error) => offer(message)),
+        );
+      if (isCausedBy(error, 'FILE_NOT_FOUND')) offer(`《${name}》已不在原处`);
     },
 
     attach,
@@ -261,6 +292,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     },
 
     async saveCopy(): Promise<void> {
+      await save();
       if (await files.saveCopy(current().id)) notify('副本已存好');
     },
 
@@ -301,7 +333,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);
       await files.remove(file.id);
       // What was written meanwhile isn't with the deleted file.
-      if (!(await close())) return;
+      if (!(await saveAndLeave())) return;
       const deleted = `已删除《${file.name}》`;
       notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () =>
         files.takeBackRemoval(file.id),
