@@ -47,29 +47,52 @@ describe('PDF files', () => {
     while (page.workers().length > 0) await pause(20);
   }
 
+  const selectAll = async () => {
+    // Leaves the focus on nothing particular.
+    await page.getByRole('heading', { name: '.pdf' }).click();
+    await page.keyboard.press('ControlOrMeta+A');
+  };
+
+  async function pasted(): Promise<string> {
+    const question = page.getByLabel('问题');
+    await question.focus();
+    await page.keyboard.press('ControlOrMeta+V');
+    const text = await question.inputValue();
+    await question.fill('');
+    return text;
+  }
+
   test('words are copied as one reads them, also from and to the margins', async () => {
     await open('合同.pdf');
-    const lineOf = async (words: string) => {
-      const piece = page.locator('.words span', { hasText: words });
-      const { y, height } = (await piece.boundingBox())!;
-      return y + height / 2;
+    const placeOf = async (words: string) => {
+      const { x, y, height } = (await page.locator('.words span', { hasText: words }).first().boundingBox())!;
+      return { x: x + 1, y: y + height / 2 };
     };
-    const [first, last] = [await lineOf('在验收合格后'), await lineOf('法院管辖')];
+    const [first, last] = [await placeOf('甲'), await placeOf('法院管辖')];
     const paper = (await pages().first().boundingBox())!;
-    await page.mouse.move(paper.x + 10, first);
-    await page.mouse.down();
-    await page.mouse.move(paper.x + paper.width / 2, last, { steps: 5 });
-    await page.mouse.move(paper.x + paper.width - 10, last, { steps: 5 });
-    await page.mouse.up();
-    await page.keyboard.press('ControlOrMeta+C');
-    await page.getByLabel('问题').focus();
-    await page.keyboard.press('ControlOrMeta+V');
-    assert.equal(
-      await page.getByLabel('问题').inputValue(),
-      '甲方应当在验收合格后三十日内付清全部货款。\n由甲方住所地人民法院管辖。',
-    );
-    await page.getByLabel('问题').fill('');
+    for (const start of [paper.x + 10, first.x]) {
+      // A part is still a part.
+      await selectAll();
+      await page.mouse.move(start, first.y);
+      await page.mouse.down();
+      await page.mouse.move(paper.x + paper.width / 2, last.y, { steps: 5 });
+      await page.mouse.move(paper.x + paper.width - 10, last.y, { steps: 5 });
+      await page.mouse.up();
+      await page.keyboard.press('ControlOrMeta+C');
+      assert.equal(await pasted(), '甲方应当在验收合格后三十日内付清全部货款。\n由甲方住所地人民法院管辖。');
+    }
     await leave();
+  });
+
+  test('everything is the whole file and nothing around it, even for one who closes it at once', async () => {
+    await open('卷宗.pdf');
+    await page.locator('.words span').first().waitFor();
+    await selectAll();
+    await page.keyboard.press('ControlOrMeta+C');
+    await leave();
+    await page.getByText('已复制《卷宗.pdf》全文').waitFor();
+    const lines = Array.from({ length: 300 }, (_, index) => `第${index + 1}页原稿`);
+    assert.equal(await pasted(), lines.join('\n'));
   });
 
   test('of a long file only what is near is drawn, and its reader stays there when it changes', async () => {

@@ -3,15 +3,20 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { stage } from '../../files/openDocument.ts';
 import type { PdfPage } from './pdfEngine.ts';
 import { PageView } from './pdfPage.tsx';
+import { useWholeFile } from './wholeFile.ts';
 import { selectWords } from './wordSelection.ts';
 
-interface PageListProps {
+export interface ShownFile {
   readonly pages: readonly PdfPage[];
+  readText(): Promise<string>;
+}
+
+interface PageListProps extends ShownFile {
   /** How far the reader has come, in widths of a page: height and width grow and shrink together. */
   readonly place: { current: number };
 }
 
-export function PageList({ pages, place }: PageListProps) {
+export function PageList({ pages, readText, place }: PageListProps) {
   const list = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const { current: view } = list;
@@ -35,6 +40,7 @@ export function PageList({ pages, place }: PageListProps) {
       scrolled.removeEventListener('scroll', remember);
     };
   }, [place]);
+  useWholeFile(readText);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Words are selected with the mouse.
     <div class="pages" ref={list} onMouseDown={selectWords} onCopy={copyWords}>

@@ -2,12 +2,15 @@
 import { getDocument, type PDFPageProxy, PDFWorker, VerbosityLevel, version } from 'pdfjs-dist';
 // @ts-expect-error The build gives the address of its copy, whose name changes with the content.
 import threadScript from 'pdfjs-dist/build/pdf.worker.min.mjs';
+import { withoutRadicals } from '../../../../src/services/dsh/radicals.ts';
 import { pause } from '../../pause.ts';
 
 export type PdfPage = PDFPageProxy;
 
 export interface PdfFile {
   readonly pages: Promise<readonly PdfPage[]>;
+  /** Of all pages. It is read to its end, though the file closes meanwhile. */
+  readText(): Promise<string>;
   close(): void;
 }
 
@@ -25,6 +28,8 @@ class EngineData {
 
 /** A thread that is busy with a crafted file doesn't come to its end by itself. */
 const CLOSING_LIMIT_MS = 1000;
+/** So long a closed file goes on being read for the clipboard: thousands of pages take a while on a slow computer. */
+const READING_LIMIT_MS = 120_000;
 
 /** Takes the bytes away from the caller. */
 export function openPdf(data: Uint8Array): PdfFile {
@@ -41,11 +46,19 @@ export function openPdf(data: Uint8Array): PdfFile {
     useWorkerFetch: false,
     verbosity: VerbosityLevel.ERRORS,
   });
+  const pages = Promise.race([task.promise.then(allPages), missing]);
+  let text: Promise<string> | null = null;
   return {
-    pages: Promise.race([task.promise.then(allPages), missing]),
-    close(): void {
+    pages,
+    readText(): Promise<string> {
+      text ??= pages.then(textOfAll);
+      return text;
+    },
+    async close(): Promise<void> {
+      await Promise.race([text?.catch(() => {}), pause(READING_LIMIT_MS)]);
       const destroyed = task.destroy().catch(() => {});
-      void Promise.race([destroyed, pause(CLOSING_LIMIT_MS)]).then(() => thread.terminate());
+      await Promise.race([destroyed, pause(CLOSING_LIMIT_MS)]);
+      thread.terminate();
     },
   };
 }
@@ -55,3 +68,22 @@ type PdfDocument = Awaited<ReturnType<typeof getDocument>['promise']>;
 /** All at once: only their sizes tell how far there is to scroll, and a page is a light thing until it is drawn. */
 const allPages = (document: PdfDocument): Promise<PdfPage[]> =>
   Promise.all(Array.from({ length: document.numPages }, (_, index) => document.getPage(index + 1)));
+
+/** One page after the other, so that those that come into view meanwhile are drawn between them. */
+async function textOfAll(pages: readonly PdfPage[]): Promise<string> {
+  const texts: string[] = [];
+  for (const page of pages) texts.push(plainText(await readPieces(page)));
+  return texts.join('\n');
+}
+
+type Pieces = Awaited<ReturnType<PdfPage['getTextContent']>>;
+
+/** A line comes in pieces, often of a single character. */
+export async function readPieces(page: PdfPage): Promise<Pieces> {
+  const pieces = await page.getTextContent();
+  for (const item of pieces.items) if ('str' in item) item.str = withoutRadicals(item.str);
+  return pieces;
+}
+
+export const plainText = ({ items }: Pieces): string =>
+  items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('');

@@ -1,8 +1,7 @@
 // One page of a PDF file: a picture while it is near the view, and the words over it.
 import { type RenderTask, TextLayer } from 'pdfjs-dist';
 import { useEffect, useRef, useState } from 'preact/hooks';
-import { withoutRadicals } from '../../../../src/services/dsh/radicals.ts';
-import type { PdfPage } from './pdfEngine.ts';
+import { type PdfPage, plainText, readPieces } from './pdfEngine.ts';
 
 /** Of the view's height, above and below it. */
 const NEAR = '100%';
@@ -96,21 +95,17 @@ function Words({ page }: PageProps) {
   useEffect(() => {
     let isLeft = false;
     const write = async () => {
-      const text = await page.getTextContent();
+      const pieces = await readPieces(page);
       if (isLeft) return;
-      // A line comes in pieces, often of a single character, and would be read out so.
+      // The pieces would be read out one by one.
       const heard = document.createElement('p');
       heard.className = 'unseen';
-      for (const item of text.items) {
-        if (!('str' in item)) continue;
-        item.str = withoutRadicals(item.str);
-        heard.append(item.str, item.hasEOL ? '\n' : '');
-      }
+      heard.textContent = plainText(pieces);
       const container = document.createElement('div');
       container.className = 'words';
       container.ariaHidden = 'true';
       const viewport = page.getViewport({ scale: 1 });
-      await new TextLayer({ textContentSource: text, container, viewport }).render();
+      await new TextLayer({ textContentSource: pieces, container, viewport }).render();
       if (!isLeft) frame.current?.replaceChildren(heard, container);
     };
     write().catch(() => {});

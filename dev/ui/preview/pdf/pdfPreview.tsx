@@ -4,8 +4,8 @@ import { isForUser } from '../../failures.ts';
 import type { PagedContent } from '../../files/documentContent.ts';
 import type { PreviewProps } from '../preview.ts';
 import { Unshown } from '../unshown.tsx';
-import { PageList } from './pageList.tsx';
-import { openPdf, type PdfFile, type PdfPage } from './pdfEngine.ts';
+import { PageList, type ShownFile } from './pageList.tsx';
+import { openPdf, type PdfFile } from './pdfEngine.ts';
 
 const DAMAGED = '这份文件已损坏，在这里看不了。';
 /** By the names of the engine's errors. */
@@ -24,12 +24,12 @@ function Preview({ document, content }: PreviewProps) {
   const place = useRef(0);
   if (shown === null) return <p class="hint opening">正在打开…</p>;
   if (typeof shown === 'string') return <Unshown why={shown} document={document} />;
-  return <PageList pages={shown} place={place} />;
+  return <PageList {...shown} place={place} />;
 }
 
 /** The pages, or words that say why there are none. They stay until those of the next content are there. */
-function useContent(content: PagedContent): readonly PdfPage[] | string | null {
-  const [shown, show] = useState<readonly PdfPage[] | string | null>(null);
+function useContent(content: PagedContent): ShownFile | string | null {
+  const [shown, show] = useState<ShownFile | string | null>(null);
   const open = useRef<PdfFile | null>(null);
   useEffect(() => {
     let next: PdfFile | null = null;
@@ -43,10 +43,11 @@ function useContent(content: PagedContent): readonly PdfPage[] | string | null {
       const bytes = await content.read();
       if (isLeft) return;
       next = openPdf(bytes);
+      const { readText } = next;
       const pages = await next.pages;
       if (isLeft) return;
       replace(next);
-      show(pages);
+      show({ pages, readText });
     };
     load().catch(({ name, message }: Error) => {
       // A file that is gone for the moment stays in view.

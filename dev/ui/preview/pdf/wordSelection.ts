@@ -1,6 +1,8 @@
 // Words are selected from and to the blank parts of a page as well, like those of any text. The browser by itself would
 // take all up to the page's end there, since every piece of a line has a place of its own.
 
+import { isWholeFile } from './wholeFile.ts';
+
 /** Pixels aside that count as much as one up or down: the end of a short line is nearer than the next paragraph. */
 const ASIDE = 20;
 
@@ -8,6 +10,8 @@ const ASIDE = 20;
 export function selectWords(event: MouseEvent): void {
   if (event.button !== 0) return;
   const selection = getSelection()!;
+  // Otherwise the browser would carry the pages in view, where somebody means to select a part.
+  if (isWholeFile(selection)) selection.removeAllRanges();
   const start = caretBeside(event);
   if (start && !event.shiftKey) selection.collapse(start.offsetNode, start.offset);
   let isOwn = start !== null;
