@@ -9,6 +9,12 @@ import { ClickedPage } from './clickedPage.ts';
 
 const clauses = Array.from({ length: 60 }, (_, index) => `${index + 1}. 双方另行约定的事项。`);
 
+/** Each line has twelve in the page. */
+const manyTags =
+  '<w:p><w:r><w:rPr><w:b/><w:i/><w:strike/><w:u w:val="single"/><w:vertAlign w:val="superscript"/></w:rPr><w:t>1</w:t></w:r></w:p>'.repeat(
+    42_000,
+  );
+
 describe('a Word file', () => {
   let clicked: ClickedPage;
   let folder: string;
@@ -20,6 +26,7 @@ describe('a Word file', () => {
       '合同.docx': docx(clauses),
       '加密.docx': Buffer.from('d0cf11e0a1b11ae1', 'hex'),
       '损坏.docx': docx(['合同']).subarray(0, 500),
+      '流水.docx': docx([{ xml: manyTags }]),
     });
     text = clicked.page.frameLocator('iframe');
   });
@@ -80,6 +87,7 @@ describe('a Word file', () => {
     for (const [name, why] of [
       ['加密', '设了密码'],
       ['损坏', '已损坏'],
+      ['流水', '太长'],
     ] as const) {
       await clicked.button(new RegExp(name)).click();
       await clicked.page.getByText(why).waitFor();

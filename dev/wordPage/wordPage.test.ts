@@ -116,11 +116,24 @@ test('a picture that browsers have no form for is told of in its place', async (
   assert.match(html, /^<p>［这张图片在这里显示不了］<img src="data:[^>]+><\/p>$/);
 });
 
+test('boxes to tick are those that every computer can show', async () => {
+  const sign = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
+  const inFont = run('R是£否', '<w:rFonts w:ascii="Wingdings 2" w:hAnsi="Wingdings 2"/>');
+  const html = await htmlOf(paragraph(sign('F0FE') + sign('F0FD') + sign('00A8') + inFont));
+  assert.equal(html, '<p>☑☒□☑是□否</p>');
+});
+
 test('what a compared version has struck out by a style is struck out', async () => {
   const html = await htmlOf(paragraph(run('三十日', '<w:rStyle w:val="D"/>') + run('十日')), {
     'word/styles.xml': characterStyle('D', '<w:strike/>'),
   });
   assert.equal(html, '<p><s>三十日</s>十日</p>');
+});
+
+test('a long text is whole, though no view would show so many tags: the worker prints it', async () => {
+  const looks = '<w:b/><w:i/><w:strike/><w:u w:val="single"/><w:vertAlign w:val="superscript"/>';
+  const html = await htmlOf(paragraph(run('1', looks)).repeat(42_000));
+  assert.equal(html.split('</p>').length - 1, 42_000);
 });
 
 test('a file that is too much to show is refused for that, also where it hides its size, and so is a broken one', async () => {
@@ -130,9 +143,6 @@ test('a file that is too much to show is refused for that, also where it hides i
     assert.ok(file.length < 100_000);
     await assert.rejects(pageOf(file), { message: 'too large' });
   }
-  await assert.rejects(htmlOf(`<w:p><w:r>${'<w:br/>'.repeat(500_000)}</w:r></w:p>`), {
-    message: 'too large',
-  });
   await assert.rejects(pageOf(docx(['合同'], { 'Word/Document.xml': '' })), { message: 'ambiguous archive' });
   await assert.rejects(pageOf(docx(['合同']).subarray(0, 500)), { message: 'no archive' });
 });

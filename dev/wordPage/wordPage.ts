@@ -15,6 +15,7 @@ import { withFieldTexts } from '../../host/dsh/resourceContext/fileText/readerPr
 import { withoutHiddenTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxHiddenTexts.ts';
 import { withPlainMarkup } from '../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
 import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
+import { withSigns } from '../../host/dsh/resourceContext/fileText/readerProcess/docxSigns.ts';
 import {
   xmlAttrValue,
   xmlElements,
@@ -33,8 +34,6 @@ export interface WordPage {
 
 /** All parts of text together: some thousand pages, which are drawn in two seconds. */
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
-/** As many take as long: a table of 15,000 rows and eight columns has them, and a small file can hold millions. */
-const MAX_TAGS = 500_000;
 
 /** Throws where the file is damaged, or larger than can be shown. */
 export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage> {
@@ -60,7 +59,7 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
   const shown = (part: Part, withOwnNumbers = (xml: string) => xml) => {
     // A picture can be hidden, too.
     const visible = withoutHiddenTexts(withPictureMarks(part, pictures), styles);
-    return withPlainTexts(withFieldTexts(withOwnNumbers(visible)));
+    return withPlainTexts(withFieldTexts(withOwnNumbers(withSigns(visible))));
   };
   const numbered = (xml: string) => withNumbers({ document: xml, numbering, styles });
   // Under the names by which the converter finds them without being told.
@@ -76,7 +75,6 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
     },
     styles,
   );
-  if (html.split('<', MAX_TAGS).length === MAX_TAGS) throw new Error(TOO_LARGE);
   return {
     html: await withPictures(html, pictures, archive),
     hasTrackedChanges: /<w:(?:ins|del|moveFrom|moveTo)[\s>]/.test(document.xml),

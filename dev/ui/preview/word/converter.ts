@@ -5,6 +5,12 @@ import type { WordPage } from '../../../wordPage/wordPage.ts';
 /** Null where the file is damaged, or no Word file at all. */
 type Outcome = WordPage | 'tooLong' | null;
 
+/**
+ * They are drawn in two seconds: a table of 15,000 rows and eight columns has as many, and a small file can hold millions.
+ * Only the view minds. Who prints such a table waits for it.
+ */
+const MAX_TAGS = 500_000;
+
 /** The thread ends with its work, or when nobody waits for it any more. */
 export async function convert(file: Uint8Array<ArrayBuffer>, left: AbortSignal): Promise<Outcome> {
   const thread = new Worker(import.meta.url, { type: 'module' });
@@ -22,7 +28,10 @@ export async function convert(file: Uint8Array<ArrayBuffer>, left: AbortSignal):
 
 async function answer({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
   const { wordPage, TOO_LARGE } = await import('../../../wordPage/wordPage.ts');
-  const outcome = wordPage(file).catch(({ message }: Error) => (message === TOO_LARGE ? 'tooLong' : null));
+  const outcome = wordPage(file).then(
+    (page) => (page.html.split('<', MAX_TAGS).length === MAX_TAGS ? 'tooLong' : page),
+    ({ message }: Error) => (message === TOO_LARGE ? 'tooLong' : null),
+  );
   postMessage(await outcome);
 }
 

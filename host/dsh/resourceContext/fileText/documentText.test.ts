@@ -181,6 +181,7 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     `<w:drawing><wp:inline><a:graphic><a:graphicData><wps:wsp><wps:txbx>${boxed(text)}</wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:inline></w:drawing>`;
   const drawing = (newer: string, older: string) =>
     `<mc:AlternateContent><mc:Choice>${newer}</mc:Choice><mc:Fallback>${older}</mc:Fallback></mc:AlternateContent>`;
+  const sign = (font: string, code: string) => run(`<w:sym w:font="${font}" w:char="${code}"/>`);
   const cases: [xml: string, read: string][] = [
     [`${text('原告')}${run(ruby)}${merged}${control}${text('男')}`, '原告张三☒男'],
     [
@@ -194,8 +195,11 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     [field(['eq \\f(1,2)']), '［公式］'],
     [field(['eq \\o\\ac(□,√)'], '', text('☑')), '☑'],
     [`<w:del>${field(['eq \\o\\ac(□,√)'])}</w:del>${text('无')}`, '无'],
-    [run('<w:sym w:char="2612" w:font="MS Gothic"/><w:sym w:char="F0FE" w:font="Wingdings"/>'), '☒🗹'],
-    [text('利息') + run('<w:footnoteReference w:id="2"/>') + text('。'), '利息［注：按年计算，见 2‑1］。'],
+    [run('<w:sym w:char="2612" w:font="MS Gothic"/><w:sym w:char="F0FE" w:font="Wingdings"/>'), '☒☑'],
+    [
+      text('利息') + run('<w:footnoteReference w:id="2"/>') + text('。'),
+      '利息［注：按年计算，见 2‑1\t☑含税□不含税≥1］。',
+    ],
     [
       box('<w:default w:val="0"/><w:checked/>') +
         box('<w:default/><w:checked w:val="0"/>') +
@@ -218,7 +222,9 @@ test('words with their pronunciation, fields, ticks, formulas and drawn texts ar
     .concat('xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006"')
     .join(' ');
   const paragraphs = cases.map(([xml]) => `<w:p ${namespaces}>${xml}</w:p>`);
-  const noted = `<w:moveFrom w:id="1">${text('按月')}</w:moveFrom>${text('按年计算，见 2')}${run('<w:noBreakHyphen/>')}${text('1')}`;
+  const noted =
+    `<w:moveFrom w:id="1">${text('按月')}</w:moveFrom>${text('按年计算，见 2')}${run('<w:noBreakHyphen/>')}${text('1')}${run('<w:tab/>')}` +
+    `${sign('Wingdings 2', '0052')}${text('含税')}${sign('Wingdings 2', 'F0A3')}${text('不含税')}${sign('Symbol', 'F0B3')}${text('1')}`;
   const notes = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${noted}</w:p></w:footnote></w:footnotes>`;
   const read = await extract('docx', docx([{ xml: paragraphs.join('') }], { 'word/footnotes.xml': notes }));
   assert.ok(read.ok);

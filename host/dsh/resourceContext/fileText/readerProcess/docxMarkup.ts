@@ -1,5 +1,6 @@
 // Simplifies a Word file's XML for the converter, which drops some texts and takes most of its time for how the others look.
 import { contentEnd, textElement } from './docxElements.ts';
+import { BOX_OR_TICK, plainForm, signOf } from './docxSigns.ts';
 import { xmlAttrValue } from './officeXml.ts';
 
 /** Stands where something was that no plain text can show. */
@@ -30,14 +31,16 @@ export const withPlainMarkup = (document: string): string =>
   replaceElements(replaceElements(document, DRAWING_FORMS, readableDrawing), LOOKS_AND_FORMULAS, plainElement)
     .replace(LINE_BREAK, textElement('\n'))
     .replace(SIGN, plainSign)
+    .replace(BOX_OR_TICK, plainForm)
     .replace(DRAWING, '$1w:pict')
     .replace(DROPPED_GROUPS, '$1w:smartTag')
     .replace(FORMULA_PIECES, '$1w:');
 
-/** The converter knows only the signs whose font has codes of its own. A ticked box often comes from another. */
+/** Not every sign comes from a symbol font. */
 function plainSign(tag: string): string {
   const code = Number.parseInt(xmlAttrValue(tag, 'w:char') ?? '', 16);
-  return code > 0xff && code < 0xd800 ? textElement(String.fromCharCode(code)) : tag;
+  const ownSign = code > 0xff && code < 0xd800 ? String.fromCharCode(code) : '';
+  return textElement(signOf(xmlAttrValue(tag, 'w:font') ?? '', code) ?? ownSign);
 }
 
 /** Replaces the elements that begin with such a tag, each with all that stands within it. */

@@ -5,6 +5,8 @@ import { xmlAttrValue, xmlElements, xmlText } from './officeXml.ts';
 /** Not the marks of where it began and ended. */
 const MOVED_AWAY = /<w:moveFrom(?=[\s>])(?:(?!<w:moveFrom[\s>]).)*?<\/w:moveFrom>/gs;
 const HYPHEN = /<w:noBreakHyphen(?=[\s/])[^<>]*\/>/g;
+/** One in a line of text. Those that tell where its columns begin have attributes. */
+const TAB = /<w:tab\s*\/>/g;
 const REFERENCE = /<w:(footnote|endnote)Reference(?=\s)([^<>]*)\/>/g;
 
 /** The document's XML with each note where its number stands. */
@@ -20,7 +22,10 @@ export function withNotes(
 }
 
 function textsOf(part: string, name: string): ReadonlyMap<string | undefined, string> {
-  const shown = part.replace(MOVED_AWAY, '').replace(HYPHEN, textElement('‑'));
+  const shown = part
+    .replace(MOVED_AWAY, '')
+    .replace(HYPHEN, textElement('‑'))
+    .replace(TAB, textElement('\t'));
   const notes = Array.from(xmlElements(shown, name), ({ tag, content }) => {
     const paragraphs = Array.from(xmlElements(content, 'w:p'), (paragraph) =>
       xmlText(paragraph.content, 'w:t'),

@@ -26,6 +26,25 @@ test('what Word hides is not read, in whichever way it is hidden, and what it sh
   assert.equal(read.ok && read.text, '利率为百分之三［注：月］\n\n违约金为百分之一');
 });
 
+test('a box to tick is read where a symbol font makes it of a letter', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const inFont = (font: string, text: string, more = '') =>
+    `<w:r><w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>${more}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const former = (font: string) => `<w:rPrChange><w:rPr><w:rFonts w:ascii="${font}"/></w:rPr></w:rPrChange>`;
+  const endOfParagraph = '<w:pPr><w:rPr><w:rFonts w:ascii="Wingdings 2"/></w:rPr></w:pPr>';
+  const cases: [xml: string, read: string][] = [
+    [inFont('Wingdings 2', 'R是£否T无P\uf052\uf0a3'), '☑是□否☒无✓☑□'],
+    [inFont('Wingdings', 'þ是¨否ý无o另ü&#xF0FE;', former('Arial')), '☑是□否☒无□另✓☑'],
+    [`${endOfParagraph}<w:r><w:t>R&amp;D £1</w:t></w:r>`, 'R&D £1'],
+    [inFont('Arial', 'R&amp;D £1', former('Wingdings 2')), 'R&D £1'],
+  ];
+  const read = await extract('docx', docx([{ xml: cases.map(([xml]) => `<w:p>${xml}</w:p>`).join('') }]));
+  assert.deepEqual(
+    read.ok && read.text.split('\n\n'),
+    cases.map(([, text]) => text),
+  );
+});
+
 test('a text that lies in a Word file as a web page is told of', async (t) => {
   const { extract } = createTestExtraction(t);
   const page = { xml: '<w:altChunk r:id="page"><w:altChunkPr/></w:altChunk>' };

@@ -7,6 +7,7 @@ import { withoutHiddenTexts } from './docxHiddenTexts.ts';
 import { EMBEDDED_TEXT, withPlainMarkup } from './docxMarkup.ts';
 import { withNotes } from './docxNotes.ts';
 import { withNumbers } from './docxNumbering.ts';
+import { withSigns } from './docxSigns.ts';
 import { loadOoxmlZip, type OfficeDocument } from './officePackage.ts';
 
 /** Most of a long file tells how its texts look. Of what is left, the process bears about a quarter of this. */
@@ -40,7 +41,7 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
 
 /** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
 function readable(parts: Readonly<Record<PartKind, string>>): string {
-  const shown = (part: string) => withoutHiddenTexts(part, parts.styles);
+  const shown = (part: string) => withSigns(withoutHiddenTexts(part, parts.styles));
   const plain = (part: string) => withPlainMarkup(withFieldTexts(shown(part)));
   const notes = { footnotes: plain(parts.footnotes), endnotes: plain(parts.endnotes) };
   const numbered = withNumbers({ ...parts, document: shown(parts.document) });
