@@ -13,17 +13,18 @@ export function signOf(font: string, code: number): string | undefined {
   return codePoint(font, code >= 0xf000 && code <= 0xf0ff ? code - 0xf000 : code)?.string;
 }
 
-/** The start of a run, its font, and its text. */
-const RUN_PIECES = /<w:(?:r(?=[\s>])|rFonts(?=\s)([^<>]*)|t(?=[\s>])[^<>]*>([^<]+)<\/w:t>)/g;
+/** The start of a run, its font, its looks before a tracked change, and its text. */
+const RUN_PIECES =
+  /<w:(?:(r)(?=[\s>])|rFonts(?=\s)([^<>]*)|rPrChange(?=[\s>])|t(?=[\s>])[^<>]*>([^<]+)<\/w:t>)/g;
 
 /** The part's XML, in which signs stand for the letters of such runs. */
 export function withSigns(part: string): string {
   if (!part.includes('Wingdings')) return part;
   let font: string | undefined;
-  return part.replace(RUN_PIECES, (piece, fonts?: string, text?: string) => {
+  return part.replace(RUN_PIECES, (piece, start?: string, fonts = '', text?: string) => {
     if (text !== undefined) return font?.startsWith('Wingdings') ? textElement(signsOf(font, text)) : piece;
-    // A second one tells of the time before a tracked change.
-    font = fonts === undefined ? undefined : (font ?? xmlAttrValue(fonts, 'w:ascii') ?? '');
+    // Its own font comes first, and where it has none, the former looks tell no other.
+    font = start ? undefined : (font ?? xmlAttrValue(fonts, 'w:ascii') ?? '');
     return piece;
   });
 }

@@ -37,6 +37,7 @@ test('a box to tick is read where a symbol font makes it of a letter', async (t)
     [inFont('Wingdings', 'þ是¨否ý无o另ü&#xF0FE;', former('Arial')), '☑是□否☒无□另✓☑'],
     [`${endOfParagraph}<w:r><w:t>R&amp;D £1</w:t></w:r>`, 'R&D £1'],
     [inFont('Arial', 'R&amp;D £1', former('Wingdings 2')), 'R&D £1'],
+    [`<w:r><w:rPr>${former('Wingdings 2')}</w:rPr><w:t>£1</w:t></w:r>`, '£1'],
   ];
   const read = await extract('docx', docx([{ xml: cases.map(([xml]) => `<w:p>${xml}</w:p>`).join('') }]));
   assert.deepEqual(
