@@ -6,7 +6,7 @@ import { after, before, describe, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { MAX_MOUNTED_KB_IDS } from '../src/services/dsh/protocol/bridgeTables.ts';
-import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+import { ClickedPage } from './clickedPage.ts';
 import type { StandInBackend } from './cloud/backend.ts';
 
 const TOOLS = 'POST /morvelin/api/bank/agents/dsh-tools';
@@ -21,7 +21,10 @@ describe('sources', () => {
   const source = (text: string | RegExp) =>
     page.getByRole('complementary', { name: '来源' }).getByRole('listitem').filter({ hasText: text });
 
-  async function ask(question: string, lastWords = LAST_WORDS): Promise<string> {
+  async function ask(
+    question: string,
+    lastWords: string | RegExp = /固定格式。|MODEL_URL。/,
+  ): Promise<string> {
     await clicked.ask(question);
     await turn(question).getByText(lastWords).waitFor();
     return turn(question).locator('.answer').innerText();
@@ -47,7 +50,7 @@ describe('sources', () => {
     assert.match(await ask('联网查违约金的最新消息'), /未经核验/);
     await source('多地法院谈违约金').getByRole('link', { name: '打开原文' }).waitFor();
     assert.match(await ask('违约金有哪些类案？'), /示例民初101号/);
-    assert.match(await ask('用技能写催款函', '以上各步请逐项确认。'), /核对欠款金额/);
+    assert.match(await ask('用技能写催款函'), /核对欠款金额/);
   });
 
   test('the agent searches the knowledge bases that were chosen for the question', async () => {

@@ -38,7 +38,7 @@ describe('the workbench', () => {
     await shows(turn('违约金过高'), '关于“');
     await button('停止').click();
     await shows(turn('违约金过高'), '已取消');
-    assert.equal(await turn('违约金过高').getByText(LAST_WORDS).count(), 0);
+    assert.equal(await turn('违约金过高').getByText('固定格式。').count(), 0);
 
     backend.models.letGo();
     await ask('怎样举证？');

@@ -33,20 +33,21 @@ test('a question that only holds a word of the table isn’t taken for a task', 
     '法院怎么审查合同效力',
     '二审一般多久',
     '起草一份保密协议',
+    '文件写成Word以后怎么加页码',
+    '审查起诉阶段多久',
     '不要写起诉状，先告诉我要准备哪些材料',
     '对方给我们发律师函怎么办',
   ])
     assert.match(stepFor(question), /^关于“.+”，我没法回答/, question);
 });
 
-test('a request is found behind pages of facts, and one of several is done first', () => {
+test('a request is found behind pages of facts', () => {
   const unpaid = '原告已经送货，被告签收以后一直没有付款。'.repeat(50);
   const facts = `${unpaid}被告称法律规定的期限已过，又说要审核合同。${unpaid}`;
   assert.equal(stepFor(`${facts}请据此写一份答辩状`), 'write');
   assert.equal(stepFor(`${facts}\n写一份答辩状`), 'write');
   assert.match(stepFor(facts), /^关于“/);
   assert.equal(stepFor('请审查一下'), 'workspace_list');
-  assert.equal(stepFor('联网查违约金，再起草一份催款函'), 'web_search');
 });
 
 test('a file that is named when the model asks which one is taken for the answer', () => {
@@ -59,4 +60,36 @@ test('a file that is named when the model asks which one is taken for the answer
   ];
   assert.equal(stepFor('采购合同', ...before), 'workspace_list');
   assert.match(stepFor('诉讼时效多长', ...before), /^关于“/);
+  assert.equal(stepFor('根据采购合同写一份律师函', ...before), 'workspace_list');
+  assert.equal(stepFor('写一份律师函，采购合同的对方没付款', ...before), 'write');
+});
+
+test('a draft is written as a Word file just as it stands, and the answer says what model has done it', () => {
+  const draft = '# 催款函\n\n致：李四\n';
+  const written = { name: 'write', arguments: JSON.stringify({ path: '草稿.md', content: draft }) };
+  const before: ChatMessage[] = [
+    { role: 'user', content: '起草催款函，对方李四' },
+    { role: 'assistant', tool_calls: [{ id: '1', function: written }] },
+    { role: 'tool', tool_call_id: '1', content: '已写入' },
+  ];
+  for (const [question, isDraft] of [
+    ['改成Word', true],
+    ['好的，把催款函写成 Word', true],
+    ['给王芳写一份催款函，写成Word', false],
+    ['律师函写成Word', false],
+  ] as const) {
+    const messages = [...before, { role: 'user', content: question }];
+    const steps = [...answerSteps({ model: 'any', messages, tools: TOOLS })];
+    const [content] = steps.flatMap((step) =>
+      'call' in step ? (step.call.args as { content: string }).content : [],
+    );
+    assert.equal(content === draft, isDraft, question);
+    const call = { id: '2', function: { name: 'document_capability' } };
+    const done = [
+      { role: 'assistant', tool_calls: [call] },
+      { role: 'tool', tool_call_id: '2', content: '' },
+    ];
+    const last = [...answerSteps({ model: 'any', messages: [...messages, ...done], tools: TOOLS })].at(-1);
+    assert.match(JSON.stringify(last), /我是试用模型/);
+  }
 });

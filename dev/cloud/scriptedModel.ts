@@ -2,6 +2,7 @@
 // has the table), and answers in sensible Chinese. A line "调用 <tool> <JSON arguments>" in the question asks for
 // exactly that call.
 import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
+import { isFilled, isRecord, parseJson } from '../../src/services/dsh/text.ts';
 import { findsInWords } from './model/finds.ts';
 import { filesNamedIn, WHICH_ONE } from './model/meantFiles.ts';
 import { type ModelStep, type Row, saidIn, type ToolResult, type Turn } from './model/row.ts';
@@ -12,7 +13,10 @@ export interface ChatMessage {
   readonly role: string;
   readonly content?: unknown;
   readonly tool_call_id?: string;
-  readonly tool_calls?: readonly { readonly id: string; readonly function: { readonly name: string } }[];
+  readonly tool_calls?: readonly {
+    readonly id: string;
+    readonly function: { readonly name: string; readonly arguments?: string };
+  }[];
 }
 
 export interface ChatRequest {
@@ -22,10 +26,11 @@ export interface ChatRequest {
   readonly tools?: readonly { readonly function: { readonly name: string } }[];
 }
 
+/** Ends whatever a row of the table has answered. */
+const FIXED_FORM = '我是试用模型，一次只会填写一种固定格式。';
 const HOW_TO_CONNECT = '想得到真正的回答，请接入真正的模型：README 里写着怎样设置 MODEL_URL。';
 /** A longer line holds facts as well, with any of the table's words among them. */
 const LONGEST_REQUEST = 100;
-const NEXT_REQUEST = /(?<=[，。；])(?=再|然后|顺便|同时|另外|接着|最后)|(?=并)/;
 
 export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
   const asked = turnOf(request.messages);
@@ -33,16 +38,16 @@ export function* answerSteps(request: ChatRequest): Generator<ModelStep> {
     yield { text: titleOf(asked.question) };
     return;
   }
-  const { row, turn, later = [] } = rowFor(asked, request);
+  const { row, turn } = rowFor(asked, request);
   const steps = row?.next(turn) ?? [];
   if (steps.length > 0) {
-    yield { thinking: '这个问题需要先查一下资料，再回答。' };
+    yield { thinking: '这要先用工具，再回答。' };
     yield* steps;
     return;
   }
-  yield { thinking: '先看用户问的是什么，再按要点回答。' };
-  if (later.length > 0) yield { text: `我一次只做一件事，其余的请接着问：“${later.join('')}”\n\n` };
+  yield { thinking: '先看用户问的是什么。' };
   for (const text of row?.answer?.(turn) ?? generalAnswer(turn)) yield { text };
+  if (row !== concludeForOthers) yield { text: row && row !== orderedCalls ? FIXED_FORM : HOW_TO_CONNECT };
 }
 
 function turnOf(messages: readonly ChatMessage[]): Turn {
@@ -56,9 +61,14 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
     .map((one) => [one.id, one.function.name] as const);
   const files = question.matchAll(/<<<morvelin-local-file resourceId=(r\d+) name="([^"]*)"/g);
   const [first = ''] = question.split('\n', 1);
+  const repliedTo = isReplyTo(textOf(before[0]?.content), first) ? `${earlier[0]}，` : '';
   return {
-    question,
-    task: isReplyTo(textOf(before[0]?.content), first) ? `${earlier[0]}，${first}` : first,
+    question: repliedTo + question,
+    task: repliedTo + first,
+    drafts: before
+      .flatMap((one) => one.tool_calls ?? [])
+      .map((one) => parseJson(one.function.arguments ?? ''))
+      .flatMap((args) => (isRecord(args) && isFilled(args.content) ? [args.content] : [])),
     earlier,
     files: Array.from(files, ([, id, name]) => ({ id, name })),
     // Calls that were made side by side end in any order.
@@ -72,9 +82,10 @@ function turnOf(messages: readonly ChatMessage[]): Turn {
 
 /** The model has asked which file is meant, and the user names one. */
 function isReplyTo(answer: string, said: string): boolean {
-  if (!answer.endsWith(WHICH_ONE)) return false;
+  if (!answer.includes(WHICH_ONE)) return false;
   const offered = Array.from(answer.matchAll(/《([^》]+)》/g), ([, name]) => ({ id: '', name }));
-  return filesNamedIn(said, offered).length > 0;
+  // A longer one asks for something else.
+  return filesNamedIn(said, offered).some(({ name }) => said.length <= name.length + 2);
 }
 
 function textOf(content: unknown): string {
@@ -89,14 +100,7 @@ function titleOf(prompt: string): string {
   return (messages[0]?.text ?? '').replace(/\s+/g, ' ').slice(0, 12) || '新对话';
 }
 
-interface Choice {
-  readonly row?: Row;
-  readonly turn: Turn;
-  /** What else the question asks for. */
-  readonly later?: readonly string[];
-}
-
-function rowFor(turn: Turn, { tools = [] }: ChatRequest): Choice {
+function rowFor(turn: Turn, { tools = [] }: ChatRequest): { readonly row?: Row; readonly turn: Turn } {
   const { question, task } = turn;
   if (ORDERED_CALL.test(question)) return { row: orderedCalls, turn };
   const [, subTask] = IS_SUB_AGENT.test(question) ? question.split('\n', 2) : [];
@@ -105,11 +109,6 @@ function rowFor(turn: Turn, { tools = [] }: ChatRequest): Choice {
   const offered = new Set(tools.map((tool) => tool.function.name));
   const rowWith = (text: string) =>
     ROWS.find(({ words, tool }) => words.test(text) && (tool === undefined || offered.has(tool)));
-  const [now = '', ...later] = task.split(NEXT_REQUEST);
-  if (later.length > 0 && [now, ...later].every(rowWith)) {
-    const alone = { ...turn, task: now, question: question.replace(later.join(''), '') };
-    return { row: rowWith(now), turn: alone, later };
-  }
   // Whoever tells the facts asks before or after them.
   const lastLine = saidIn(question).split('\n').at(-1) ?? '';
   for (const line of [task, lastLine])
@@ -138,7 +137,7 @@ function generalAnswer({ task, files, results }: Turn): string[] {
   const received = names === '' ? [] : [`附件${names}已收到。\n\n`];
   if (results.length > 0) {
     const found = [...received, ...findsInWords(results)];
-    return [`${subject}，结果如下：\n\n`, ...found, `我只会摘录，不会分析。${HOW_TO_CONNECT}`];
+    return [`${subject}，结果如下：\n\n`, ...found];
   }
   // The longest is a list itself, and reads best at the end.
   const tasks = ROWS.flatMap(({ name = [] }) => name).sort((one, other) => one.length - other.length);
@@ -146,6 +145,5 @@ function generalAnswer({ task, files, results }: Turn): string[] {
     `${subject}，我没法回答：我只是试用时的替身模型。\n\n`,
     ...received,
     `我会做这些：${tasks.join('、')}。\n\n`,
-    HOW_TO_CONNECT,
   ];
 }

@@ -10,7 +10,11 @@ test('articles are found by number and by words, and a number that there is not 
     ['试用期最长多久', '中华人民共和国劳动合同法第十九条'],
     ['《民法典》 第1300条 违约金', undefined, 0],
     ['民法典第585条之一', undefined, 0],
-    ['hello', undefined, 0],
+    ['公司法第39条', undefined, 0],
+    ['《劳动合同法实施条例》第7条', undefined, 0],
+    ['民法典担保制度解释第3条', undefined, 0],
+    ['公司法怎么规定违约责任', undefined, 0],
+    ['离婚财产分割的法律规定', undefined, 0],
   ];
   for (const [query, best, count] of cases) {
     const found = findArticles(query, 5);

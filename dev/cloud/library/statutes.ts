@@ -6,7 +6,6 @@ import {
   type Article,
   articleOf,
 } from '../../../src/services/dsh/citationGate/normalize.ts';
-import { bestMatches } from './find.ts';
 
 interface LibraryArticle extends Article {
   /** The law with the article's number, as the article calls itself. */
@@ -37,16 +36,40 @@ function readLaw(name: string, file: string): Law {
   };
 }
 
-/** Whoever asks for articles by number gets these and no others, be there such articles or not. */
+/** What the library has articles on. The more special comes first. */
+const SUBJECTS = {
+  违约金: '民法典第585条',
+  定金: '民法典第587条',
+  违约责任: '民法典第577条',
+  解除合同: '民法典第563条',
+  时效中断: '民法典第195条',
+  诉讼时效: '民法典第188条',
+  不可抗力: '民法典第590条',
+  格式条款: '民法典第496条',
+  试用期工资: '劳动合同法第20条',
+  试用期: '劳动合同法第19条',
+  书面劳动合同: '劳动合同法第82条',
+  经济补偿: '劳动合同法第47条',
+};
+/** 公司法, and 合法 as well: rather nothing than the wrong law. 法律规定 and 法院 name none. */
+const OTHER_LAW = /法(?![律条院])|条例|解释/;
+
+/** By number from the law that is named, else on the subjects; nothing where another law is named. */
 export function findArticles(query: string, limit: number): readonly LibraryArticle[] {
   const named = LAWS.filter(({ name }) => query.includes(name));
-  const articles = (named.length > 0 ? named : LAWS).flatMap((law) => law.articles);
+  if (OTHER_LAW.test(query.replace(/民法典|劳动合同法/g, ''))) return [];
   const numbers = [...query.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
-  if (numbers.length === 0) return bestMatches(query, articles, limit);
+  if (numbers.length === 0)
+    return Object.entries(SUBJECTS)
+      .filter(
+        ([subject, article]) => query.includes(subject) && named.every(({ name }) => article.includes(name)),
+      )
+      .flatMap(([, article]) => findArticles(article, limit))
+      .slice(0, limit);
   const isAskedFor = (article: LibraryArticle) =>
     numbers.some(
       ({ articleNo, articleBranch }) =>
         article.articleNo === articleNo && article.articleBranch === articleBranch,
     );
-  return articles.filter(isAskedFor).slice(0, limit);
+  return named.flatMap((law) => law.articles.filter(isAskedFor)).slice(0, limit);
 }

@@ -21,5 +21,5 @@ test('the file with exactly the asked name is read, and its last words are quote
   ]);
   const frame = ['一', '二', '三'];
   const text = [...frame, '甲方付款', ' ', '', ...frame.slice(1)].join('\n');
-  assert.equal(readNamedFile.answer?.(turnAfter(['合同 2 .txt'], text)).at(-1), '> 甲方付款');
+  assert.equal(readNamedFile.answer?.(turnAfter(['合同 2 .txt'], text)).at(-1), '> 甲方付款\n\n');
 });

@@ -1,15 +1,11 @@
 // How the scripted model reads a file of the case, and the row for a question about what stands in one.
-import { contractsAmong, NAME_WITH_ENDING, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
+import { filesOfKind, KIND_OF_FILE, NAME_WITH_ENDING, QUOTED_NAME, withCaseFiles } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
 import { call, type ModelStep, type NamedFile, type Row, type ToolResult } from './row.ts';
 
 const SHOWN_LENGTH = 300;
-const KIND_OF_FILE =
-  /合同(?!法)|协议|判决书|裁定书|借条|欠条|记录|说明|经过|笔录|清单|通知|报告|来函|附件|文件/;
-/** 合同怎么约定付款, but not 劳动合同法怎么规定. */
 const ABOUT_FILE = new RegExp(
-  `(?:${KIND_OF_FILE.source}|里)[^法]{0,12}(?:(?:怎么|如何|怎样)(?:约定|规定|说的|写的)|(?:写|说|讲|约定)(?:了|的是?)(?:什么|哪些|多少))|` +
-    `(?:看看|看一?下|总结|概括)(?:.{0,12}(?:${KIND_OF_FILE.source})|(?:一下)?[。！]?$)`,
+  `(?:${KIND_OF_FILE.source}).{0,12}(?:怎么约定|[写说]了什么)|(?:看看|总结).{0,12}(?:${KIND_OF_FILE.source})|总结一下$`,
 );
 
 /** A long text in segments, to its end. */
@@ -47,9 +43,12 @@ export const readNamedFile: Row = withCaseFiles(
       if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages];
       const extent = segments.length > 0 ? `，一共 ${segments.length} 段` : '';
       if (/最后|结尾|末尾/.test(task))
-        return [`已读《${file.name}》${extent}。最后写的是：\n\n`, `> ${lines.at(-1)!.slice(-SHOWN_LENGTH)}`];
+        return [
+          `已读《${file.name}》${extent}。最后写的是：\n\n`,
+          `> ${lines.at(-1)!.slice(-SHOWN_LENGTH)}\n\n`,
+        ];
       const whole = lines.join('\n> ');
-      if (whole.length <= SHOWN_LENGTH) return [`《${file.name}》里写的是：\n\n`, `> ${whole}`];
+      if (whole.length <= SHOWN_LENGTH) return [`《${file.name}》里写的是：\n\n`, `> ${whole}\n\n`];
       return [
         `已读《${file.name}》${extent}。开头写的是：\n\n`,
         `> ${whole.slice(0, SHOWN_LENGTH)}`,
@@ -57,14 +56,7 @@ export const readNamedFile: Row = withCaseFiles(
       ];
     },
   },
-  {
-    isForOne: true,
-    otherwise(listed, task) {
-      const [kind] = KIND_OF_FILE.exec(task) ?? [];
-      if (kind === '合同' || kind === '协议') return contractsAmong(listed, task);
-      return kind ? listed.filter(({ name }) => name.includes(kind)) : [];
-    },
-  },
+  { isForOne: true, otherwise: filesOfKind },
 );
 
 const isAttached = ({ id }: NamedFile) => /^r\d+$/.test(id);

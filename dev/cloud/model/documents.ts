@@ -1,5 +1,5 @@
 // Rows for documents on the user's computer: attached files become PDF files, and a letter is written as a Word file.
-import { LETTER_KINDS, letterFor } from './letters.ts';
+import { LETTER_KINDS, type Letter, letterFor, wordsAskingFor } from './letters.ts';
 import type { Row, Turn } from './row.ts';
 
 const TOOL = 'document_capability';
@@ -26,14 +26,23 @@ export const convertToPdf: Row = {
   answer: (turn) => (turn.files.length > 0 ? filesMade(turn) : ['请先附上要转换的文件。']),
 };
 
+/** The last draft of the kind that is named, or of any, unless a new letter is asked for. */
+function letterInWord(turn: Turn): Letter | null {
+  const asked = letterFor({ ...turn, earlier: [] });
+  if (wordsAskingFor().test(turn.task)) return asked;
+  const content = turn.drafts?.find((text) => text.startsWith(`# ${asked?.name ?? ''}`));
+  return content ? { name: content.split('\n', 1)[0]!.slice(2), content } : asked;
+}
+
 export const writeWord: Row = {
-  words: /写成\s*Word/i,
+  /** But not 改成Word了吗. */
+  words: /[写改]成\s*Word(?!.*(?:怎么|了))/i,
   tool: TOOL,
   next(turn) {
-    const letter = letterFor(turn);
+    const letter = letterInWord(turn);
     if (!letter || turn.results.length > 0) return [];
     const { name, content } = letter;
     return [{ call: { name: TOOL, args: { action: 'generate', content, fileName: `${name}.docx` } } }];
   },
-  answer: (turn) => (letterFor(turn) ? filesMade(turn) : [`要写哪一种？我会写这几种：${LETTER_KINDS}。`]),
+  answer: (turn) => (letterInWord(turn) ? filesMade(turn) : [`要写哪一种？我会写这几种：${LETTER_KINDS}。`]),
 };

@@ -4,7 +4,7 @@ import { ENGINE_ASK_USER_TOOL } from '../../../host/dsh/engineProfile/enginePack
 import { parseJson } from '../../../src/services/dsh/text.ts';
 import { linesRead, readWhole } from './caseFiles.ts';
 import { LETTER_KINDS, letterFor, wordsAskingFor } from './letters.ts';
-import { filesFound, materialIn, searchFor, withCaseFiles } from './meantFiles.ts';
+import { filesFound, searchFor, withCaseFiles } from './meantFiles.ts';
 import { isPresented, writeAndPresent } from './presentedFiles.ts';
 import { call, type Row, type ToolResult, type Turn } from './row.ts';
 
@@ -22,31 +22,23 @@ const QUESTIONS = [
   { id: 'goal', question: '您最看重什么结果？' },
 ];
 
-/** With what the material says, after which come the results. */
-export function writeLetter(turn: Turn, material: string, results: readonly ToolResult[]) {
-  const letter = letterFor(turn, material);
+export function writeLetter(turn: Turn, results = turn.results) {
+  const letter = letterFor(turn);
   if (!letter) return [];
   const { name, content } = letter;
   return writeAndPresent({ results }, [{ path: DRAFT, description: `${name}草稿`, content }]);
 }
 
-/** Material is read for its facts first. */
 export const draftLetter = {
   name: `起草${LETTER_KINDS}`,
   words: new RegExp(`${wordsAskingFor().source}|起草(?:一次)?$`),
   tool: 'write',
-  next(turn: Turn) {
-    const { files, results } = turn;
-    if (files.length === 0) return writeLetter(turn, '', results);
-    const [material, ...written] = results;
-    if (!material) return call('document_writing', { resources: files.map(({ id }) => id) });
-    return writeLetter(turn, materialIn(material), written);
-  },
+  next: (turn: Turn) => writeLetter(turn),
   answer(turn: Turn) {
     const letter = letterFor(turn);
     if (!letter) return [`要起草哪一种？我会写这几种：${LETTER_KINDS}。`];
     if (!isPresented(turn)) return ['草稿没有写入。需要时请再告诉我。'];
-    return [`${letter.name}的草稿已写好，文件见下方。里面只有您说到的内容，空着的请您补上。`];
+    return [`${letter.name}的草稿已写好，文件见下方。`];
   },
 } satisfies Row;
 
@@ -55,7 +47,7 @@ export const writeDraft = withCaseFiles(draftLetter);
 const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 
 export const readDraft: Row = {
-  words: /草稿/,
+  words: /看看草稿|草稿写了什么/,
   tool: 'read',
   /** Once handed over, it lies with the files of the case. */
   next({ results: [own, found, ...read] }) {
@@ -68,7 +60,8 @@ export const readDraft: Row = {
   },
   answer({ results: [own, , read] }) {
     const lines = isDraft(own) ? [own.text] : read ? linesRead(read) : [];
-    return [lines.length > 0 ? `草稿的内容是：\n\n${lines.join('\n')}` : '现在读不到草稿，请先让我起草。'];
+    if (lines.length === 0) return ['现在读不到草稿，请先让我起草。'];
+    return [`草稿的内容是：\n\n${lines.join('\n')}\n\n`];
   },
 };
 
@@ -82,8 +75,6 @@ export const askFirst: Row = {
       answers?: { selected: readonly string[]; custom?: string }[];
     };
     const said = answers.map(({ selected, custom }) => [...selected, custom].filter(Boolean).join('，'));
-    return [
-      said.length > 0 ? `明白了：${said.join('；')}。我按这个方向准备。` : '没有得到答复，先按一般情形准备。',
-    ];
+    return [said.length > 0 ? `明白了：${said.join('；')}。` : '没有得到答复。'];
   },
 };

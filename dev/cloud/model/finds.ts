@@ -14,7 +14,7 @@ const NAMED_CASES = 3;
 export function findsInWords(results: readonly ToolResult[]): string[] {
   const sources: Find[] = [];
   return results.map(({ tool, text }) => {
-    if (text.startsWith('{"error"')) return '这次没有查到资料，先按一般规则回答。\n\n';
+    if (text.startsWith('{"error"')) return '这次没有查到资料。\n\n';
     if (tool === 'case_search') return casesInWords(text);
     const finds = findsIn(text);
     if (finds === null) return `工具返回：${text.replace(/\s+/g, ' ').slice(0, 200)}\n\n`;

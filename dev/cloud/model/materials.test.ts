@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { reviewContract } from './materials.ts';
+import { orderEvidence, reviewContract } from './materials.ts';
+import { filesNamedIn } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
 import type { ToolResult } from './row.ts';
 
@@ -16,9 +17,10 @@ const found = (tool: string, ...names: readonly string[]) => {
 };
 
 test('of the files in the case the one that is meant is reviewed, and where that isn’t clear, none', () => {
-  const [contract, lease, note] = ['采购合同.docx', '租赁合同 终稿.pdf', '采购合同审核意见.docx'];
+  const [contract, lease] = ['采购合同.docx', '租赁合同 终稿.pdf'];
   for (const [task, names, reviewed] of [
-    ['审查合同', [contract, note], contract],
+    ['审查合同', [contract, '借条.txt'], contract],
+    ['审核一下', [contract], contract],
     ['审核合同', [contract, lease], null],
     ['看看租赁合同', [contract, lease], lease],
     ['审核租赁合同', [contract], null],
@@ -62,4 +64,35 @@ test('a review quotes what the contract says on each point', () => {
   assert.deepEqual(passagesOn(pointsNamedIn('采购合同第三条写的什么'), text.split('\n')), [
     '**第三条**：“乙方送货上门。”\n\n',
   ]);
+});
+
+test('a file is found by two letters, and not by the kind of letter that is to be written', () => {
+  const files = ['借条.txt', '律师函.docx', '合同.docx'].map((name) => ({ id: name, name }));
+  for (const [task, ...names] of [
+    ['根据借条写一份律师函', '借条.txt'],
+    ['根据律师函写一份答辩状', '律师函.docx'],
+    ['看看对方写的律师函', '律师函.docx'],
+    ['合同怎么约定付款'],
+  ]) {
+    const named = filesNamedIn(task!, files);
+    assert.deepEqual(
+      named.map(({ name }) => name),
+      names,
+      task,
+    );
+  }
+});
+
+test('a list of evidence that holds only some of the files says so', () => {
+  const answerFor = (count: number) => {
+    const listed = found(
+      'workspace_list',
+      ...Array.from({ length: count }, (_, index) => `${index}号收据.txt`),
+    );
+    const text = '<<<morvelin-document-reading >>>\n【材料1：0号收据.txt】\n<<</morvelin-document-reading>>>';
+    const asked = turn('梳理证据', listed, { tool: 'evidence_organization', text });
+    return orderEvidence.answer!(asked).join('');
+  };
+  assert.doesNotMatch(answerFor(8), /不止/);
+  assert.match(answerFor(9), /文件不止这些，这次只看了 8 份/);
 });

@@ -3,26 +3,26 @@
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { draftLetter, writeLetter } from './drafts.ts';
 import { wordsAskingFor } from './letters.ts';
-import { contractsAmong, materialIn, withCaseFiles } from './meantFiles.ts';
+import { filesOfKind, materialIn, withCaseFiles } from './meantFiles.ts';
 import { POINTS, passagesOn, quoted } from './passages.ts';
 import { call, type Row, type ToolResult, type Turn } from './row.ts';
 
 const idsOf = ({ files }: Turn) => files.map(({ id }) => id);
 
-const REVIEWED = '(?:合同|协议)';
-const LOOK_AT = '(?:(?<!怎么|怎样|如何|法院)审[核查阅]|看看|看一?下|看一看|总结|概括|把关)';
+/** Asks one tool, once, about the files that are meant. */
+const readWith = (tool: string, args: object = {}, most?: number) => ({
+  tool,
+  next: (turn: Turn) =>
+    turn.results.length > 0 || turn.files.length === 0
+      ? []
+      : call(tool, { resources: idsOf(turn).slice(0, most), ...args }),
+});
 
 export const reviewContract: Row = withCaseFiles(
   {
     name: '审核合同',
-    words: new RegExp(
-      `${LOOK_AT}.{0,12}${REVIEWED}|${REVIEWED}.{0,6}${LOOK_AT}|帮我审|审一?下|^[请麻烦]*审[核查阅](?:一下)?[。！]?$`,
-    ),
-    tool: 'contract_review',
-    next: (turn) =>
-      turn.results.length > 0 || turn.files.length === 0
-        ? []
-        : call('contract_review', { resources: idsOf(turn), identity: '委托人' }),
+    words: /(?:^|[请我您：，])(?:审[核查阅]|看看).{0,12}(?:合同|协议)|审[核查阅]?一下|审[核查阅]$/,
+    ...readWith('contract_review', { identity: '委托人' }),
     answer({ files: [file], results: [review] }) {
       const lines = review ? materialIn(review).split('\n') : [];
       if (!file) return ['没有找到要审核的合同。请把它附上，或者写出文件名。'];
@@ -30,46 +30,46 @@ export const reviewContract: Row = withCaseFiles(
       const passages = passagesOn(POINTS, lines);
       const isWhole = !lines.some((line) => line.includes('中间部分因篇幅限制省略'));
       const extent = isWhole ? '' : '合同很长，中间有一部分没有读到。';
-      if (passages.length > 0)
-        return [`《${file.name}》里写的是：\n\n`, ...passages, `以上是原文，有没有风险请您判断。${extent}`];
-      return [`《${file.name}》里没有找到付款、验收、违约和争议解决。`, `它的开头是：${quoted(lines[0]!)}`];
+      if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages, extent];
+      return [
+        `《${file.name}》里没有找到付款、验收、违约和争议解决。`,
+        `它的开头是：${quoted(lines[0]!)}\n\n`,
+      ];
     },
   },
-  { isForOne: true, otherwise: contractsAmong },
+  // Who only says 审核一下 means a contract.
+  { isForOne: true, otherwise: (listed, task) => filesOfKind(listed, `${task}合同`) },
 );
+
+/** The tool takes no more at a time. */
+const MOST_EVIDENCE = 8;
 
 /** Without attached files of those in the workspace, among which some can't be read. */
 export const orderEvidence: Row = withCaseFiles(
   {
     name: '梳理证据',
     words: /(?:梳理|整理).{0,4}证据|[做列写]一?[份个]?证据清单/,
-    tool: 'evidence_organization',
-    next: (turn) =>
-      turn.results.length > 0 || turn.files.length === 0
-        ? []
-        : call('evidence_organization', { resources: idsOf(turn) }),
-    answer({ results: [evidence] }) {
+    ...readWith('evidence_organization', {}, MOST_EVIDENCE),
+    answer({ files, results: [evidence] }) {
       const text = evidence && materialIn(evidence);
       if (!text) return ['工作空间里没有读得到的证据。'];
       const [read = '', unread = ''] = text.split('【超出本次处理范围的材料】');
       const names = Array.from(read.matchAll(/【材料\d+：(.+)】/g), ([, name]) => name);
       return [
         ...names.map((name, index) => `${index + 1}. 《${name}》\n`),
-        ...(unread.trim() ? [`\n以下材料没有读到：\n${unread.trim()}`] : []),
+        ...(unread.trim() ? [`\n以下材料没有读到：\n${unread.trim()}\n`] : []),
+        ...(files.length > MOST_EVIDENCE ? [`\n文件不止这些，这次只看了 ${MOST_EVIDENCE} 份。\n`] : []),
+        '\n',
       ];
     },
   },
-  { otherwise: (listed) => listed.filter(({ name }) => !name.startsWith('草稿')).slice(0, 8) },
+  { otherwise: (listed) => listed.filter(({ name }) => !name.startsWith('草稿')) },
 );
 
 export const maskFiles: Row = withCaseFiles({
   name: '文件脱敏',
   words: /脱敏/,
-  tool: 'file_desensitization',
-  next: (turn) =>
-    turn.results.length > 0 || turn.files.length === 0
-      ? []
-      : call('file_desensitization', { resources: idsOf(turn) }),
+  ...readWith('file_desensitization'),
   answer({ files, results: [masked] }) {
     const answer = parseJson(masked?.text ?? '');
     const listOf = (key: string) =>
@@ -102,7 +102,7 @@ export const fillPleading: Row = withCaseFiles({
     const [found, prepared, saved, rendered] = withoutQuestion(turn);
     const act = (action: string, args: object = {}) => call('element_indictment', { action, ...args });
     if (!found) return act('query', { query: '起诉状' });
-    const templateId = templateIn(found);
+    const [, templateId] = /"template_id":"([^"]+)/.exec(found.text) ?? [];
     if (!templateId) return [];
     if (!prepared) return act('prepare', { templateId, resources: idsOf(turn) });
     const material = materialIn(prepared);
@@ -112,10 +112,10 @@ export const fillPleading: Row = withCaseFiles({
       const value = valueBehind(label, question) ?? valueBehind(label, material);
       return value ? [[id, value]] : [];
     });
-    if (values.length === 0) return writeLetter(turn, material, results.slice(2));
+    if (values.length === 0) return writeLetter(turn, results.slice(2));
     if (results.some(isAskedWhose)) values.push(['draft', '另起']);
     if (!saved) return act('save', { templateId, values: Object.fromEntries(values) });
-    return rendered || !isReady(saved) ? [] : act('render', { templateId });
+    return rendered || !saved.text.includes('"ready":true') ? [] : act('render', { templateId });
   },
   answer(turn) {
     if (turn.results.some(({ tool }) => tool === 'write')) return draftLetter.answer(turn);
@@ -134,19 +134,8 @@ export const fillPleading: Row = withCaseFiles({
   },
 });
 
-function templateIn({ text }: ToolResult): unknown {
-  const answer = parseJson(text);
-  const [template] = isRecord(answer) && Array.isArray(answer.templates) ? answer.templates : [];
-  return isRecord(template) ? template.template_id : undefined;
-}
-
-function isReady({ text }: ToolResult): boolean {
-  const answer = parseJson(text);
-  return isRecord(answer) && answer.ready === true;
-}
-
-/** What stands behind the label, as in "姓名：张三". */
+/** What stands behind the label, as in "姓名：张三"; a blank is nothing. */
 function valueBehind(label: string, text: string): string | undefined {
   const [, ...rest] = text.split(`${label}：`);
-  return /^[^\n，。；]+/.exec(rest.join(''))?.[0].trim();
+  return /^[^\n，。；＿]+/.exec(rest.join(''))?.[0].trim();
 }

@@ -1,27 +1,29 @@
 // How the scripted model finds the files that a question means without attaching them.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { withoutFraming } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { withoutLetterAskedFor } from './letters.ts';
 import { call, type ModelStep, type NamedFile, type Row, type ToolResult, type Turn } from './row.ts';
 
 /** The titles of statutes are none. */
 export const QUOTED_NAME = /《([^《》]{1,100}(?<!法|法典|编|条例|规定|规则|解释|办法))》/;
 export const NAME_WITH_ENDING = /\.(?:docx?|pdf|txt|md|xlsx?|pptx?|png|jpe?g)(?!\w)/i;
 /** Other words with which a question names a file: 把采购合同脱敏. */
-const POINTS_AT_FILE = /(?:^|[，。：请我])[把将用]|(?:根据|依据|按照|结合)(?!以[下上]|下面|下列|上述)/;
+const POINTS_AT_FILE = /把|根据(?!以[下上])|依据/;
 /** The page adds it where an attachment has another name here than in the question. */
 const MEANS_ATTACHED = '附件名字里的编号';
-/** A masked copy isn’t another one, nor is what somebody has written about it. */
-export const isContract = (name: string) => /(?:合同|协议)(?!.*(?:意见|报告|清单|要点|脱敏))/.test(name);
-const KIND_OF_CONTRACT =
-  /(?:采购|买卖|销售|租赁|借款|劳动|服务|施工|承揽|合作|保密|转让|委托|离婚)(?=合同|协议)/;
+export const KIND_OF_FILE =
+  /(?:采购|买卖|租赁|借款|劳动|服务|施工|转让|保密|离婚)?(?:合同|协议)|判决书|借条|欠条|笔录|记录|附件|文件/;
 
-/** How an answer ends that asks back. */
+/** Whoever speaks of a 合同 doesn't mean 合同.docx by that. */
+const SPOKEN_OF = /^(?:合同|协议|证据|文件|材料|附件|付款|验收|违约)$/;
+
+/** In an answer that asks back. */
 export const WHICH_ONE = '您指的是哪一份？请写出文件名。';
 
-/** Those that may be meant where the question only speaks of a contract. */
-export function contractsAmong(files: readonly NamedFile[], task: string): readonly NamedFile[] {
-  const [kind = ''] = KIND_OF_CONTRACT.exec(task) ?? [];
-  return files.filter(({ name }) => isContract(name) && name.includes(kind));
+/** Those that may be meant where the question only speaks of a contract or the like. */
+export function filesOfKind(files: readonly NamedFile[], task: string): readonly NamedFile[] {
+  const [kind] = KIND_OF_FILE.exec(task) ?? [];
+  return kind ? files.filter(({ name }) => name.includes(kind)) : [];
 }
 
 /** The files whose names stand in the text, with or without their endings. */
@@ -31,10 +33,12 @@ export function filesNamedIn(text: string, files: readonly NamedFile[]): readonl
   const forms = files.flatMap((file) => {
     const name = plain(file.name);
     const bare = name.replace(/\.\w+$/, '');
-    // Whoever speaks of a 合同 doesn't mean 合同.docx by that.
-    return [name, bare.length > 2 ? bare : `《${bare}》`].map((form) => ({ file, form }));
+    return [name, bare.length > 1 && !SPOKEN_OF.test(bare) ? bare : `《${bare}》`].map((form) => ({
+      file,
+      form,
+    }));
   });
-  let rest = plain(text);
+  let rest = plain(withoutLetterAskedFor(text));
   const named = new Set<NamedFile>();
   // The longest first: whoever names 补充协议.docx doesn't name 协议.docx.
   for (const { form } of forms.toSorted((one, other) => other.form.length - one.form.length)) {
@@ -52,42 +56,31 @@ interface Choice {
   readonly otherwise?: (listed: readonly NamedFile[], task: string) => readonly NamedFile[];
 }
 
-interface Meant {
-  readonly turn: Turn;
-  /** Several files may be meant. */
-  readonly isUnclear: boolean;
-}
-
 /** Lets a row for attached files work with those of the case, too, and asks back where several may be meant. */
 export function withCaseFiles(
   row: Row & Required<Pick<Row, 'answer'>>,
   { isForOne = false, otherwise }: Choice = {},
 ): Row {
   /** Null where the workspace has to be asked. The user may have to allow that, so it isn't asked for nothing. */
-  function attachedIn({ task, question, files }: Turn): readonly NamedFile[] | null {
-    const named = filesNamedIn(task, files);
-    if (named.length > 0) return named;
-    if (question.includes(MEANS_ATTACHED)) return files;
-    if (QUOTED_NAME.test(task) || NAME_WITH_ENDING.test(task)) return null;
-    return files.length > 0 || !(otherwise || POINTS_AT_FILE.test(task)) ? files : null;
-  }
-
-  function find(turn: Turn): Meant | null {
-    const meant = (files: readonly NamedFile[], results: Turn['results'], isGuess = false): Meant => ({
-      turn: { ...turn, files, results },
-      isUnclear: files.length > 1 && (isForOne || isGuess),
+  function find(turn: Turn): { readonly turn: Turn; readonly isUnclear: boolean } | null {
+    const { task, question, files, results } = turn;
+    const meant = (those: readonly NamedFile[], since: Turn['results'], isGuess = false) => ({
+      turn: { ...turn, files: those, results: since },
+      isUnclear: those.length > 1 && (isForOne || isGuess),
     });
-    const attached = attachedIn(turn);
-    if (attached) return meant(attached, turn.results);
-    const [found, ...results] = turn.results;
+    const attached = filesNamedIn(task, files);
+    if (attached.length > 0) return meant(attached, results);
+    const isNamed = QUOTED_NAME.test(task) || NAME_WITH_ENDING.test(task);
+    const isOfCase = isNamed || (files.length === 0 && (otherwise || POINTS_AT_FILE.test(task)));
+    if (!isOfCase || question.includes(MEANS_ATTACHED)) return meant(files, results);
+    const [found, ...since] = results;
     if (!found) return null;
-    const { task } = turn;
     const listed = filesFound(found);
     const named = filesNamedIn(task, listed);
-    if (named.length > 0) return meant(named, results);
+    if (named.length > 0) return meant(named, since);
     // A search also finds names of which the question has only a part.
-    if (QUOTED_NAME.test(task)) return meant(listed, results, true);
-    return meant(NAME_WITH_ENDING.test(task) ? [] : (otherwise?.(listed, task) ?? []), results);
+    if (QUOTED_NAME.test(task)) return meant(listed, since, true);
+    return meant(isNamed ? [] : (otherwise?.(listed, task) ?? []), since);
   }
 
   return {
@@ -101,7 +94,9 @@ export function withCaseFiles(
     answer(asked) {
       const { turn, isUnclear } = find(asked)!;
       if (!isUnclear) return row.answer(turn);
-      return [`这里有${turn.files.map(({ name }) => `《${name}》`).join('、')}。${WHICH_ONE}`];
+      const names = turn.files.map(({ name }) => `《${name}》`).join('、');
+      const isPart = asked.results[0]?.text.includes('"truncated":true');
+      return [`这里有${names}${isPart ? '，没有列全' : ''}。${WHICH_ONE}`];
     },
   };
 }

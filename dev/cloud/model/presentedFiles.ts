@@ -14,7 +14,7 @@ const WORDS = /整理成(?:(\d)份)?文件/;
 const fileAbout = (subject: string): MadeFile => ({
   path: `${subject}.md`,
   description: subject,
-  content: `# ${subject}\n\n- 合同约定的付款日与欠款数额\n- 已有的催告与对方的答复\n`,
+  content: `# ${subject}\n\n- 合同约定的付款日与欠款数额：＿＿＿＿\n- 已有的催告与对方的答复：＿＿＿＿\n`,
 });
 
 /** First written, where the user allows it. Only what is handed over then gets into the workspace. */
@@ -38,5 +38,5 @@ export const writeFiles: Row = {
     const [, count = '1'] = WORDS.exec(turn.task) ?? [];
     return writeAndPresent(turn, SUBJECTS.slice(0, Number(count)).map(fileAbout));
   },
-  answer: (turn) => [isPresented(turn) ? '已按要点整理好，文件见下方。' : '文件没有写成。需要时请再告诉我。'],
+  answer: (turn) => [isPresented(turn) ? '文件已写好，见下方。' : '文件没有写成。需要时请再告诉我。'],
 };

@@ -1,5 +1,4 @@
 // Rows for questions that name where to look: the user's knowledge bases, an installed skill, or nowhere at all.
-import { ARTICLE_NO_PATTERN } from '../../../src/services/dsh/citationGate/normalize.ts';
 import { relayed } from './delegation.ts';
 import type { Row } from './row.ts';
 
@@ -8,9 +7,9 @@ export const fromMemory: Row = {
   words: /凭记忆/,
   next: () => [],
   answer({ task }) {
-    const law = task.includes('劳动合同法') ? '中华人民共和国劳动合同法' : '中华人民共和国民法典';
-    const [article] = task.match(ARTICLE_NO_PATTERN) ?? ['第577条'];
-    return [`凭记忆回答：这一点由《${law}》${article}规定。`, '引用之前，请先核对原文。'];
+    const [, law, article] = /(民法典|劳动合同法)》?(第[^条]{1,9}条)/.exec(task) ?? [];
+    if (!law) return ['凭记忆我答不上来。请写明是民法典或劳动合同法的第几条。'];
+    return [`凭记忆回答，没有核对：《中华人民共和国${law}》${article}。`];
   },
 };
 
@@ -44,10 +43,6 @@ export const followSkill: Row = {
     const [, name] = /^技能名称：(.+)$/m.exec(text) ?? [];
     const [, steps] = /^执行步骤：\n([\s\S]+?)\n\n/m.exec(text) ?? [];
     if (!name || !steps) return ['没有取到这项技能，请稍后再试。'];
-    return [
-      `按“${name}”的步骤来做：\n\n`,
-      ...steps.split('\n').map((step) => `${step}。\n\n`),
-      '以上各步请逐项确认。',
-    ];
+    return [`“${name}”的步骤是：\n\n`, ...steps.split('\n').map((step) => `${step}。\n\n`)];
   },
 };

@@ -17,6 +17,8 @@ export interface Turn {
   readonly earlier?: readonly string[];
   /** The attached files, or those of the case that the question means. */
   readonly files: readonly NamedFile[];
+  /** What the model has written in this conversation before, in Markdown, the newest first. */
+  readonly drafts?: readonly string[];
   /** What the tools have answered so far, in order. */
   readonly results: readonly ToolResult[];
 }
