@@ -40,6 +40,27 @@ describe('work that is handed on', () => {
   /** The cloud tells nothing of its work meanwhile. */
   const holdWork = () => hold('GET /morvelin/api/cloud-agent/tasks/{task}/events');
 
+  /** As on a slow computer: the page hears of no work in the cloud until the function is called that this gives. */
+  async function holdNews(): Promise<() => Promise<void>> {
+    await lawyer.application.run(({ BrowserWindow }) => {
+      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      const { send } = webContents;
+      const held: Parameters<typeof send>[] = [];
+      webContents.send = (...news) => {
+        if (JSON.stringify(news).includes('"cloud.progress"')) held.push(news);
+        else send.apply(webContents, news);
+      };
+      webContents.once('held-news' as 'focus', () => {
+        webContents.send = send;
+        for (const news of held) send.apply(webContents, news);
+      });
+    });
+    return () =>
+      lawyer.application.run(({ BrowserWindow }) => {
+        BrowserWindow.getAllWindows()[0]!.webContents.emit('held-news');
+      });
+  }
+
   /** The question with the file that can't be read: the page names it once the engine has the rest. */
   const engineHasUnreadable = () => lawyer.page.getByText('没有附上《现场.zip》').waitFor();
 
@@ -265,8 +286,12 @@ describe('work that is handed on', () => {
     models.options.paceMs = 0;
     const endWork = holdWork();
     await lawyer.start();
+    const letNews = await holdNews();
     await lawyer.button('合同二的正式意见').click();
     const answer = lawyer.turn('合同二');
+    await answer.getByRole('button', { name: '重新生成' }).click();
+    await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
+    await letNews();
     await answer.getByText('云端还在处理').waitFor();
     assert.equal(await answer.getByRole('button', { name: '重新生成' }).count(), 0, 'nobody pays twice');
     endWork();
@@ -359,6 +384,7 @@ describe('work that is handed on', () => {
   test('work that was handed on just before the engine was lost is not bought again', async () => {
     const before = delegated();
     const accept = hold(DELEGATE);
+    const letNews = await holdNews();
     await lawyer.button('新对话').click();
     await lawyer.ask('合同四的正式意见');
     while (delegated() === before) await setTimeout(20);
@@ -366,6 +392,7 @@ describe('work that is handed on', () => {
     const answer = lawyer.turn('合同四');
     await answer.getByRole('button', { name: '重新生成' }).click();
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
+    await letNews();
     accept();
     await answer.getByText('合同审核意见').waitFor();
     assert.equal(delegated(), before + 1);

@@ -59,6 +59,12 @@ export async function isPromptOnWay(sessionId: string): Promise<boolean> {
   return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;
 }
 
+/** Also what this page hasn't been told of. */
+export async function workUnderWay(): Promise<readonly string[]> {
+  const answer = await dshBridge.status();
+  return (answer.ok && answer.value.workUnderWay) || [];
+}
+
 export const askWorkspace = asking<WorkspaceMethods>(localWorkspace);
 /** Sealed documents that the host keeps for the page. */
 export const askCache = asking(conversationCache);

@@ -5,9 +5,6 @@ import type { ShownTurn } from './question.ts';
 
 const { userCopy: INTERRUPTED } = DSH_RUNTIME_FAILURE_COPY['turn-interrupted'];
 
-/** Not by the user: the engine was lost, and what it has begun may go on. */
-export const isInterrupted = (turn: ShownTurn): boolean => endingOf(turn) === INTERRUPTED;
-
 /** Empty for a complete answer, and until it has ended. */
 export function endingOf({ view, isWaiting, isStopped, files, unsentFiles = [] }: ShownTurn): string {
   if (!view) return isWaiting ? '' : INTERRUPTED;

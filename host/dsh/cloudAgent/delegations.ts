@@ -101,6 +101,14 @@ export class Delegations {
     void this.#carryOut(delegation);
   }
 
+  /** For whoever is signed in. Also what the cloud hasn't accepted yet. */
+  underWay(): readonly string[] {
+    const { user } = this.#deps.accessNow() ?? {};
+    return [...this.#running]
+      .filter(({ access, isCancelled }) => access.user === user && !isCancelled)
+      .map(({ askingSessionId, workId }) => workId ?? askingSessionId);
+  }
+
   /** With those of its sub-agents, whose files are shown where the user has asked. */
   activeCount(sessionId: string, taskId?: string): number {
     return [...this.#running].filter(

@@ -6,6 +6,7 @@ import { pause } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
+import { testToken } from '../../common/testToken.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import {
@@ -585,6 +586,30 @@ test('a cancel reaches every task of the session, also one that the cloud has ye
   for (const place of [0, 1]) await tell(place, ['cancelled']);
   assert.deepEqual([(await running).status, (await waiting).status], ['cancelled', 'cancelled']);
   assert.equal(service.activeTaskCount(SESSION), 0);
+});
+
+test('what is being bought is under way for its user until it has ended or was stopped', async (t) => {
+  t.after(resetSharedToolServices);
+  registerSharedSpawnAgentToolService({ parentOf: (id: string) => (id === 'sub' ? SESSION : null) } as never);
+  let token: string | null = testToken({ userId: 'lin' });
+  const { service, call, tell, cloud } = startService({
+    voktTokenProvider: () => token,
+    runningTurnOf: () => 't',
+  });
+  const accepted = Promise.withResolvers<void>();
+  cloud.accept = () => accepted.promise;
+  const answers = [call({ sessionId: 'sub' }), call()];
+  assert.deepEqual(service.workUnderWay(), ['auto-t', 'auto-t'], 'before the cloud has accepted it');
+  token = testToken({ userId: 'chen' });
+  assert.deepEqual(service.workUnderWay(), []);
+  token = testToken({ userId: 'lin' });
+  accepted.resolve();
+  await tell(0, ['completed', { answer_preview: '好' }]);
+  assert.deepEqual(service.workUnderWay(), ['auto-t']);
+  await service.cancelSessionDelegations(SESSION);
+  assert.deepEqual(service.workUnderWay(), []);
+  await tell(1, ['cancelled']);
+  await Promise.all(answers);
 });
 
 test('a stop cancels every task, though the user signs out meanwhile', async () => {

@@ -88,6 +88,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   return {
     ...createDelegateCalls(deps, { store, choices, delegations, notices }),
     activeTaskCount: (sessionId: string, taskId?: string) => delegations.activeCount(sessionId, taskId),
+    workUnderWay: () => delegations.underWay(),
     findTaskOutcome(sessionId: string, taskId: string): CloudDelegateTaskOutcome | null {
       const { user } = accessNow() ?? {};
       return user === undefined ? null : outcomes.find(user, sessionId, taskId);

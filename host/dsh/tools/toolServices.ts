@@ -56,6 +56,8 @@ export interface DelegatedTaskOutcome {
 interface CloudDelegation extends PerTurnState {
   /** How many tasks of the session run, or whether that one does. */
   activeTaskCount(sessionId: string, taskId?: string): number;
+  /** For which questions the user has something done, as `dsh.status` names them. */
+  workUnderWay(): readonly string[];
   /** Null for a task that still runs, for one of another session, and some time after its end. */
   findTaskOutcome(sessionId: string, taskId: string): DelegatedTaskOutcome | null;
   /** Asks the cloud for it, as far as that file needs it. Null where there is no answer now. */

@@ -20,6 +20,7 @@ import { handlePrompt } from '../prompts/prompt.ts';
 import { err, notImplemented, ok, runtimeUnavailable, sanitizeCode } from '../results.ts';
 import { handleArtifacts } from '../services/artifacts.ts';
 import { handlePurgeSession } from '../services/purge.ts';
+import { workUnderWay } from '../turns/workUnderWay.ts';
 import { checkPayload, verifySender } from './payloadCheck.ts';
 import {
   handleAccessMode,
@@ -92,7 +93,8 @@ function answer<Channel extends DshBridgeChannel>(
   return HANDLERS[channel](bridge, request, caller);
 }
 
-function handleStatus({ deps, handovers }: Bridge): AgentResult<'dsh.status'> {
+function handleStatus(bridge: Bridge): AgentResult<'dsh.status'> {
+  const { deps, handovers } = bridge;
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
@@ -100,7 +102,13 @@ function handleStatus({ deps, handovers }: Bridge): AgentResult<'dsh.status'> {
     isStopped ? [] : sessionId,
   );
   const prompted = { promptedSessionIds } satisfies Partial<AgentAnswer<'dsh.status'>>;
-  return ok({ status, protocolVersion, ...(promptedSessionIds.length > 0 && prompted) });
+  const atWork = { workUnderWay: workUnderWay(bridge) } satisfies Partial<AgentAnswer<'dsh.status'>>;
+  return ok({
+    status,
+    protocolVersion,
+    ...(promptedSessionIds.length > 0 && prompted),
+    ...(atWork.workUnderWay.length > 0 && atWork),
+  });
 }
 
 function handleGetRuntimePolicy(

@@ -18,11 +18,13 @@ function openBridge() {
       return {};
     },
   });
-  const { subscribe, unsubscribe, sent } = tested;
+  const { subscribe, unsubscribe, sent, page } = tested;
+  const caller = { sender: page, senderFrame: page.mainFrame };
   return {
     ...tested,
     bridge,
     signedIn,
+    status: () => tested.bridge.dispatch('dsh.status', caller, { protocolVersion: 0 }),
     bring: (taskId: string, workId?: string) =>
       showCloudFile(bridge, {
         sessionId: SESSION,
@@ -63,6 +65,28 @@ test('a file in the cloud is told to each page that comes, after the turns and w
   const ofFirst = `host.file.auto-${turns[0]}`;
   const expected = [...turns, `a ${ofFirst}`, 'a', `b ${ofFirst}`, 'b'];
   assert.deepEqual([await toldToNext(), await toldToNext()], [expected, expected]);
+});
+
+test('whoever asks a question again can learn that it is being answered, or that its file waits', async () => {
+  const { bridge, prompt, session, subscribe, bring, status } = openBridge();
+  const idle = { status: 'ready', protocolVersion: 0 };
+  const isUnderWay = async (...workIds: string[]) => {
+    const value = workIds.length > 0 ? { ...idle, workUnderWay: workIds } : idle;
+    assert.deepEqual(await status(), { ok: true, value });
+  };
+  const workId = chosenWorkId(`${SESSION}:turn:1`);
+  await isUnderWay();
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  await isUnderWay(workId);
+  session.end('error');
+  await isUnderWay();
+  bring('a', workId);
+  bring('nobody knows for what');
+  await isUnderWay(workId);
+  bridge.cloudFiles.noteFetched({ taskId: 'a', artifactId: '1' });
+  await isUnderWay();
 });
 
 test('a file in the cloud is offered to its user only, until it is fetched or its conversation deleted', async () => {

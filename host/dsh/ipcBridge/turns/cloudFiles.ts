@@ -44,10 +44,8 @@ export function createCloudFiles() {
       for (const file of files.values())
         if (file.taskId === taskId && file.artifact.artifactId === artifactId) file.isFetched = true;
     },
-    waitingIn: (sessionId: string, user: string | null): readonly CloudFile[] =>
-      [...files.values()].filter(
-        (file) => file.sessionId === sessionId && file.user === user && !file.isFetched,
-      ),
+    waitingFor: (user: string | null): readonly CloudFile[] =>
+      [...files.values()].filter((file) => file.user === user && !file.isFetched),
     clear(sessionId: string): void {
       for (const [uri, file] of files) if (file.sessionId === sessionId) files.delete(uri);
     },
@@ -68,9 +66,13 @@ export function showCloudFile(bridge: Bridge, file: ToldFile): boolean {
   return following.length > 0;
 }
 
-export function showCloudFilesAgain(bridge: Bridge, { sessionId, pipeline }: Subscription): void {
-  for (const file of bridge.cloudFiles.waitingIn(sessionId, userOf(bridge))) {
-    const { taskId, capabilityId, workId, artifact } = file;
+/** For whoever is signed in. */
+export const filesWaiting = (bridge: Bridge) => bridge.cloudFiles.waitingFor(userOf(bridge));
+
+export function showCloudFilesAgain(bridge: Bridge, subscription: Subscription): void {
+  const { pipeline } = subscription;
+  for (const { sessionId, taskId, capabilityId, workId, artifact } of filesWaiting(bridge)) {
+    if (sessionId !== subscription.sessionId) continue;
     const stage = workId && fileStage(workId);
     if (stage) pipeline.applyCloudDelegateProgress({ taskId, capabilityId, stage, title: '已生成文件' });
     pipeline.applyCloudDelegateArtifact(artifact);

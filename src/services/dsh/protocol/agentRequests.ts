@@ -20,6 +20,11 @@ interface AgentRequests {
       readonly protocolVersion: number;
       /** Sessions with a prompt that is still on its way to the engine; missing where there are none. */
       readonly promptedSessionIds?: readonly string[];
+      /**
+       * The questions that are worked on, or whose files wait in the cloud, as `chosenWorkId` names them. Where the host
+       * can't tell the question, its session's id stands for it. Missing where there are none.
+       */
+      readonly workUnderWay?: readonly string[];
     };
   };
   'dsh.createSession': {
