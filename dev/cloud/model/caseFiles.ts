@@ -5,7 +5,7 @@ import { call, type ModelStep, type NamedFile, type Row, type ToolResult } from 
 
 const SHOWN_LENGTH = 300;
 const ABOUT_FILE = new RegExp(
-  `(?:${KIND_OF_FILE.source}).{0,12}(?:怎么约定|[写说]了什么)|(?:看看|总结).{0,12}(?:${KIND_OF_FILE.source})|总结一下$`,
+  `(?:${KIND_OF_FILE.source}).{0,12}(?:怎么[约写]|[写说]了什么)|(?:看看|总结).{0,12}(?:${KIND_OF_FILE.source})|总结一下$`,
 );
 
 /** A long text in segments, to its end. */

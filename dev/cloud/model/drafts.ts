@@ -47,7 +47,7 @@ export const writeDraft = withCaseFiles(draftLetter);
 const isDraft = ({ text }: ToolResult) => text.startsWith('# ');
 
 export const readDraft: Row = {
-  words: /看看草稿|草稿写了什么/,
+  words: /看看?草稿|草稿.{0,3}(?:看|写了什么)/,
   tool: 'read',
   /** Once handed over, it lies with the files of the case. */
   next({ results: [own, found, ...read] }) {
