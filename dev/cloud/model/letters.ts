@@ -77,7 +77,7 @@ export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 export const wordsAskingFor = (kinds = ALL_KINDS): RegExp =>
   new RegExp(
     `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?(?:${kinds})|` +
-      `(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
+      `(?<=^|[，。：我])给[^，。；：\\n]{2,12}发(?:${kinds})|(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
   );
 const ASKED_FOR = wordsAskingFor();
 
