@@ -135,7 +135,7 @@ test('what is no longer known here of a task is read from the cloud, its text wh
   assert.equal((await stage('1', taskId)).outcome, 'created');
   // Made by the host for a text that no answer relays; the cloud doesn't list it.
   assert.equal((await stage(taskId, taskId)).outcome, 'created');
-  assert.match(textOf('合同审核.md'), /^# 合同审核意见[\s\S]*并保留履行记录。$/);
+  assert.match(textOf('合同审核.md'), /^# 合同审核意见\n\n示例：.*没有读过[\s\S]*并保留履行记录。$/);
 
   assert.deepEqual(await stage('a0', 'unknown'), { outcome: 'task-not-found' });
   for (const fault of [{ status: 503 }, { status: 404, body: 'a page of the gateway' }]) {

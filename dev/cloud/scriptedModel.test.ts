@@ -33,6 +33,7 @@ test('a question that only holds a word of the table isn’t taken for a task', 
     '法院怎么审查合同效力',
     '二审一般多久',
     '起草一份保密协议',
+    '起草一份针对甲公司催款函的回函',
     '文件写成Word以后怎么加页码',
     '审查起诉阶段多久',
     '不要写起诉状，先告诉我要准备哪些材料',
@@ -62,6 +63,12 @@ test('a file that is named when the model asks which one is taken for the answer
   assert.match(stepFor('诉讼时效多长', ...before), /^关于“/);
   assert.equal(stepFor('根据采购合同写一份律师函', ...before), 'workspace_list');
   assert.equal(stepFor('写一份律师函，采购合同的对方没付款', ...before), 'write');
+});
+
+test('a letter that somebody else has written is not replaced by an empty one', () => {
+  const attached = '\n<<<morvelin-local-file resourceId=r1 name="律师函.pdf"';
+  assert.match(stepFor(`把这份律师函改成Word${attached}`), /我会写这几种：律师函/);
+  assert.equal(stepFor(`写一份律师函，改成Word${attached}`), 'document_capability');
 });
 
 test('a draft is written as a Word file just as it stands, and the answer says what model has done it', () => {

@@ -14,10 +14,14 @@ export async function post(
   const { request } = url.protocol === 'https:' ? https : http;
   const call = request(url, {
     method: 'POST',
-    // Some servers refuse a caller without a name.
-    headers: { 'content-type': 'application/json', 'user-agent': 'hollarvine', ...headers },
-    // A connection that is kept may be closed by the server just when the next call begins.
-    agent: false,
+    headers: {
+      'content-type': 'application/json',
+      // Some servers refuse a caller without a name.
+      'user-agent': 'hollarvine',
+      // A connection that is kept may be closed by the server just when the next call begins.
+      connection: 'close',
+      ...headers,
+    },
     signal,
   });
   // Whoever waits for the answer, or reads it, hears of it.

@@ -51,8 +51,8 @@ const SUBJECTS = {
   书面劳动合同: '劳动合同法第82条',
   经济补偿: '劳动合同法第47条',
 };
-/** 公司法, and 合法 as well: rather nothing than the wrong law. 法律规定 and 法院 name none. */
-const OTHER_LAW = /法(?![律条院])|条例|解释/;
+/** 公司法, and 没有办法 as well: rather nothing than the wrong law. 违法, 计算方法 and 法院 name none. */
+const OTHER_LAW = /(?<![违依合非无方])法(?![律条院])|条例|解释/;
 
 /** By number from the law that is named, else on the subjects; nothing where another law is named. */
 export function findArticles(query: string, limit: number): readonly LibraryArticle[] {

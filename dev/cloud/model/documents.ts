@@ -31,7 +31,9 @@ function letterInWord(turn: Turn): Letter | null {
   const asked = letterFor({ ...turn, earlier: [] });
   if (wordsAskingFor().test(turn.task)) return asked;
   const content = turn.drafts?.find((text) => text.startsWith(`# ${asked?.name ?? ''}`));
-  return content ? { name: content.split('\n', 1)[0]!.slice(2), content } : asked;
+  if (content) return { name: content.split('\n', 1)[0]!.slice(2), content };
+  // Another's letter, which this model can't turn into a Word file.
+  return /改成|把这[份封]/.test(turn.task) ? null : asked;
 }
 
 export const writeWord: Row = {
@@ -44,5 +46,6 @@ export const writeWord: Row = {
     const { name, content } = letter;
     return [{ call: { name: TOOL, args: { action: 'generate', content, fileName: `${name}.docx` } } }];
   },
-  answer: (turn) => (letterInWord(turn) ? filesMade(turn) : [`要写哪一种？我会写这几种：${LETTER_KINDS}。`]),
+  answer: (turn) =>
+    letterInWord(turn) ? filesMade(turn) : [`我只会把自己起草的写成 Word。我会写这几种：${LETTER_KINDS}。`],
 };

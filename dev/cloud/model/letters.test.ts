@@ -22,6 +22,8 @@ test('a letter is of the kind that was asked for, names whom a clause only names
     // Whose letter it is, the sides of a lawsuit don't tell.
     ['委托人李四，原告张三，写律师函', `致：${blank}`, `${blank}律师事务所受李四委托，就以下事项致函：`],
     ['给远山公司发一份律师函，要求赔偿', `致：${blank}`, own('给远山公司发一份律师函，要求赔偿')],
+    ['起草一份针对甲公司的律师函', '# 律师函'],
+    ['写一份针对起诉状的答辩状', '# 答辩状'],
     ['原告离开公司，写起诉状', `原告：${blank}`],
     ['再起草一次', '# 催款函', `致：${blank}`],
   ]) {

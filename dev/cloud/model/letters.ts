@@ -70,14 +70,16 @@ const FRAMES: Readonly<Record<string, Frame>> = {
 };
 
 const ALL_KINDS = Object.keys(FRAMES).join('|');
-const KIND = new RegExp(ALL_KINDS);
+/** But not 催款函的回函, which answers one. */
+const kindIn = (kinds: string) => `(?:${kinds})(?!的(?:书面)?[答回复]|[回复]函)`;
+const KIND = new RegExp(kindIn(ALL_KINDS));
 export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 
 /** Finds where one of these is asked for, and not where it is only spoken of. */
 export const wordsAskingFor = (kinds = ALL_KINDS): RegExp =>
   new RegExp(
-    `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?(?:${kinds})|` +
-      `(?<=^|[，。：我])给[^，。；：\\n]{2,12}发(?:${kinds})|(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
+    `(?<!别|不|不[要用必])(?:起草|草拟|写|[拟发来]一[份封])(?![了过的得成])[^，。；：\\n]{0,30}?${kindIn(kinds)}|` +
+      `(?<=^|[，。：我])给[^，。；：\\n]{2,12}发${kindIn(kinds)}|(?<=^|：)(?:${kinds})(?=$|[，。：\\n])`,
   );
 const ASKED_FOR = wordsAskingFor();
 

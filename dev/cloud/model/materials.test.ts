@@ -43,6 +43,8 @@ test('of the files in the case the one that is meant is reviewed, and where that
 
 test('a review quotes what the contract says on each point', () => {
   const text = `设备采购合同
+第一条 合同价款
+总价一百万元。
 第二条 付款方式
 甲方于验收合格后三十日内付清。
 第三条 交付
@@ -56,7 +58,7 @@ test('a review quotes what the contract says on each point', () => {
   };
   const answer = reviewContract.answer!(turn('审核合同', found('workspace_list', '合同.docx'), review));
   assert.deepEqual(answer.slice(1, -1), [
-    '**付款**：“甲方于验收合格后三十日内付清。”\n\n',
+    '**付款**：“总价一百万元。”“甲方于验收合格后三十日内付清。”\n\n',
     '**验收**：“甲方于验收合格后三十日内付清。”\n\n',
     '**违约**：“甲方迟延付款的，每日支付万分之五。”\n\n',
     '**争议解决**：没有找到。\n\n',

@@ -18,7 +18,9 @@ const HEADING =
   /^(?:第.{1,4}条|[（(]?[一二三四五六七八九十\d]+[）)、.．])|(?:方式|期限|条款|责任|标准|解决)$/;
 const LONG_LINE = 150;
 const LONGEST_QUOTE = 300;
+/** Below each heading. */
 const MOST_LINES = 3;
+const MOST_QUOTES = 9;
 
 /** An article by its number as well. */
 export function pointsNamedIn(task: string): readonly Point[] {
@@ -42,12 +44,15 @@ export function passagesOn(points: readonly Point[], lines: readonly string[]): 
 }
 
 function linesOn(words: RegExp, parts: readonly string[]): readonly string[] {
-  const heading = parts.findIndex((part) => SHORT.test(part) && HEADING.test(part) && words.test(part));
-  const below = heading === -1 ? [] : parts.slice(heading + 1);
-  const end = below.findIndex((part) => SHORT.test(part));
-  const section = end === -1 ? below : below.slice(0, end);
-  const found = section.length > 0 ? section : parts.filter((part) => words.test(part));
-  return found.slice(0, MOST_LINES);
+  let left = 0;
+  const below = parts.filter((part) => {
+    if (!SHORT.test(part)) return left-- > 0;
+    left = HEADING.test(part) && words.test(part) ? MOST_LINES : 0;
+    return false;
+  });
+  return below.length > 0
+    ? below.slice(0, MOST_QUOTES)
+    : parts.filter((part) => words.test(part)).slice(0, MOST_LINES);
 }
 
 /** That a long text is cut is said outside the quotation. */

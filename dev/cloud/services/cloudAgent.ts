@@ -145,7 +145,8 @@ function opinionOn({ question }: CloudTask, name: string): string[] {
   const material = /<<<morvelin-local-file [^>]*>>>\n([\s\S]*?)\n<<</.exec(question)?.[1]?.trim();
   return [
     `# ${name}意见\n\n`,
-    material ? `材料写道：“${material.slice(0, 60)}”\n\n` : '没有收到材料正文，以下按一般情形分析。\n\n',
+    '示例：下面的意见是固定的，没有读过您的问题和材料。\n\n',
+    material ? `收到的材料开头是：“${material.slice(0, 60)}”\n\n` : '没有收到材料正文。\n\n',
     '一、违约责任条款应当写明计算方法，避免事后争议。\n\n',
     '二、违约金过分高于损失的，可以依据中华人民共和国民法典第五百八十五条请求适当减少。\n\n',
     '三、建议补充通知与送达条款，并保留履行记录。\n',
