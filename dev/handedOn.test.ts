@@ -323,6 +323,40 @@ describe('work that is handed on', () => {
     assert.deepEqual([delegated(), await again.count()], [before + 1, 0]);
   });
 
+  test('where the cloud is quicker than the engine, files and answers stand under their own questions all the same', async () => {
+    const { models } = lawyer.backend;
+    const before = delegated();
+    const endWork = holdWork();
+    await lawyer.button('新对话').click();
+    await lawyer.ask('先说说仓储');
+    await lawyer.turn('先说说仓储').getByText(LAST_WORDS).waitFor();
+    models.hold();
+    await chooseReview();
+    await lawyer.ask('仓储费高不高？');
+    await lawyer.attach('采购合同');
+    await lawyer.attach('现场');
+    await lawyer.ask('货损谁来赔？');
+    await engineHasUnreadable();
+    // No page follows the conversation any more, and the next one knows none of its later turns.
+    await lawyer.page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
+    await lawyer.page.reload();
+    models.letGo();
+    while (delegated() === before) await setTimeout(20);
+    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    while (!lawyer.application.output().includes('dsh web: ')) await setTimeout(20);
+    await lawyer.engineFault('tell-late');
+    await lawyer.button('先说说仓储').first().click();
+    await lawyer.ask('仓单能转让吗？');
+    await setTimeout(300);
+    endWork();
+    await lawyer.turn('仓单能转让吗').getByText('关于“仓单能转让吗').waitFor();
+    await lawyer.turn('仓储费高不高').getByText('关于“仓储费高不高').waitFor();
+    await lawyer.turn('仓储费高不高').getByText('合同审核意见').waitFor();
+    assert.equal(delegated(), before + 1);
+  });
+
   test('a chosen review that goes on in the cloud after the engine was lost is not bought again', async () => {
     const { models } = lawyer.backend;
     const before = delegated();

@@ -17,6 +17,8 @@ export type RunningFault =
   | 'drop-request'
   | 'drop-answer'
   | 'drop-streams'
+  /** Of a session that is followed: what it has stands there only after a second and a half. */
+  | 'tell-late'
   | 'close-at-once'
   /** From then on no cookie counts that was issued before. */
   | 'forget-cookies'

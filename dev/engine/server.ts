@@ -139,7 +139,9 @@ export async function serve(home: string, profile: EngineProfile, port: number):
           peer.on('close', requests.connect(send));
         else if (endpoint === 'session/follow') {
           const session = sessions.find(payload.args.request.address.sessionId);
-          if (session) follow(session, peer, send);
+          const tell = () => session && follow(session, peer, send);
+          if (session && faults.take('tell-late')) setTimeout(tell, 1500);
+          else if (session) tell();
           else refuse('session-not-found');
         } else refuse('bad-request');
       });

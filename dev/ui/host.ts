@@ -53,7 +53,7 @@ export async function agentStatus(): Promise<string> {
   return answer.ok ? answer.value.status : 'stopped';
 }
 
-/** Also where a page that is gone has asked. */
+/** Also where a page that is gone has asked, and as long as nobody knows what the engine has of the session. */
 export async function isPromptOnWay(sessionId: string): Promise<boolean> {
   const answer = await dshBridge.status();
   return answer.ok && answer.value.promptedSessionIds?.includes(sessionId) === true;

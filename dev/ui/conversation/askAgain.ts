@@ -1,9 +1,12 @@
 // Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice.
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
-import { workUnderWay } from '../host.ts';
+import { isPromptOnWay, workUnderWay } from '../host.ts';
 import { askFirst } from '../notices.ts';
+import { pause } from '../pause.ts';
 import type { TurnProps } from './turn.tsx';
+
+const LOOK_AGAIN_MS = 100;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
   if (hasCloudResult({ turn, conversation }))
@@ -17,8 +20,9 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */
 async function refuseWhatGoesOn({ turn: { turnId }, conversation }: TurnProps): Promise<void> {
-  // Until the engine runs again, the host may not know what was lost with it.
+  // Until the engine runs again and has told its turns, the host may not know what they have left to the cloud.
   const sessionId = await conversation.session();
+  while (await isPromptOnWay(sessionId)) await pause(LOOK_AGAIN_MS);
   const works = await workUnderWay();
   const isNewest = turnId === (conversation.newestTurnId ?? null);
   if (works.includes(chosenWorkId(turnId ?? '')) || (isNewest && works.includes(sessionId)))

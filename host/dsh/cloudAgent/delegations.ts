@@ -77,12 +77,11 @@ export class Delegations {
 
   /** Sees those of the conversation's tasks to their end that nobody follows, and tells its pages what is under way. */
   followOpenTasks(sessionId: string): void {
-    const { accessNow, openTasks, notices } = this.#deps;
+    const { accessNow, notices } = this.#deps;
     const access = accessNow();
     if (!access) return;
-    const followed = new Set([...this.#running].map(({ taskId }) => taskId));
-    for (const task of openTasks?.leftIn(sessionId, access.user) ?? [])
-      if (!followed.has(task.taskId)) this.#resume(task, access);
+    for (const task of this.#leftFor(access.user))
+      if (task.sessionId === sessionId) this.#resume(task, access);
     const tellAll = () => {
       for (const delegation of this.#running) {
         const isOwn = delegation.askingSessionId === sessionId && delegation.access.user === access.user;
@@ -93,6 +92,12 @@ export class Delegations {
     queueMicrotask(tellAll);
   }
 
+  /** What nobody follows. */
+  #leftFor(user: string): readonly OpenTask[] {
+    const followed = new Set([...this.#running].map(({ taskId }) => taskId));
+    return (this.#deps.openTasks?.leftFor(user) ?? []).filter(({ taskId }) => !followed.has(taskId));
+  }
+
   #resume(task: OpenTask, access: TaskAccess): void {
     const { taskId, capabilityId } = task;
     const delegation = resumedDelegation(task, access, this.#deps.now());
@@ -101,12 +106,19 @@ export class Delegations {
     void this.#carryOut(delegation);
   }
 
-  /** For whoever is signed in. Also what the cloud hasn't accepted yet. */
+  /** For whoever is signed in. Also what the cloud hasn't accepted yet, and what an earlier run of the host has left. */
   underWay(): readonly string[] {
-    const { user } = this.#deps.accessNow() ?? {};
-    return [...this.#running]
-      .filter(({ access, isCancelled }) => access.user === user && !isCancelled)
-      .map(({ askingSessionId, workId }) => workId ?? askingSessionId);
+    const { accessNow, openTasks } = this.#deps;
+    const { user } = accessNow() ?? {};
+    if (user === undefined) return [];
+    const running = [...this.#running].filter(
+      ({ access, isCancelled }) => access.user === user && !isCancelled,
+    );
+    const left = this.#leftFor(user).filter((task) => !openTasks?.wasTold(task));
+    return [
+      ...running.map(({ askingSessionId, workId }) => workId ?? askingSessionId),
+      ...left.map(({ sessionId, choiceId }) => choiceId ?? sessionId),
+    ];
   }
 
   /** With those of its sub-agents, whose files are shown where the user has asked. */

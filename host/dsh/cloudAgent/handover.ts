@@ -99,12 +99,12 @@ export function createTaskHandover(deps: HandoverDeps) {
 
   /** Whether that is the task of an earlier turn, from before the host was started or long ago. */
   async function isOfEarlierTurn(
-    { askingSessionId, access, capabilityId }: Delegation,
+    { access, capabilityId }: Delegation,
     { taskId, wasAskedAgain }: Awaited<ReturnType<typeof ask>>,
   ): Promise<boolean> {
     const isKnown =
       tasks.findByTaskId(taskId) !== null ||
-      openTasks?.leftIn(askingSessionId, access.user).some((task) => task.taskId === taskId);
+      openTasks?.leftFor(access.user).some((task) => task.taskId === taskId);
     return isKnown || (!wasAskedAgain && (await isAnother(access, taskId, capabilityId)));
   }
 

@@ -51,6 +51,8 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
   const list = () => changed(document.list());
   /** Those whose results the model of a running turn has: its answer will bring them to the user. */
   const relayed = new Map<string, Relayed>();
+  /** Those whose end the user knows, though there may be more to fetch. */
+  const told = new Set<string>();
 
   /** A disk that fails is no reason to fail a task. */
   function change(next: Change): void {
@@ -71,6 +73,8 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
       change((tasks) => [...tasks.filter(({ taskId }) => taskId !== task.taskId), task]);
     },
     strike,
+    noteTold: (taskId: string): void => void told.add(taskId),
+    wasTold: ({ taskId }: OpenTask): boolean => told.has(taskId),
     noteRelayed: (taskId: string, how: Relayed): void => void relayed.set(taskId, how),
     forgetRelayedTo(sessionId: string): void {
       for (const [taskId, { to }] of relayed) if (to === sessionId) relayed.delete(taskId);
@@ -84,10 +88,8 @@ export function createOpenTasks(files: DocumentFiles & { readonly filePath: stri
       if (isCompleted && ofTurn.length > 0) strike(({ taskId }) => ofTurn.includes(taskId));
       write();
     },
-    /** Those of the conversation that no running turn will bring to the user. */
-    leftIn: (sessionId: string, user: string): readonly OpenTask[] =>
-      list().filter(
-        (task) => task.sessionId === sessionId && task.user === user && !relayed.has(task.taskId),
-      ),
+    /** Those that no running turn will bring to the user. */
+    leftFor: (user: string): readonly OpenTask[] =>
+      list().filter((task) => task.user === user && !relayed.has(task.taskId)),
   };
 }

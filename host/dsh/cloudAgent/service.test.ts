@@ -391,6 +391,29 @@ test('an earlier turn keeps its task also where that ends while the acceptance o
   assert.equal((await answered).taskId, 'task3');
 });
 
+test('what an earlier run has left is under way until its end is told, though it may be followed once more', async (t) => {
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const start = (options = {}) =>
+    startService({ openTasks: createOpenTasks({ filePath, ...documentFiles }), ...options });
+  const killed = start({ runningTurnOf: () => 'turn1' });
+  void killed.call({ callId: 'left' });
+  await killed.clock.advance(0);
+
+  let isPageThere = false;
+  const { service, clock, followed } = start({ onWork: () => isPageThere });
+  assert.deepEqual([service.workUnderWay(), followed], [['auto-turn1'], []]);
+  for (const underWay of [['auto-turn1'], []]) {
+    service.followOpenTasks(SESSION);
+    assert.deepEqual(service.workUnderWay(), ['auto-turn1']);
+    await clock.advance(390_000);
+    assert.deepEqual(service.workUnderWay(), underWay);
+    isPageThere = true;
+  }
+  assert.deepEqual(start().service.workUnderWay(), ['auto-turn1'], 'its note stays');
+  const other = start({ voktTokenProvider: () => testToken({ userId: 'chen' }) });
+  assert.deepEqual(other.service.workUnderWay(), []);
+});
+
 test('late news of a turn’s end doesn’t touch what the next one has delegated', async () => {
   const { call, tell, service, told, asked, clock } = startService();
   const endedAt = clock.now();

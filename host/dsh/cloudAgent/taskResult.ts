@@ -68,8 +68,11 @@ export function createResultRelay(deps: ResultRelayDeps) {
     if (knownFrom === 'not-found') openTasks?.strike((task) => task.taskId === taskId);
     if (knownFrom === 'not-found' || knownFrom === 'deadline') {
       tasks.markTerminal(taskId, 'cancelled');
-      if (isForUser(delegation) && isWanted(delegation))
+      const isTold =
+        isForUser(delegation) &&
+        isWanted(delegation) &&
         notices.tellUndone(delegation, reasonForNoEnd(knownFrom));
+      if (isTold) openTasks?.noteTold(taskId);
       return refuseCall(504, 'CLOUD_DELEGATE_TIMEOUT');
     }
     const answerText = textOf(end);
@@ -93,7 +96,9 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const isRelayed = !isForUser(delegation);
     const undoneReason = isRelayed ? null : undoneReasonOf(status, end, artifacts);
     const isToldWhy = undoneReason === null || notices.tellUndone(delegation, undoneReason);
-    const hasArrived = notices.tellUnseenFiles(delegation, taskId) && isToldWhy && knownFrom === 'events';
+    const isTold = notices.tellUnseenFiles(delegation, taskId) && isToldWhy;
+    const hasArrived = isTold && knownFrom === 'events';
+    if (isTold && !isRelayed) openTasks?.noteTold(taskId);
     if (hasArrived && !isRelayed) openTasks?.strike((task) => task.taskId === taskId);
 
     const result = { capabilityId, taskId, status, notices: remarks, answerText, artifacts };

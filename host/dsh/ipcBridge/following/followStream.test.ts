@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import {
+  getSharedCloudAgentToolService,
+  registerSharedCloudAgentToolService,
+  resetSharedToolServices,
+} from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
+import { makeCloudAgentService } from '../services/cloudAgent.ts';
+import { createBridgeHooks } from '../services/toolHooks.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
 const BUSY = {
@@ -46,6 +54,56 @@ test('a page hears that its stream could not be opened only after it has its sub
     { subscriptionId, event: { kind: 'stream-error', code: 'runtime-unavailable', message } },
   ]);
   assert.equal(bridge.registry.size, 0);
+});
+
+test('work in the cloud is told, and followed again, once the engine has told its turns', async (t) => {
+  t.after(resetSharedToolServices);
+  let made!: Bridge;
+  let tellTurns = () => {};
+  const { session, subscribe, bridge, page, sent } = createTestBridge({
+    client: {
+      async followSession(_sessionId, handlers) {
+        tellTurns = () => void session.follow(handlers);
+        return { close() {} };
+      },
+    },
+    parts(given) {
+      made = given;
+      return {};
+    },
+  });
+  const caller = { sender: page, senderFrame: page.mainFrame };
+  const status = async () => {
+    const answer = await bridge.dispatch('dsh.status', caller, { protocolVersion: 0 });
+    return answer.ok && answer.value;
+  };
+  makeCloudAgentService(createBridgeHooks(made));
+  const service = getSharedCloudAgentToolService()!;
+  const followed: string[] = [];
+  resetSharedToolServices();
+  registerSharedCloudAgentToolService({ ...service, followOpenTasks: (id) => void followed.push(id) });
+  session.start();
+  session.end();
+  await subscribe();
+  // Nothing is bought, and the user learns why.
+  service.noteTurnLocalToolIntent({ sessionId: SESSION, toolId: 'local_file_tools' });
+  service.noteTurnDelegationIntent({
+    sessionId: SESSION,
+    capabilityId: 'legal.document.write',
+    question: '起草',
+  });
+  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
+  await new Promise((resolve) => setImmediate(resolve));
+  const idle = { status: 'ready', protocolVersion: 0 };
+  assert.deepEqual([await status(), followed, sent], [{ ...idle, promptedSessionIds: [SESSION] }, [], []]);
+  tellTurns();
+  await new Promise((resolve) => setImmediate(resolve));
+  const told = sent.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
+  assert.deepEqual(
+    told.map(({ type }) => type),
+    ['turn.started', 'turn.completed', 'cloud.progress'],
+  );
+  assert.deepEqual([await status(), followed], [idle, [SESSION]]);
 });
 
 test('turns of an engine that is gone have ended, and its prompts with them', async () => {

@@ -67,12 +67,18 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
   subscription.isUpToDate = true;
   showCitationsAgain(bridge, subscription);
   showCloudFilesAgain(bridge, subscription);
+  cloudAgentOf(bridge)?.followOpenTasks(sessionId);
+  // Behind what that tells: it says to which turn each task belongs.
+  queueMicrotask(() => {
+    const { untold } = subscription;
+    subscription.untold = null;
+    for (const show of untold ?? []) show(pipeline);
+  });
 }
 
 function showWhatWaits(bridge: Bridge, { id, sessionId, pipeline }: Subscription): void {
   const { decisions } = bridge.parts;
   void showSavedFiles(bridge, sessionId);
-  cloudAgentOf(bridge)?.followOpenTasks(sessionId);
   decisions?.showPending(sessionId, pipeline);
   bridge.clock.setTimeout(() => {
     if (bridge.subscriptions.has(id)) decisions?.showPending(sessionId, pipeline);

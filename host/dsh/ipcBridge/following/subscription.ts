@@ -22,6 +22,8 @@ export interface Subscription {
   stream: SidecarStreamHandle | null;
   /** Whether the page knows which turn runs: not before the stream's snapshot has come. */
   isUpToDate: boolean;
+  /** What running work has told of itself before the page was first told its turns; null from then on. */
+  untold: ((pipeline: SubscriptionEventPipeline) => unknown)[] | null;
   wasFollowedAgain: boolean;
   wasThinkingRestored: boolean;
   /** False while ends are made up for this page only. */

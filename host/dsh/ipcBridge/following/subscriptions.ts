@@ -73,6 +73,7 @@ function createSubscription(
     lastActivityAt: null,
     stream: null,
     isUpToDate: false,
+    untold: [],
     wasFollowedAgain: false,
     wasThinkingRestored: false,
     speaksForSession: true,

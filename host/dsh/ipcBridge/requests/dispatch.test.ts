@@ -6,8 +6,6 @@ import {
   type DshBridgeResult,
 } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Caller } from '../../../common/callerCheck.ts';
-import { resetSharedToolServices } from '../../tools/toolServices.ts';
-import { putInCloudAgent } from '../services/testServices.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
 test('each channel answers under its own name, and only the page itself is answered', async () => {
@@ -82,29 +80,6 @@ test('what a request needs and is not there is named', async () => {
   assert.deepEqual(await request('dsh.cloudDelegateConversations'), {
     ok: true,
     value: { conversationIds: [] },
-  });
-});
-
-test('what an earlier run has bought is known again before the page can ask for it anew', async (t) => {
-  t.after(resetSharedToolServices);
-  const { request, subscribe, bridge, page } = createTestBridge({
-    // The engine is slow to open the stream.
-    client: {
-      sessionCreate: async () => ({ sessionId: SESSION }),
-      followSession: () => new Promise(() => {}),
-    },
-  });
-  const work: string[] = [];
-  putInCloudAgent({
-    followOpenTasks: () => void work.push('auto-t'),
-    workUnderWay: () => work,
-  });
-  await request('dsh.createSession', { sessionId: SESSION });
-  await subscribe();
-  const caller = { sender: page, senderFrame: page.mainFrame };
-  assert.deepEqual(await bridge.dispatch('dsh.status', caller, { protocolVersion: 0 }), {
-    ok: true,
-    value: { status: 'ready', protocolVersion: 0, workUnderWay: ['auto-t'] },
   });
 });
 

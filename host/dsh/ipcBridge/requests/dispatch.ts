@@ -94,13 +94,14 @@ function answer<Channel extends DshBridgeChannel>(
 }
 
 function handleStatus(bridge: Bridge): AgentResult<'dsh.status'> {
-  const { deps, handovers } = bridge;
+  const { deps, handovers, subscriptions } = bridge;
   const manager = deps.getManager();
   if (manager === null) return ok({ status: 'stopped', protocolVersion: PROTOCOL_VERSION });
   const { status, protocolVersion } = manager.health();
-  const promptedSessionIds = [...handovers].flatMap(({ isStopped, sessionId }) =>
-    isStopped ? [] : sessionId,
-  );
+  const promptedSessionIds = [
+    ...[...handovers].filter(({ isStopped }) => !isStopped),
+    ...[...subscriptions.values()].filter(({ isUpToDate }) => !isUpToDate),
+  ].map(({ sessionId }) => sessionId);
   const prompted = { promptedSessionIds } satisfies Partial<AgentAnswer<'dsh.status'>>;
   const atWork = { workUnderWay: workUnderWay(bridge) } satisfies Partial<AgentAnswer<'dsh.status'>>;
   return ok({

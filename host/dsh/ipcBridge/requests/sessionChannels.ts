@@ -23,7 +23,6 @@ import { type Bridge, signInOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { stopHandovers } from '../prompts/promptHandover.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
-import { cloudAgentOf } from '../services/cloudAgent.ts';
 
 /** Leaves room for the names of the session's turns, which begin with its own. */
 const MAX_NEW_SESSION_ID_LENGTH = 240;
@@ -53,8 +52,6 @@ export async function handleCreateSession(
   const { sessionId: createdId, agentPreset } = created.value ?? {};
   if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
-  // A page may ask what is under way before it is told of any: what an earlier run of the host has left belongs to it.
-  cloudAgentOf(bridge)?.followOpenTasks(createdId);
   const preset = { agentPreset } satisfies Partial<AgentAnswer<'dsh.createSession'>>;
   return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && preset) });
 }

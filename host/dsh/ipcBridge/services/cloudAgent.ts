@@ -22,11 +22,13 @@ export function cloudAgentOf({ parts }: Bridge) {
 }
 
 export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
-  /** False where there are none. */
+  /** On each once it knows its turns. False where none does yet. */
   const onPages = (sessionId: string, show: (pipeline: Subscription['pipeline']) => unknown): boolean => {
     const following = subscriptionsOf(bridge, sessionId);
-    for (const { pipeline } of following) show(pipeline);
-    return following.length > 0;
+    for (const { pipeline, untold } of following)
+      if (untold) untold.push(show);
+      else show(pipeline);
+    return following.some(({ untold }) => !untold);
   };
   const showStage = ({
     sessionId,
@@ -40,8 +42,14 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     resolveAttachmentInjection: (sessionId) => attachedText(bridge, sessionId),
     runningTurnOf: (sessionId) => turnsOf(bridge, sessionId).runningTurnId,
     isForModelOnly: (sessionId) => attachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
-    onLiveDelta: ({ sessionId, ...delta }) =>
-      onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateDelta(delta)),
+    onLiveDelta({ sessionId, ...delta }) {
+      const turns = turnsOf(bridge, sessionId);
+      const { runningRequestId: asked } = turns;
+      onPages(sessionId, (pipeline) => {
+        // By the time a page knows its turns, the next one may run.
+        if (turns.runningRequestId === asked) pipeline.applyCloudDelegateDelta(delta);
+      });
+    },
     onProgress: showStage,
     onWork: showStage,
     onArtifact({ artifact: { mimeType, version: _version, ...artifact }, ...ofTask }, work) {

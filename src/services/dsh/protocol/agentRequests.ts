@@ -18,7 +18,10 @@ interface AgentRequests {
     answer: {
       readonly status: string;
       readonly protocolVersion: number;
-      /** Sessions with a prompt that is still on its way to the engine; missing where there are none. */
+      /**
+       * Sessions with a prompt that is still on its way to the engine, or may be: it hasn't told yet what it has of them.
+       * Missing where there are none.
+       */
       readonly promptedSessionIds?: readonly string[];
       /**
        * The questions that are worked on, or whose files wait in the cloud, as `chosenWorkId` names them. Where the host
