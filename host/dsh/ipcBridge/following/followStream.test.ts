@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
-import {
-  getSharedCloudAgentToolService,
-  registerSharedCloudAgentToolService,
-  resetSharedToolServices,
-} from '../../tools/toolServices.ts';
+import { temporaryFolder } from '../../../common/testFolder.ts';
+import { testToken } from '../../../common/testToken.ts';
+import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';
 import { createBridgeHooks } from '../services/toolHooks.ts';
@@ -58,9 +59,19 @@ test('a page hears that its stream could not be opened only after it has its sub
 
 test('work in the cloud is told, and followed again, once the engine has told its turns', async (t) => {
   t.after(resetSharedToolServices);
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const capabilityId = 'legal.document.write';
+  const user = hash('sha256', 'lin');
+  const task = { taskId: 'left', capabilityId, sessionId: SESSION, user, choiceId: 'auto-turn1' };
+  writeFileSync(filePath, JSON.stringify({ version: 1, tasks: [task] }));
+  const voktTokenProvider = () => testToken({ userId: 'lin' });
   let made!: Bridge;
   let tellTurns = () => {};
   const { session, subscribe, bridge, page, sent } = createTestBridge({
+    deps: {
+      cloudAgentConfig: { baseUrl: 'http://127.0.0.1:1', datacenterBaseUrl: '', voktTokenProvider },
+      getOpenCloudTasksFilePath: () => filePath,
+    },
     client: {
       async followSession(_sessionId, handlers) {
         tellTurns = () => void session.follow(handlers);
@@ -72,38 +83,32 @@ test('work in the cloud is told, and followed again, once the engine has told it
       return {};
     },
   });
-  const caller = { sender: page, senderFrame: page.mainFrame };
   const status = async () => {
+    const caller = { sender: page, senderFrame: page.mainFrame };
     const answer = await bridge.dispatch('dsh.status', caller, { protocolVersion: 0 });
     return answer.ok && answer.value;
   };
   makeCloudAgentService(createBridgeHooks(made));
   const service = getSharedCloudAgentToolService()!;
-  const followed: string[] = [];
-  resetSharedToolServices();
-  registerSharedCloudAgentToolService({ ...service, followOpenTasks: (id) => void followed.push(id) });
   session.start();
   session.end();
   await subscribe();
-  // Nothing is bought, and the user learns why.
+  // Of this nothing is bought, and the user learns why.
   service.noteTurnLocalToolIntent({ sessionId: SESSION, toolId: 'local_file_tools' });
-  service.noteTurnDelegationIntent({
-    sessionId: SESSION,
-    capabilityId: 'legal.document.write',
-    question: '起草',
-  });
-  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
+  service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId, question: '起草' });
+  service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 'turn2', terminal: 'completed' });
   await new Promise((resolve) => setImmediate(resolve));
-  const idle = { status: 'ready', protocolVersion: 0 };
-  assert.deepEqual([await status(), followed, sent], [{ ...idle, promptedSessionIds: [SESSION] }, [], []]);
+  const underWay = { status: 'ready', protocolVersion: 0, workUnderWay: ['auto-turn1'] };
+  assert.deepEqual(await status(), { ...underWay, promptedSessionIds: [SESSION] });
+  assert.deepEqual([service.activeTaskCount(SESSION), sent], [0, []]);
   tellTurns();
   await new Promise((resolve) => setImmediate(resolve));
   const told = sent.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
   assert.deepEqual(
-    told.map(({ type }) => type),
-    ['turn.started', 'turn.completed', 'cloud.progress'],
+    told.map((event) => (event.type === 'cloud.progress' ? event.stage : event.type)),
+    ['turn.started', 'turn.completed', 'host.after-answer.auto-turn1', 'host.undone'],
   );
-  assert.deepEqual([await status(), followed], [idle, [SESSION]]);
+  assert.deepEqual([await status(), service.activeTaskCount(SESSION)], [underWay, 1]);
 });
 
 test('turns of an engine that is gone have ended, and its prompts with them', async () => {

@@ -67,11 +67,11 @@ function takeSnapshot(bridge: Bridge, subscription: Subscription, raw: unknown):
   subscription.isUpToDate = true;
   showCitationsAgain(bridge, subscription);
   showCloudFilesAgain(bridge, subscription);
+  const { untold } = subscription;
+  subscription.untold = null;
   cloudAgentOf(bridge)?.followOpenTasks(sessionId);
   // Behind what that tells: it says to which turn each task belongs.
   queueMicrotask(() => {
-    const { untold } = subscription;
-    subscription.untold = null;
     for (const show of untold ?? []) show(pipeline);
   });
 }

@@ -57,13 +57,13 @@ function userOf({ deps }: Bridge): string | null {
   return token ? resolveVoktTokenUserId(token) : null;
 }
 
-/** False where no page follows the session. One that doesn't know its turns yet is told with them. */
+/** False where no page knows the session's turns yet. It is told with them. */
 export function showCloudFile(bridge: Bridge, file: ToldFile): boolean {
   if (!bridge.cloudFiles.note({ ...file, user: userOf(bridge) })) return true;
   const following = subscriptionsOf(bridge, file.sessionId);
   for (const { pipeline, isUpToDate } of following)
     if (isUpToDate) pipeline.applyCloudDelegateArtifact(file.artifact);
-  return following.length > 0;
+  return following.some(({ untold }) => !untold);
 }
 
 /** For whoever is signed in. */
