@@ -84,6 +84,17 @@ describe('PDF files', () => {
     await leave();
   });
 
+  test('with nothing selected, what was copied before stays', async () => {
+    await page.getByLabel('问题').fill('抄下的话');
+    await page.keyboard.press('ControlOrMeta+A');
+    await page.keyboard.press('ControlOrMeta+C');
+    await open('合同.pdf');
+    await page.locator('.words span').first().click();
+    await page.keyboard.press('ControlOrMeta+C');
+    assert.equal(await pasted(), '抄下的话');
+    await leave();
+  });
+
   test('everything is the whole file and nothing around it, even for one who closes it at once', async () => {
     await open('卷宗.pdf');
     await page.locator('.words span').first().waitFor();

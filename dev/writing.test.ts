@@ -1,7 +1,16 @@
 // What is written in a file is found there again, whatever happens while disks are slow and folders move. Needs `npm run
 // build` first.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage } from './clickedPage.ts';
@@ -159,6 +168,40 @@ describe('writing in a file', () => {
     await isNotified('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '别人的修改');
     await close('证言.txt');
+  });
+
+  test('what a text in a subfolder holds by now is seen before it is called saved, or copied', async () => {
+    const name = '陈述.txt';
+    const file = path.join(folder, '卷一', name);
+    const copy = path.join(lawyer.folder, '陈述副本.txt');
+    const copyTo = () => lawyer.answerDialog({ canceled: false, filePath: copy });
+    mkdirSync(path.dirname(file));
+    writeFileSync(file, '第一稿');
+    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+    await write(name, '我方的陈述');
+    // Only its time is another.
+    utimesSync(file, 1, 1);
+    await lawyer.button('保存').click();
+    await isNotified('已保存');
+    utimesSync(file, 1, 1);
+    await copyTo();
+    await lawyer.button('导出副本').click();
+    await isNotified('副本已存好');
+    assert.equal(readFileSync(copy, 'utf8'), '我方的陈述');
+
+    rmSync(copy);
+    writeFileSync(file, '');
+    await editor(name).press('Control+s');
+    await isNotified('文件已在别处改动');
+    await copyTo();
+    await lawyer.button('导出副本').click();
+    await close(name);
+    assert.equal(existsSync(copy), false);
+    await listed(name).click();
+    await lawyer.button('导出副本').click();
+    await isNotified('副本已存好');
+    assert.equal(readFileSync(copy, 'utf8'), '');
+    await close(name);
   });
 
   test('whoever saves or closes a text whose file has gone is told so, and can keep the text', async () => {

@@ -26,8 +26,8 @@ const PERSONAL_DATA: readonly (readonly [category: string, shapes: readonly Numb
 ];
 /** Stands for each letter of a number that was found. */
 const FOUND = '\0';
-const NOT_LOOKED_FOR =
-  '没有查找座机号码、护照号码、姓名、地址、公司名称，请核对副本；要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”';
+const lookedFor = (categories: readonly string[]) =>
+  `只查找了${[...categories, '指定的词'].join('、')}，请核对副本；其他要遮盖的，可在问题框的“⋯”里选“文件脱敏”，写进“另外遮盖的词”`;
 const NOT_WHOLE = '文件太长，副本里只有它的前一部分';
 /** Whoever asks for more has to say first what matters. */
 const MOST_WORDS = 50;
@@ -56,9 +56,9 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     if (count > 0) summary.push({ category, count });
   };
   const policy = parseJson(textOrEmpty(params.policy_json));
-  const isLeft = (category: string) => isRecord(policy) && policy[category] === false;
-  for (const [category, shapes] of PERSONAL_DATA)
-    if (!isLeft(category)) mask(category, new RegExp(`${FOUND}+`, 'g'), withNumbersFound(source, shapes));
+  const wantedData = PERSONAL_DATA.filter(([category]) => !isRecord(policy) || policy[category] !== false);
+  for (const [category, shapes] of wantedData)
+    mask(category, new RegExp(`${FOUND}+`, 'g'), withNumbersFound(source, shapes));
   // The longest first, so that a word within another doesn't count.
   for (const word of words.toSorted((one, other) => other.length - one.length))
     mask('指定词', format === 'pdf' ? acrossLines(word) : word);
@@ -71,10 +71,11 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
   const copy = await writeCopy({ text, format, wanted }, signal);
   const condition = textOrEmpty(params.supplementary_conditions);
+  const note = lookedFor(wantedData.map(([category]) => category));
   return {
     artifact_b64: copy.toString('base64'),
     output_suffix: `.${wanted}`,
-    condition_notes: source.endsWith(UNREAD_REST) ? [NOT_WHOLE, NOT_LOOKED_FOR] : [NOT_LOOKED_FOR],
+    condition_notes: source.endsWith(UNREAD_REST) ? [NOT_WHOLE, note] : [note],
     unresolved_conditions: condition ? [condition] : [],
     masked_summary: summary,
   };

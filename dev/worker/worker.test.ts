@@ -253,6 +253,7 @@ test('in a masked copy of a PDF no name or number stays at the end of a line, an
   const long = await mask(Array(1001).fill('页'));
   assert.match(long.text, /页\n（其后内容未读取）$/);
   assert.match(long.notes, /前一部分/);
+  assert.match(long.notes, /只查找了身份证号、银行卡号、手机号、电子邮箱、指定的词，/);
 });
 
 test('a pleading has its values as they were typed', async (t) => {

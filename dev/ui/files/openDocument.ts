@@ -198,7 +198,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     return shown.kind === 'text' ? shown.text : null;
   };
   const safekeeping = safekeepingOf(file, place, text, unsaved !== null);
-  const { current, isChanged, save, forget } = safekeeping;
+  const { current, isChanged, save, saveAndCompare, forget } = safekeeping;
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
@@ -260,11 +260,8 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     giveUp,
 
     async saveAndTell(): Promise<void> {
-      await save();
-      if (!text()?.canChange) return;
-      // Where there was nothing to write, nobody has looked whether the file is still there.
-      await files.read(current().id);
-      notify('已保存，原来的版本也留着');
+      await saveAndCompare();
+      if (text()?.canChange) notify('已保存，原来的版本也留着');
     },
 
     /** To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. */
@@ -292,7 +289,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     },
 
     async saveCopy(): Promise<void> {
-      await save();
+      await saveAndCompare();
       if (await files.saveCopy(current().id)) notify('副本已存好');
     },
 

@@ -41,6 +41,14 @@ export function openText(
     isChanged(): boolean {
       return this.current !== savedText;
     },
+    /** Whether the file still holds what was read or saved here. It may have got another time, which is taken over. */
+    isStillIn(file: FileContent): boolean {
+      if (file.version === savedVersion) return true;
+      // What an outdated text was written into isn't known any more.
+      if (this.isOutdated || openText(file, false).current !== savedText) return false;
+      savedVersion = file.version;
+      return true;
+    },
     unsaved(): Omit<UnsavedText, 'fileId' | 'name'> {
       return { text: this.current, version: savedVersion, onWay };
     },

@@ -1,7 +1,7 @@
 // Keeps what is written in an open file safe: in that file or, until it is saved there, in the host's sealed cache.
 import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import type { Desk } from '../desk.ts';
-import { isTooLongToKeep } from '../failures.ts';
+import { isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
 import { notify } from '../notices.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
@@ -45,8 +45,20 @@ export function safekeepingOf(
       // Until then its letters stand in the place of the Chinese word.
       await text()?.wordComposed;
       if (!isChanged()) return forget();
-      await text()!.save((content, version) => files.write(file.id, content, version));
+      await text()!
+        .save((content, version) => files.write(file.id, content, version))
+        .catch((error) => {
+          if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
+          return compare();
+        });
     }
+  }
+
+  /** Fails where another text stands in the file by now. */
+  async function compare(): Promise<void> {
+    if (!text()) return;
+    const found = await files.read(file.id);
+    if (!text()!.isStillIn(found)) throw new Error(wordsForWorkspaceFailure('VERSION_CONFLICT'));
   }
 
   async function saveBeside(): Promise<void> {
@@ -78,11 +90,18 @@ export function safekeepingOf(
     current,
     isChanged,
     save,
+    /** For whoever relies on the file: where there is nothing to write, nobody else looks what it holds. */
+    saveAndCompare: () =>
+      once(async () => {
+        await compare();
+        await saveChanges();
+      }),
     /** Also where the file is gone. */
     saveSomewhere: (): Promise<void> =>
-      save().catch((error) => {
+      save().catch(async (error) => {
         if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
-        return once(saveBeside);
+        // Somebody else may only have compared.
+        if (isChanged()) await once(saveBeside);
       }),
     keep,
     /** False where it is saved, or can't be for another reason. Fails where the text is too long for that. */

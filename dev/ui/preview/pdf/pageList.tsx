@@ -53,6 +53,9 @@ export function PageList({ pages, readText, place }: PageListProps) {
 
 /** Without the looks: the words lie unseen over their picture, and would be so wherever they are pasted. */
 function copyWords(event: ClipboardEvent): void {
-  event.clipboardData?.setData('text/plain', String(getSelection()));
+  const words = String(getSelection());
+  // With nothing selected, what was copied before stays.
+  if (!words) return;
+  event.clipboardData?.setData('text/plain', words);
   event.preventDefault();
 }
