@@ -113,6 +113,15 @@ describe('writing in a file', () => {
     assert.equal(textOf('起诉状.txt'), '请求支付货款');
   });
 
+  test('what is saved as the page goes is in its file, however slowly that is read', async () => {
+    await write('代理词.txt', '请求驳回');
+    await answerLate('local-workspace:read-file-bytes-by-id', 60_000);
+    await lawyer.page.keyboard.press('Control+s');
+    await lawyer.page.reload();
+    assert.equal(textOf('代理词.txt'), '请求驳回');
+    await answerLate('local-workspace:read-file-bytes-by-id', 0);
+  });
+
   test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
     const openSlowly = async (name: string) => {
       await lawyer.application.run(({ lateAnswers }) => {

@@ -68,7 +68,8 @@ test('a file that is named when the model asks which one is taken for the answer
 test('a letter that somebody else has written is not replaced by an empty one', () => {
   const attached = '\n<<<morvelin-local-file resourceId=r1 name="律师函.pdf"';
   assert.match(stepFor(`把这份律师函改成Word${attached}`), /我会写这几种：律师函/);
-  assert.equal(stepFor(`写一份律师函，改成Word${attached}`), 'document_capability');
+  for (const task of ['写一份律师函，改成Word', '把这份材料写成Word版的律师函'])
+    assert.equal(stepFor(`${task}${attached}`), 'document_capability', task);
 });
 
 test('a draft is written as a Word file just as it stands, and the answer says what model has done it', () => {

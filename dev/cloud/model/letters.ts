@@ -70,8 +70,8 @@ const FRAMES: Readonly<Record<string, Frame>> = {
 };
 
 const ALL_KINDS = Object.keys(FRAMES).join('|');
-/** But not 催款函的回函, which answers one. */
-const kindIn = (kinds: string) => `(?:${kinds})(?!的(?:书面)?[答回复]|[回复]函)`;
+/** But not 催款函的回函, or its 书面答复, which answer one. */
+const kindIn = (kinds: string) => `(?:${kinds})(?!的[^，。；：\\n]{0,3}(?:[函状]|[答回]复)|[答回复]{1,2}函)`;
 const KIND = new RegExp(kindIn(ALL_KINDS));
 export const LETTER_KINDS = ALL_KINDS.replaceAll('|', '、');
 

@@ -90,10 +90,10 @@ export function safekeepingOf(
     current,
     isChanged,
     save,
-    /** For whoever relies on the file: where there is nothing to write, nobody else looks what it holds. */
+    /** For whoever relies on the file. What is written is compared as it is written, and mustn't wait. */
     saveAndCompare: () =>
       once(async () => {
-        await compare();
+        if (!isChanged()) await compare();
         await saveChanges();
       }),
     /** Also where the file is gone. */
