@@ -99,9 +99,11 @@ describe('PDF files', () => {
     await open('卷宗.pdf');
     await page.locator('.words span').first().waitFor();
     await selectAll();
+    // On a quick computer that is told before the file closes.
+    const isTold = page.getByText('已复制《卷宗.pdf》全文').waitFor();
     await page.keyboard.press('ControlOrMeta+C');
     await leave();
-    await page.getByText('已复制《卷宗.pdf》全文').waitFor();
+    await isTold;
     const lines = Array.from({ length: 300 }, (_, index) => `第${index + 1}页原稿`);
     assert.equal(await pasted(), lines.join('\n'));
   });

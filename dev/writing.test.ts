@@ -198,18 +198,22 @@ describe('writing in a file', () => {
     await isNotified('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '我方的陈述');
 
-    rmSync(copy);
+    // Once that is told, the page also takes it over.
     writeFileSync(file, '');
     await editor(name).press('Control+s');
     await isNotified('文件已在别处改动');
-    await copyTo();
-    await lawyer.button('导出副本').click();
     await close(name);
-    assert.equal(existsSync(copy), false);
     await listed(name).click();
+    await copyTo();
     await lawyer.button('导出副本').click();
     await isNotified('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '');
+    rmSync(copy);
+    writeFileSync(file, '第三稿');
+    await copyTo();
+    await lawyer.button('导出副本').click();
+    await isNotified('文件已在别处改动');
+    assert.equal(existsSync(copy), false);
     await close(name);
   });
 
