@@ -139,10 +139,9 @@ export async function serve(home: string, profile: EngineProfile, port: number):
           peer.on('close', requests.connect(send));
         else if (endpoint === 'session/follow') {
           const session = sessions.find(payload.args.request.address.sessionId);
-          const tell = () => session && follow(session, peer, send);
-          if (session && faults.take('tell-late')) setTimeout(tell, 1500);
-          else if (session) tell();
-          else refuse('session-not-found');
+          if (!session) refuse('session-not-found');
+          else if (faults.take('tell-late')) setTimeout(() => follow(session, peer, send), 1500);
+          else follow(session, peer, send);
         } else refuse('bad-request');
       });
     });
