@@ -117,14 +117,12 @@ describe('files of the agent', () => {
     await button('新对话').click();
     await ask('这事问过就删');
     await turn('这事问过就删').getByText(LAST_WORDS).waitFor();
-    await clicked.application.run(
-      ({ lateAnswers }) => void lateAnswers.set('dsh.bootstrapGatewaySession', 2000),
-    );
+    await clicked.answerLate({ 'dsh.bootstrapGatewaySession': 2000 });
     await ask('再问一句');
     await turn('再问一句').waitFor();
     await clicked.deleteConversation('这事问过就删');
     await clicked.page.getByRole('status').getByText('已取消发送').waitFor();
-    await clicked.application.run(({ lateAnswers }) => lateAnswers.clear());
+    await clicked.answerLate();
     assert.deepEqual(clicked.sessionFolders(), before);
   });
 

@@ -246,14 +246,9 @@ describe('files and workspaces', () => {
 
   test('a question stays in the case in which it was written, also where the next one opens at once', async () => {
     const choice = lawyer.page.getByLabel('工作空间');
-    const answerLate = (late: Record<string, number>) =>
-      lawyer.application.run(({ lateAnswers }, given) => {
-        lateAnswers.clear();
-        for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
-      }, late);
     await lawyer.openFolder('张三案', { '借条.txt': '' });
     await lawyer.openFolder('李四案', { '收条.txt': '' });
-    await answerLate({
+    await lawyer.answerLate({
       'dsh.bootstrapGatewaySession': 2000,
       'local-workspace:set-active-workspace': 3000,
     });
@@ -263,7 +258,7 @@ describe('files and workspaces', () => {
     // What is written until that opens stays with it.
     await lawyer.page.getByLabel('问题').fill('他欠多少？');
     await listed('借条.txt').waitFor();
-    await answerLate({});
+    await lawyer.answerLate();
     await isNotified('问题没有发出。它留在原来工作空间的输入框里');
     await choice.selectOption({ label: '李四案' });
     await lawyer.page.waitForFunction(
@@ -271,13 +266,13 @@ describe('files and workspaces', () => {
     );
 
     // Several come back to it, and the page is loaded anew before the first is written.
-    await answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     for (const question of ['何时还？', '利息多少？']) await lawyer.ask(question);
     await lawyer.turn('利息多少？').waitFor();
-    await answerLate({ 'dsh.bootstrapGatewaySession': 60_000, 'conversation-cache:write': 60_000 });
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000, 'conversation-cache:write': 60_000 });
     await choice.selectOption({ label: '张三案' });
     await isNotified('问题没有发出。它留在原来工作空间的输入框里');
-    await answerLate({});
+    await lawyer.answerLate();
     await lawyer.page.reload();
     await listed('借条.txt').waitFor();
     await choice.selectOption({ label: '李四案' });

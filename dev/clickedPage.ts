@@ -140,6 +140,14 @@ export class ClickedPage {
     await place.dispatchEvent('drop', { dataTransfer });
   }
 
+  /** So many milliseconds later, by the channel of the request. All others come at once again. */
+  answerLate(late: Readonly<Record<string, number>> = {}): Promise<void> {
+    return this.application.run(({ lateAnswers }, given) => {
+      lateAnswers.clear();
+      for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
+    }, late);
+  }
+
   answerDialog(answer: object): Promise<void> {
     return this.application.run(({ desk }, given) => void desk.answers.push(given), answer);
   }

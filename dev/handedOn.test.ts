@@ -402,14 +402,12 @@ describe('work that is handed on', () => {
     await answer.getByText('云端还在处理').waitFor();
     // Until its end is kept.
     await setTimeout(1500);
-    const answerLate = (ms: number) =>
-      lawyer.application.run(({ lateAnswers }, late) => void lateAnswers.set('dsh.createSession', late), ms);
-    await answerLate(3000);
+    await lawyer.answerLate({ 'dsh.createSession': 3000 });
     await lawyer.page.reload();
     await lawyer.button('合同三的正式意见').click();
     await answer.getByRole('button', { name: '重新生成' }).click();
     await lawyer.page.getByRole('status').getByText('所以没有再问一次').waitFor();
-    await answerLate(0);
+    await lawyer.answerLate();
     assert.equal(delegated(), before + 1);
     endWork();
     await answer.getByText('合同审核意见').waitFor();

@@ -275,17 +275,15 @@ describe('a morning', () => {
   });
 
   test('a question that the agent takes just as its user signs out stays in its conversation', async () => {
-    const answerLate = (channel: string) =>
-      lawyer.application.run(({ lateAnswers }, late) => void lateAnswers.set(late, 1000), channel);
     lawyer.backend.models.hold();
     await lawyer.button('付款期限写清楚了吗？').click();
     await lawyer.ask('违约金多少');
     await lawyer.turn('违约金多少').getByText('关于“').waitFor();
-    await answerLate('dsh.prompt');
+    await lawyer.answerLate({ 'dsh.prompt': 1000 });
     await lawyer.ask('定金退不退');
     await lawyer.turn('定金退不退').waitFor();
     await new Promise((resolve) => setTimeout(resolve, 300));
-    await answerLate('conversation-cache:write');
+    await lawyer.answerLate({ 'dsh.prompt': 1000, 'conversation-cache:write': 1000 });
     await lawyer.button('退出登录').click();
     await lawyer.signIn('林律师');
     lawyer.backend.models.letGo();
@@ -316,11 +314,6 @@ describe('a morning', () => {
 test('a question that is stopped or cut off on its way stands in its box, and one that the host has in its conversation', async () => {
   const lawyer = await ClickedPage.open('林律师');
   const { page } = lawyer;
-  const answerLate = (late: Record<string, number>) =>
-    lawyer.application.run(({ lateAnswers }, given) => {
-      lateAnswers.clear();
-      for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
-    }, late);
   const holds = (text: string) =>
     page.waitForFunction(`document.querySelector('[aria-label=问题]')?.value === '${text}'`);
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -333,7 +326,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await page.locator('.composer').getByRole('button', { name: '更多' }).click();
     await page.getByLabel('专业能力').selectOption('合同审核');
     await page.keyboard.press('Escape');
-    await answerLate({ 'dsh.bootstrapGatewaySession': 3000 });
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 3000 });
     await lawyer.ask('能不能撤回');
     await asked.waitFor();
     await lawyer.button(/^停止$/).click();
@@ -344,11 +337,11 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     assert.equal(await asked.count(), 0);
 
     // An answer waits for the user, and behind it a question could wait for ever.
-    await answerLate({});
+    await lawyer.answerLate();
     await page.getByLabel('问题').fill('');
     await lawyer.ask('先问我再答');
     await page.getByText('助手想问您').first().waitFor();
-    await answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await lawyer.ask('能不能撤回');
     await asked.waitFor();
     await page.reload();
@@ -358,22 +351,22 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     assert.equal(await asked.count(), 0);
 
     // What was written before it is still on its way to the disk. This page has no access to the model yet.
-    await answerLate({ 'conversation-cache:write': 60_000, 'dsh.bootstrapGatewaySession': 60_000 });
+    await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'dsh.bootstrapGatewaySession': 60_000 });
     await page.getByLabel('问题').fill('能不能');
     await pause(1500);
     await lawyer.ask('能不能反悔');
-    await answerLate({});
+    await lawyer.answerLate();
     await page.reload();
     await lawyer.button('谁来举证').click();
     await holds('能不能反悔');
 
     // The disk is so slow that the page never learns what is written.
-    await answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });
+    await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });
     await page.getByLabel('问题').fill('');
     await pause(1500);
     await lawyer.ask('能不能撤回');
     await pause(1500);
-    await answerLate({});
+    await lawyer.answerLate();
     await page.reload();
     await lawyer.button('谁来举证').click();
     await asked.getByText('正在准备…').waitFor();
@@ -433,9 +426,7 @@ test('a question stands in its box or in its conversation, wherever between them
     assert.equal(await lawyer.page.getByLabel('问题').inputValue(), '');
 
     // Several come back at once.
-    await lawyer.application.run(
-      ({ lateAnswers }) => void lateAnswers.set('dsh.bootstrapGatewaySession', 60_000),
-    );
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     for (const question of ['管辖在哪里', '时效多长']) await lawyer.ask(question);
     await new Promise((resolve) => setTimeout(resolve, 1500));
     await killAfter('INSERT INTO conversation_cache', 'files:draft:dshs_');

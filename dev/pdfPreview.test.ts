@@ -166,15 +166,13 @@ describe('PDF files', () => {
   });
 
   test('a file on a slow disk can be attached and left before its pages are there', async () => {
-    await lawyer.application.run(
-      ({ lateAnswers }) => void lateAnswers.set('local-workspace:read-file-bytes-by-id', 1000),
-    );
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 1000 });
     await open('合同.pdf');
     await lawyer.button('附到对话').click();
     await page.locator('.composer').getByText('合同.pdf').waitFor();
     assert.equal(await pages().count(), 0);
     await lawyer.button('返回').click();
-    await lawyer.application.run(({ lateAnswers }) => lateAnswers.clear());
+    await lawyer.answerLate();
     // Comes after the late one, which opens nothing any more.
     await open('卷宗.pdf');
     await page.getByRole('paragraph').getByText('第1页改过').waitFor();

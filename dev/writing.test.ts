@@ -28,12 +28,6 @@ describe('writing in a file', () => {
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
 
-  const answerLate = (channel: string, ms: number) =>
-    lawyer.application.run(({ lateAnswers }, late) => void lateAnswers.set(late.channel, late.ms), {
-      channel,
-      ms,
-    });
-
   async function write(name: string, text: string): Promise<void> {
     await listed(name).click();
     await editor(name).fill(text);
@@ -78,11 +72,11 @@ describe('writing in a file', () => {
       await hearWriting();
       await write(name, '货已收到');
       if (isGone) rmSync(path.join(folder, name));
-      await answerLate(slow, 1000);
+      await lawyer.answerLate({ [slow]: 1000 });
       await lawyer.page.keyboard.press('Escape');
       await typeOn('，但是没有验收');
       await editor(name).waitFor({ state: 'detached' });
-      await answerLate(slow, 0);
+      await lawyer.answerLate();
       assert.equal(textOf(name), await lastWritten());
       assert.equal(readdirSync(folder).length, 6);
     });
@@ -90,10 +84,10 @@ describe('writing in a file', () => {
   test('a document stays open until an input method has made its letters a word', async () => {
     await write('证言.txt', '甲方收到');
     const keyboard = await lawyer.page.context().newCDPSession(lawyer.page);
-    await answerLate('local-workspace:update-document-by-id', 1000);
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
     await lawyer.page.keyboard.press('Escape');
     await keyboard.send('Input.imeSetComposition', { text: 'huo', selectionStart: 3, selectionEnd: 3 });
-    await answerLate('local-workspace:update-document-by-id', 0);
+    await lawyer.answerLate();
     await pause(1500);
     await keyboard.send('Input.insertText', { text: '货' });
     await editor('证言.txt').waitFor({ state: 'detached' });
@@ -102,12 +96,12 @@ describe('writing in a file', () => {
 
   test('a page that is loaded anew takes what it was saving for no change by others', async () => {
     await write('起诉状.txt', '请求支付');
-    await answerLate('local-workspace:update-document-by-id', 60_000);
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 60_000 });
     await lawyer.page.keyboard.press('Escape');
     while (textOf('起诉状.txt') !== '请求支付') await pause(10);
     await lawyer.page.keyboard.type('货款');
     await lawyer.page.reload();
-    await answerLate('local-workspace:update-document-by-id', 0);
+    await lawyer.answerLate();
     await editor('起诉状.txt').waitFor();
     await close('起诉状.txt');
     assert.equal(textOf('起诉状.txt'), '请求支付货款');
@@ -115,11 +109,11 @@ describe('writing in a file', () => {
 
   test('what is saved as the page goes is in its file, however slowly that is read', async () => {
     await write('代理词.txt', '请求驳回');
-    await answerLate('local-workspace:read-file-bytes-by-id', 60_000);
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.page.keyboard.press('Control+s');
     await lawyer.page.reload();
     assert.equal(textOf('代理词.txt'), '请求驳回');
-    await answerLate('local-workspace:read-file-bytes-by-id', 0);
+    await lawyer.answerLate();
   });
 
   test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
@@ -151,11 +145,11 @@ describe('writing in a file', () => {
   });
 
   test('what is written while another case opens stays with its own', async () => {
-    await answerLate(CHANGING_CASES, 1500);
+    await lawyer.answerLate({ [CHANGING_CASES]: 1500 });
     await goTo('默认工作空间');
     await write('起诉状.txt', '请求解除合同');
     await files().getByText('把文件拖到这里').waitFor();
-    await answerLate(CHANGING_CASES, 0);
+    await lawyer.answerLate();
     await goTo('远山案');
     await listed('起诉状.txt').waitFor();
     assert.equal(textOf('起诉状.txt'), '请求解除合同');
@@ -259,7 +253,7 @@ describe('writing in a file', () => {
     while (await editor('起诉状.txt').isVisible()) await typeOn('付');
     const written = await lastWritten();
     await lawyer.page.reload();
-    await answerLate('local-workspace:update-document-by-id', 0);
+    await lawyer.answerLate();
     renameSync(`${folder}（改名）`, folder);
     await goTo('远山案');
     await editor('起诉状.txt').waitFor();
