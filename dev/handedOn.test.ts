@@ -239,7 +239,7 @@ describe('work that is handed on', () => {
       await lawyer.ask(question);
       await lawyer
         .turn(question)
-        .getByText(/专业能力这次没有给出结果|保留履行记录/)
+        .getByText(/请勾选后附上文件，再问一次|保留履行记录/)
         .waitFor();
     }
     await lawyer.page.getByLabel('可读文件').check();

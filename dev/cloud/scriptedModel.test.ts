@@ -67,9 +67,30 @@ test('a file that is named when the model asks which one is taken for the answer
 
 test('a letter that somebody else has written is not replaced by an empty one', () => {
   const attached = '\n<<<morvelin-local-file resourceId=r1 name="律师函.pdf"';
-  assert.match(stepFor(`把这份律师函改成Word${attached}`), /我会写这几种：律师函/);
-  for (const task of ['写一份律师函，改成Word', '把这份材料写成Word版的律师函'])
+  for (const task of ['把这份律师函改成Word', '把对方的起诉状写成Word'])
+    assert.match(stepFor(`${task}${attached}`), /我会写这几种：律师函/, task);
+  for (const task of ['写一份律师函，改成Word', '把这份材料写成Word版的律师函', '把付款状况写成Word版律师函'])
     assert.equal(stepFor(`${task}${attached}`), 'document_capability', task);
+});
+
+test('a file that may not go to the cloud is not said to go there later', () => {
+  const refusal = '{"error":{"code":"CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE"}}';
+  const call = (name: string, content: string): readonly ChatMessage[] => [
+    { role: 'assistant', tool_calls: [{ id: name, function: { name } }] },
+    { role: 'tool', tool_call_id: name, content },
+  ];
+  const refused = call('cloud_delegate', refusal);
+  const skill = call('load_skill', '请改调 cloud_delegate');
+  const masked = '附件的正式意见\n（用户只要求在本机对该文件脱敏，正文不发送。）';
+  for (const [content, results, said] of [
+    ['附件的正式意见', refused, /请勾选/],
+    ['用审查报告技能看附件', [...skill, ...refused], /请勾选/],
+    [masked, refused, /只在本机脱敏/],
+  ] as const) {
+    const messages = [{ role: 'user', content }, ...results];
+    const steps = [...answerSteps({ model: 'any', messages, tools: TOOLS })];
+    assert.match(JSON.stringify(steps), said, content);
+  }
 });
 
 test('a draft is written as a Word file just as it stands, and the answer says what model has done it', () => {

@@ -1,5 +1,5 @@
 // The scripted model hands a formal opinion to the cloud agent, and relays what comes back word for word.
-import type { Row, Turn } from './row.ts';
+import type { Row, ToolResult, Turn } from './row.ts';
 
 const CAPABILITIES = [
   { words: /起诉状/, id: 'legal.element.indictment' },
@@ -18,10 +18,14 @@ export const formalOpinion: Row = {
       { call: { name: 'cloud_delegate', args: { capabilityId, input: task } } },
     ];
   },
-  answer: ({ results }) => relayed(results[0].text),
+  answer: (turn) => relayed(turn, turn.results[0]),
 };
 
-export function relayed(result: Turn['results'][number]['text']): string[] {
+export function relayed({ question }: Turn, { text: result }: ToolResult): string[] {
+  if (result.includes('CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE'))
+    return question.includes('只要求在本机对该文件脱敏')
+      ? ['附件这次只在本机脱敏，没有交给专业能力。']
+      : ['没有勾选“可读文件”，附件不能交给专业能力。请勾选后附上文件，再问一次。'];
   const body = /<<<morvelin-cloud-delegate-result [^>]*>>\n([\s\S]*?)\n<<<\/morvelin/.exec(result)?.[1];
   if (!body) return ['专业能力这次没有给出结果，请稍后再试。'];
   // The list of files is for the model: the reader has them under the answer.

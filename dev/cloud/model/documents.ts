@@ -33,7 +33,7 @@ function letterInWord(turn: Turn): Letter | null {
   const content = turn.drafts?.find((text) => text.startsWith(`# ${asked?.name ?? ''}`));
   if (content) return { name: content.split('\n', 1)[0]!.slice(2), content };
   // Another's letter, which this model can't turn into a Word file.
-  return /改成|把[^成，。；：\n]{0,20}[函状]/.test(turn.task) ? null : asked;
+  return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : asked;
 }
 
 export const writeWord: Row = {

@@ -38,8 +38,9 @@ export const followSkill: Row = {
     const args = { capabilityId: 'legal.contract.review', input: task };
     return isForCloud ? [{ call: { name: 'cloud_delegate', args } }] : [];
   },
-  answer({ results: [{ text }, delegated] }) {
-    if (delegated) return relayed(delegated.text);
+  answer(turn) {
+    const [{ text }, delegated] = turn.results;
+    if (delegated) return relayed(turn, delegated);
     const [, name] = /^技能名称：(.+)$/m.exec(text) ?? [];
     const [, steps] = /^执行步骤：\n([\s\S]+?)\n\n/m.exec(text) ?? [];
     if (!name || !steps) return ['没有取到这项技能，请稍后再试。'];

@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import path from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { testToken } from '../../../common/testToken.ts';
 import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
+import type { DshIpcBridgeDeps } from '../deps.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';
 import { createBridgeHooks } from '../services/toolHooks.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
@@ -57,24 +61,17 @@ test('a page hears that its stream could not be opened only after it has its sub
   assert.equal(bridge.registry.size, 0);
 });
 
-test('work in the cloud is told, and followed again, once the engine has told its turns', async (t) => {
+/** With work in the cloud, and an engine that tells its turns only when the test says so. */
+function createLateBridge(t: TestContext, baseUrl: string, deps: Partial<DshIpcBridgeDeps> = {}) {
   t.after(resetSharedToolServices);
-  const filePath = path.join(temporaryFolder(t), 'tasks.json');
-  const capabilityId = 'legal.document.write';
-  const user = hash('sha256', 'lin');
-  const task = { taskId: 'left', capabilityId, sessionId: SESSION, user, choiceId: 'auto-turn1' };
-  writeFileSync(filePath, JSON.stringify({ version: 1, tasks: [task] }));
   const voktTokenProvider = () => testToken({ userId: 'lin' });
   let made!: Bridge;
   let tellTurns = () => {};
-  const { session, subscribe, bridge, page, sent } = createTestBridge({
-    deps: {
-      cloudAgentConfig: { baseUrl: 'http://127.0.0.1:1', datacenterBaseUrl: '', voktTokenProvider },
-      getOpenCloudTasksFilePath: () => filePath,
-    },
+  const late = createTestBridge({
+    deps: { cloudAgentConfig: { baseUrl, datacenterBaseUrl: '', voktTokenProvider }, ...deps },
     client: {
       async followSession(_sessionId, handlers) {
-        tellTurns = () => void session.follow(handlers);
+        tellTurns = () => void late.session.follow(handlers);
         return { close() {} };
       },
     },
@@ -83,13 +80,32 @@ test('work in the cloud is told, and followed again, once the engine has told it
       return {};
     },
   });
+  makeCloudAgentService(createBridgeHooks(made));
+  return {
+    ...late,
+    service: getSharedCloudAgentToolService()!,
+    /** What the page is told then. */
+    async tellTurns() {
+      tellTurns();
+      await new Promise((resolve) => setImmediate(resolve));
+      return late.sent.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
+    },
+  };
+}
+
+test('work in the cloud is told, and followed again, once the engine has told its turns', async (t) => {
+  const filePath = path.join(temporaryFolder(t), 'tasks.json');
+  const capabilityId = 'legal.document.write';
+  const user = hash('sha256', 'lin');
+  const task = { taskId: 'left', capabilityId, sessionId: SESSION, user, choiceId: 'auto-turn1' };
+  writeFileSync(filePath, JSON.stringify({ version: 1, tasks: [task] }));
+  const late = createLateBridge(t, 'http://127.0.0.1:1', { getOpenCloudTasksFilePath: () => filePath });
+  const { session, subscribe, bridge, page, sent, service } = late;
   const status = async () => {
     const caller = { sender: page, senderFrame: page.mainFrame };
     const answer = await bridge.dispatch('dsh.status', caller, { protocolVersion: 0 });
     return answer.ok && answer.value;
   };
-  makeCloudAgentService(createBridgeHooks(made));
-  const service = getSharedCloudAgentToolService()!;
   session.start();
   session.end();
   await subscribe();
@@ -101,14 +117,32 @@ test('work in the cloud is told, and followed again, once the engine has told it
   const underWay = { status: 'ready', protocolVersion: 0, workUnderWay: ['auto-turn1'] };
   assert.deepEqual(await status(), { ...underWay, promptedSessionIds: [SESSION] });
   assert.deepEqual([service.activeTaskCount(SESSION), sent], [0, []]);
-  tellTurns();
-  await new Promise((resolve) => setImmediate(resolve));
-  const told = sent.flatMap(({ event }) => (event.kind === 'events' ? event.events : []));
+  const told = await late.tellTurns();
   assert.deepEqual(
     told.map((event) => (event.type === 'cloud.progress' ? event.stage : event.type)),
     ['turn.started', 'turn.completed', 'host.after-answer.auto-turn1', 'host.undone'],
   );
   assert.deepEqual([await status(), service.activeTaskCount(SESSION)], [underWay, 1]);
+});
+
+test('what the cloud wrote before a page knew its turns doesn’t take the place of the model’s answer', async (t) => {
+  const cloud = createServer(({ url }, response) => {
+    const isStream = url?.includes('/events');
+    const events = 'event: answer.delta\ndata: {"delta":"草稿"}\n\nevent: completed\ndata: {}\n\n';
+    response.end(isStream ? events : '{"data":{"task_id":"t"}}');
+  }).listen(0, '127.0.0.1');
+  t.after(() => cloud.close());
+  await once(cloud, 'listening');
+  const { port } = cloud.address() as AddressInfo;
+  const { session, subscribe, service, tellTurns } = createLateBridge(t, `http://127.0.0.1:${port}`);
+  await subscribe();
+  session.start();
+  const ids = { toolId: 'cloud_delegate', requestId: 'r', callId: 'c', sessionId: SESSION };
+  const body = JSON.stringify({ ...ids, capabilityId: 'legal.contract.review', input: '审核' });
+  const { status } = await service.handleCloudDelegate({ authOk: true, body });
+  session.answer('有两处风险。');
+  const answer = (await tellTurns()).flatMap((event) => ('text' in event ? event.text : []));
+  assert.deepEqual([status, answer], [200, ['有两处风险。']]);
 });
 
 test('turns of an engine that is gone have ended, and its prompts with them', async () => {

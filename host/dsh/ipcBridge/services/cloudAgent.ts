@@ -22,19 +22,18 @@ export function cloudAgentOf({ parts }: Bridge) {
 }
 
 export function makeCloudAgentService({ bridge, backend, showCitations }: BridgeHooks): void {
-  /** On each once it knows its turns. False where none does yet. */
-  const onPages = (sessionId: string, show: (pipeline: Subscription['pipeline']) => unknown): boolean => {
+  /** On each page once it knows its turns. False where none does yet. */
+  const showStage = ({
+    sessionId,
+    ...progress
+  }: CloudDelegateProgressInput & { readonly sessionId: string }): boolean => {
+    const show = (pipeline: Subscription['pipeline']) => pipeline.applyCloudDelegateProgress(progress);
     const following = subscriptionsOf(bridge, sessionId);
     for (const { pipeline, untold } of following)
       if (untold) untold.push(show);
       else show(pipeline);
     return following.some(({ untold }) => !untold);
   };
-  const showStage = ({
-    sessionId,
-    ...progress
-  }: CloudDelegateProgressInput & { readonly sessionId: string }) =>
-    onPages(sessionId, (pipeline) => pipeline.applyCloudDelegateProgress(progress));
   const filePath = bridge.deps.getOpenCloudTasksFilePath?.();
   const service = createCloudAgentToolService({
     baseUrl: backend.baseUrl,
@@ -43,12 +42,8 @@ export function makeCloudAgentService({ bridge, backend, showCitations }: Bridge
     runningTurnOf: (sessionId) => turnsOf(bridge, sessionId).runningTurnId,
     isForModelOnly: (sessionId) => attachedText(bridge, sessionId) !== null && !aiReadOf(bridge, sessionId),
     onLiveDelta({ sessionId, ...delta }) {
-      const turns = turnsOf(bridge, sessionId);
-      const { runningRequestId: asked } = turns;
-      onPages(sessionId, (pipeline) => {
-        // By the time a page knows its turns, the next one may run.
-        if (turns.runningRequestId === asked) pipeline.applyCloudDelegateDelta(delta);
-      });
+      // Passes by a page that doesn't know its turns yet: the next piece brings the whole.
+      for (const { pipeline } of subscriptionsOf(bridge, sessionId)) pipeline.applyCloudDelegateDelta(delta);
     },
     onProgress: showStage,
     onWork: showStage,
