@@ -154,12 +154,12 @@ describe('the cloud account', () => {
     assert.match(await onWeb(), /证据一览.txt/);
     await submit('远山案', /files\/[^/]+\/delete$/);
     await lawyer.button('还没有共享的问题').click();
-    await lawyer
-      .button(/目录.txt/)
-      .getByText('网页端已删除')
-      .waitFor();
-    await remove('目录.txt');
-    await isNotified('已删除《目录.txt》');
+    const isMarked = (name: string) => lawyer.button(new RegExp(name)).getByText('网页端已删除').waitFor();
+    await isMarked('目录.txt');
+    renameSync(path.join(folder, '目录.txt'), path.join(folder, '清单.txt'));
+    await isMarked('清单.txt');
+    await remove('清单.txt');
+    await isNotified('已删除《清单.txt》');
   });
 
   test('an instruction from the web is carried out here, and its answer stands there once', async () => {

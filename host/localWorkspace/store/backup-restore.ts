@@ -1,4 +1,4 @@
-// Brings a document back from its backup: to where it was, or under a free name beside what took its place.
+// Brings a document back from its backup: into its folder, or under a free name beside what took its place.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { SESSION_ATTACHMENT_AREA, type WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
@@ -22,7 +22,7 @@ import type { FileLocation, FileRequest } from './file-location.ts';
 import { indexNewFile } from './file-writes.ts';
 import { assertId, FILE_ID_PATTERN } from './input.ts';
 import { resolve } from './paths.ts';
-import { publicFileFromIndexed, requireWorkspace } from './records.ts';
+import { findFileRow, publicFileFromIndexed, requireWorkspace } from './records.ts';
 import { writeInTurn } from './target-lock.ts';
 
 const MAX_RESTORE_NAMES = 50;
@@ -56,7 +56,11 @@ function locateBackup(context: StoreContext, request: RestoreRequest): BackupLoc
   const fileId = assertId(request.fileId, FILE_ID_PATTERN, 'file id');
   const backup = requireBackup(context, workspace, request.backupId);
   if (backup.file_id !== fileId) throw storeError('BACKUP_NOT_FOUND');
-  return { workspace, backup, ...resolve(workspace, context.database.unseal(backup.relative_path_enc)) };
+  // Since then the file may have been moved, or an attachment may have become one of the workspace.
+  const { relative_path_enc, area } = findFileRow(context, workspace.id, fileId) ?? backup;
+  const folder = path.posix.dirname(context.database.unseal(relative_path_enc));
+  const place = resolve(workspace, path.posix.join(folder, context.database.unseal(backup.name_enc)));
+  return { workspace, backup: { ...backup, area }, ...place };
 }
 
 function restore(

@@ -118,6 +118,41 @@ test('a file that was renamed since keeps its id', async (t) => {
   assert.deepEqual(names.sort(), ['a.txt', 'b.txt']);
 });
 
+test('an earlier version comes back to where its file lies by now', async (t) => {
+  const { store, scope, root, file, write, backups } = await openWithDocument(t);
+  const move = (from: string, to: string) => {
+    mkdirSync(path.dirname(path.join(root, to)), { recursive: true });
+    renameSync(path.join(root, from), path.join(root, to));
+    store.scanWorkspace(scope);
+  };
+  const restore = async () => {
+    const expectedVersion = store.findFileRowById(file)?.version;
+    const [{ id: backupId }] = backups();
+    const { id, relative_path } = await store.restoreDocumentBackup({ ...file, backupId, expectedVersion });
+    return [id, relative_path, readFileSync(path.join(root, relative_path), 'utf8')];
+  };
+  await write('1');
+  move('a.txt', '卷/a.txt');
+  assert.deepEqual(await restore(), [file.fileId, '卷/a.txt', '0']);
+  // A sync client puts it aside when a colleague deletes it.
+  move('卷/a.txt', '.trash/卷/a.txt');
+  assert.deepEqual(await restore(), [file.fileId, '卷/a.txt', '1']);
+});
+
+test('an earlier version of an attachment that was kept belongs to the case, too', async (t) => {
+  const { store, scope, addFile } = openTestWorkspace(t);
+  addFile('a.txt');
+  const session = { ...scope, sessionId: 'dshs_12345678' };
+  const attached = { ...session, fileName: 'a.txt', bytes: Buffer.from('0') };
+  const file = { ...session, fileId: (await store.importSessionAttachment(attached)).id };
+  await store.overwriteDocumentBytesById({ ...file, bytes: Buffer.from('1') });
+  await store.moveSessionAttachmentToMyFile(file);
+  const [{ id: backupId }] = store.listDocumentBackups(file);
+  await store.restoreDocumentBackup({ ...file, backupId, conflict: 'auto_rename' });
+  const names = store.listFiles(scope).map(({ relative_path }) => relative_path);
+  assert.deepEqual(names.sort(), ['a (2).txt', 'a(恢复).txt']);
+});
+
 test('where the disk ignores letter case, a file stays one with its versions however it is spelled', async (t) => {
   const { store, scope, root, file, write, backups, current } = await openWithDocument(t);
   ignoreLetterCase(t, root);

@@ -74,9 +74,13 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
         context,
         () => locateFile(context, request),
         ({ row, ...location }) => {
-          if (request.expectedVersion) assertVersion(location.target, request.expectedVersion);
+          const seen = request.expectedVersion || versionAt(location.target);
+          const assertAsSeen = () => assertVersion(location.target, seen);
+          assertAsSeen();
           changeWithBackup(context, (backUp) => {
             backUp(location, row);
+            // What another program has saved meanwhile is in no backup.
+            assertAsSeen();
             unlinkSync(location.target);
           });
           fsyncDirectory(path.dirname(location.target));

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import {
+import fs, {
   existsSync,
   linkSync,
   mkdirSync,
@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { test } from 'node:test';
 import { SealedDatabase } from '../sealed-database.ts';
@@ -160,6 +161,29 @@ test('a write that is refused changes nothing', async (t) => {
   assert.deepEqual(readdirSync(root).sort(), ['a.txt', 'b.pdf', 'link']);
   assert.equal(read(root, 'a.txt'), 'old');
   assert.deepEqual(store.listDocumentBackups(scope), []);
+});
+
+test('what a colleague saves while a file is deleted stays', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('a.txt', 'old');
+  store.scanWorkspace(scope);
+  const [{ id: fileId, version }] = store.listFiles(scope);
+  const { renameSync } = fs;
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    renameSync(from, to);
+    if (to.endsWith('.enc')) addFile('a.txt', 'saved just now');
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  for (const expectedVersion of [version, undefined]) {
+    addFile('a.txt', 'old');
+    const deleted = store.deleteDocument({ ...scope, fileId, expectedVersion });
+    await assert.rejects(deleted, { message: 'VERSION_CONFLICT' });
+    assert.equal(read(root, 'a.txt'), 'saved just now');
+  }
 });
 
 test('a name can be spelled with other capitals where the disk takes both for one', async (t) => {

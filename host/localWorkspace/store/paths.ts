@@ -54,6 +54,11 @@ export function isCaseEntry(relativePath: string): boolean {
   return isNameable(relativePath) && !SYSTEM_FOLDER.test(top);
 }
 
+/** Sync clients put what was deleted into such folders, and users don't see them. */
+export function isInHiddenFolder(relativePath: string): boolean {
+  return /(?:^|\/)\.[^/]*\//.test(relativePath);
+}
+
 /** The paths of some entries are refused, and a backslash in a name reads as a folder, so another file would answer. */
 function isNameable(relativePath: string): boolean {
   try {

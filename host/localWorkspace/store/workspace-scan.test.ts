@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
-import fs, { readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, {
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -158,6 +166,49 @@ test('a renamed file takes the place of a forgotten one', async (t) => {
   );
 });
 
+test('a file keeps its id wherever another program moves it, and no other file takes that', (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  const at = (name: string) => path.join(root, name);
+  const move = (from: string, to: string) => {
+    mkdirSync(path.dirname(at(to)), { recursive: true });
+    renameSync(at(from), at(to));
+  };
+  // By the files' names: what happens to each, and where it is found by its id afterwards.
+  const cases: Record<string, [happen: () => unknown, found: string | undefined]> = {
+    '改名.txt': [() => move('改名.txt', '新名.md'), '新名.md'],
+    '移走.txt': [() => move('移走.txt', '卷/移走.txt'), '卷/移走.txt'],
+    '旧卷/a.txt': [() => move('旧卷', '新卷'), '新卷/a.txt'],
+    '旧卷/b.txt': [() => {}, '新卷/b.txt'],
+    '同文1.txt': [() => move('同文1.txt', '卷/同文2.txt'), '卷/同文2.txt'],
+    '同文2.txt': [() => move('同文2.txt', '卷/同文1.txt'), '卷/同文1.txt'],
+    // One file under two names.
+    '留下.txt': [() => linkSync(at('留下.txt'), at('又一个.txt')), '留下.txt'],
+    // As editors save.
+    '保存.txt': [() => move(path.basename(addFile('保存.new.txt')), '保存.txt'), '保存.txt'],
+    '又改又移.txt': [
+      () => [move('又改又移.txt', '改移.txt'), addFile('改移.txt', 'longer than it was')],
+      undefined,
+    ],
+    // As if another client's file had got the number of the deleted one, its size and its time.
+    '删了.txt': [() => [move('删了.txt', '别人的.txt'), addFile('别人的.txt', 'other')], undefined],
+    // Where sync clients put what was deleted.
+    '同步删了.txt': [() => move('同步删了.txt', '卷/.trash/同步删了.txt'), undefined],
+  };
+  for (const name of Object.keys(cases)) addFile(name, name.startsWith('同文') ? 'same' : name.slice(0, 5));
+  addFile('删了.txt', 'given');
+  store.scanWorkspace(scope);
+  const before = store.listFiles(scope);
+  for (const [happen] of Object.values(cases)) happen();
+  store.scanWorkspace(scope);
+  const found = before.map((file) => [
+    file.relative_path,
+    store.findFileRowById({ ...scope, fileId: file.id })?.relative_path,
+  ]);
+  const expected = Object.entries(cases).map(([name, [, place]]) => [name, place]);
+  assert.deepEqual(Object.fromEntries(found), Object.fromEntries(expected));
+  assert.equal(store.countWorkspaceFiles(scope), before.length + 1);
+});
+
 /** Scans as if every step took long enough to wait after it; gives the number of waits. */
 async function scanWithWaits(
   t: TestContext,
@@ -216,6 +267,26 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
     const { 'e.txt': _, '卷/f.md': __, ...known } = Object.fromEntries(files());
     assert.deepEqual(known, { 'z.txt': a, '卷/b.txt': c, '卷/d.txt': d }, `after wait ${moment}`);
     assert.deepEqual(store.scanWorkspace(scope), { success: true, scanned: 5, parsed: 0, unchanged: 5 });
+  }
+});
+
+test('a file that is moved while a scan waits keeps its id', async (t) => {
+  const opened = openTestWorkspace(t);
+  const { store, scope, root, addFile } = opened;
+  for (const name of ['1/a.txt', '1/b.txt', '2/b.txt']) addFile(name);
+  store.scanWorkspace(scope);
+  const fileId = store.listFiles(scope).find(({ name }) => name === 'a.txt')!.id;
+  const waits = await scanWithWaits(t, opened, () => {});
+  for (let moment = 1; moment <= waits; moment += 1) {
+    // To where the scan has been, and to where it comes yet.
+    for (const [from, to] of ['12', '21']) {
+      const move = () => renameSync(path.join(root, from, 'a.txt'), path.join(root, to, 'a.txt'));
+      const scan = scanWithWaits(t, opened, (wait) => wait === moment && move());
+      await scan.catch((error) => assert.equal(error.code, 'ENOENT'));
+      store.scanWorkspace(scope);
+      const place = store.findFileRowById({ ...scope, fileId })?.relative_path;
+      assert.equal(place, `${to}/a.txt`, `after wait ${moment}`);
+    }
   }
 });
 

@@ -18,7 +18,7 @@ import { isDocumentName } from './file-kinds.ts';
 import { exactEntry, type FolderEntry } from './folder-entries.ts';
 import { IndexFollower } from './index-follower.ts';
 import { clampLimit } from './input.ts';
-import { isCaseEntry, isConfined } from './paths.ts';
+import { isCaseEntry, isConfined, isInHiddenFolder } from './paths.ts';
 import {
   type DecodedWorkspace,
   removeIndexedFile,
@@ -94,24 +94,28 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
   }
   const failures: unknown[] = [];
   const fileLimit = clampLimit(limit, DEFAULT_SCAN_LIMIT);
-  const paths = yield* findFiles(scan, known, fileLimit, failures);
+  const seenFirst = yield* findFiles(scan, known, fileLimit, failures);
+  // Attachments are only forgotten with their sessions.
+  const isMissing = (file: KnownFile) => file.area !== SESSION_ATTACHMENT_AREA && !seenFirst.has(file.path);
+  // It may just have been moved into a folder that had been read already.
+  const paths = known.some(isMissing) ? yield* findFiles(scan, known, fileLimit, failures) : seenFirst;
   const sawAll = () => paths.size < fileLimit && failures.length === 0;
 
   const rowsAt = findRows(workspace, known, paths);
   const kept = new Set<KnownFile>();
+  const takeMoved = findMoved(scan, known, kept);
   let parsed = 0;
   for (const relativePath of paths) {
     yield* follower.pause();
     const atPath = rowsAt(relativePath);
     for (const file of atPath) kept.add(file);
-    if (!(yield* indexFound(scan, relativePath, atPath, failures))) continue;
+    if (!(yield* indexFound(scan, relativePath, atPath, takeMoved, failures))) continue;
     parsed += 1;
     if (parsed % FILES_PER_COMMIT === 0) yield* save(context.database.gathered, follower);
   }
   yield* forget(
     scan,
-    // Attachments are only forgotten with their sessions.
-    known.filter((file) => file.area !== SESSION_ATTACHMENT_AREA && !kept.has(file)),
+    known.filter((file) => isMissing(file) && !kept.has(file)),
     (file) => sawAll() || !isCaseEntry(file.path) || isGone(path.join(workspace.root, file.path)),
   );
   if (failures.length > 0) throw failures[0];
@@ -199,6 +203,35 @@ function findRows(
   };
 }
 
+type TakeMoved = (relativePath: string, content: HashedContent) => KnownFile | undefined;
+
+/**
+ * Gives the row of the file that another program has moved to the path; it is kept then. The version alone doesn't tell:
+ * Linux gives the number of a deleted file to the next one.
+ */
+function findMoved(
+  { workspace, follower }: Scan,
+  known: readonly KnownFile[],
+  kept: Set<KnownFile>,
+): TakeMoved {
+  const alike = Map.groupBy(known, (file) => file.version);
+  return (relativePath, { version, hash }) => {
+    if (isInHiddenFolder(relativePath)) return undefined;
+    const rows = alike.get(version) ?? [];
+    const index = rows.findIndex(
+      (file) =>
+        file.content_hash === hash &&
+        file.area !== SESSION_ATTACHMENT_AREA &&
+        !follower.isChanged(file) &&
+        isGone(path.join(workspace.root, file.path)),
+    );
+    // Another name of the same file needs a row of its own.
+    const [moved] = index < 0 ? [] : rows.splice(index, 1);
+    if (moved) kept.add(moved);
+    return moved;
+  };
+}
+
 /** Removes what saves that were cut off by a kill have left: it holds the text of documents. */
 function removeLeftovers(context: StoreContext, root: string, folder: string): void {
   try {
@@ -216,6 +249,7 @@ function* indexFound(
   scan: Scan,
   relativePath: string,
   atPath: readonly KnownFile[],
+  takeMoved: TakeMoved,
   failures: unknown[],
 ): Steps<boolean> {
   const { context, workspace, follower } = scan;
@@ -225,7 +259,8 @@ function* indexFound(
   const readAt = context.now();
   const content = yield* readFound(scan, relativePath, atPath, failures);
   if (content === null || isOthers()) return false;
-  const record = { workspaceId: workspace.id, relativePath, content, existing: atPath[0], atPath };
+  const existing = atPath[0] ?? takeMoved(relativePath, content);
+  const record = { workspaceId: workspace.id, relativePath, content, existing, atPath };
   const { unchanged } = context.database.gathered.add(() => recordFile(context, record));
   if (unchanged && isSettled(content.mtimeNs, readAt)) context.settledVersions.add(content.version);
   return !unchanged;
