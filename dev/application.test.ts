@@ -1,13 +1,15 @@
 // The built application as a user meets it, from its start to its end. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { temporaryFolder } from '../host/common/testFolder.ts';
 import { type Application, launchApplication, launchHost } from './application.ts';
+import { awaitRunLock, takeRunLock } from './runLock.ts';
 
 describe('a running application', () => {
   let application: Application;
@@ -99,8 +101,11 @@ describe('a running application', () => {
   });
 });
 
-test('ends once, however often it is asked to', async () => {
-  await using application = await launchApplication();
+test('starts after a power cut on a computer that has another name since, and ends once, however often it is asked to', async (t) => {
+  const userDataDir = temporaryFolder(t);
+  mkdirSync(path.join(userDataDir, 'shell-browser'));
+  symlinkSync('earlier-name-4242', path.join(userDataDir, 'shell-browser/SingletonLock'));
+  await using application = await launchApplication({ userDataDir });
   await application.run(({ app }) => {
     app.on('quit', () => process.stdout.write('the end\n'));
     app.quit();
@@ -108,6 +113,16 @@ test('ends once, however often it is asked to', async () => {
   });
   assert.equal(await application.exited, 0);
   assert.equal(application.output().split('the end').length - 1, 1, application.output());
+});
+
+test('a start waits for a run that is ending', async (t) => {
+  const file = path.join(temporaryFolder(t), 'start.sqlite');
+  const ending = takeRunLock(file);
+  const next = awaitRunLock(file);
+  ending?.close();
+  const lock = await next;
+  assert.ok(lock);
+  lock.close();
 });
 
 test('an installed application with a damaged file says which, and ends', async (t) => {

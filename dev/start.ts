@@ -5,7 +5,7 @@ import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 import { takeRealModel } from './cloud/passedOnModel.ts';
 import { hostCommand } from './hostCommand.ts';
-import { takeRunLock } from './runLock.ts';
+import { awaitRunLock } from './runLock.ts';
 import { startStandIns } from './standIns.ts';
 
 const ROOT = path.resolve(import.meta.dirname, '..');
@@ -24,7 +24,7 @@ process.on('SIGTERM', end);
 // Whoever started this process was killed.
 process.on('disconnect', end);
 
-const lock = takeRunLock(path.join(USER_DATA, 'start.sqlite'));
+const lock = await awaitRunLock(path.join(USER_DATA, 'start.sqlite'));
 if (!lock) {
   console.error(`Hollarvine is running already, on the data in ${USER_DATA}.`);
   process.exit(1);

@@ -6,14 +6,13 @@ import { test } from 'node:test';
 import { standInCommand } from '../dev/hostCommand.ts';
 import { temporaryFolder } from '../host/common/testFolder.ts';
 
+const PROVIDE = `import(${JSON.stringify(import.meta.resolve('./browser.ts'))}).then((m) => m.provideBrowser())`;
+
 test('a CHROMIUM_PATH without a browser ends the run, which names it', (t) => {
   const folder = temporaryFolder(t);
   const text = path.join(folder, 'text');
   writeFileSync(text, '');
-  const provide = [
-    '-e',
-    `import(${JSON.stringify(import.meta.resolve('./browser.ts'))}).then((m) => m.provideBrowser())`,
-  ];
+  const provide = ['-e', PROVIDE];
   // A program that isn't a browser is noticed only when the first window opens.
   const main = path.join(folder, 'main.cjs');
   writeFileSync(
@@ -38,4 +37,24 @@ test('a CHROMIUM_PATH without a browser ends the run, which names it', (t) => {
     assert.equal(status, 1, named);
     assert.ok(stderr.includes(named), stderr);
   }
+});
+
+/** Both programs. One that was killed keeps apt-get from installing until dpkg has brought its work to the end. */
+const INTERRUPTED_PACKAGES = `#!/bin/sh
+folder="\${0%/*}"
+case "\${0##*/} $DEBIAN_FRONTEND $*" in
+  'dpkg noninteractive '*--force-confold*--configure*) : > "$folder/configured" ;;
+  'apt-get '*' install '*) [ -e "$folder/configured" ] && /bin/cp "$0" "$folder/chromium" ;;
+esac
+`;
+
+test('a browser is installed also where an earlier installation was killed', (t) => {
+  const folder = temporaryFolder(t);
+  for (const program of ['dpkg', 'apt-get'])
+    writeFileSync(path.join(folder, program), INTERRUPTED_PACKAGES, { mode: 0o755 });
+  const { status, stderr } = spawnSync(process.execPath, ['-e', `process.getuid = () => 0; ${PROVIDE}`], {
+    env: { PATH: folder },
+    encoding: 'utf8',
+  });
+  assert.equal(status, 0, stderr);
 });

@@ -48,8 +48,10 @@ export function provideBrowser(): void {
   ];
   if (missing.length > 0 && mayInstall()) {
     console.log(`Installing ${missing.join(', ')} from the system's packages …`);
-    apt('update');
-    apt('install', '--yes', '--no-install-recommends', ...missing);
+    // An installation that was killed would keep apt-get from any other.
+    install('dpkg', '--force-confdef', '--force-confold', '--configure', '-a');
+    install('apt-get', 'update');
+    install('apt-get', 'install', '--yes', '--no-install-recommends', ...missing);
   }
   if (!hasChineseFont()) console.warn(FONT_MISSING);
   if (hasBrowser()) return;
@@ -94,8 +96,9 @@ function mayInstall(): boolean {
   return process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
 }
 
-function apt(...args: string[]): void {
-  spawnSync('apt-get', args, {
+/** Asks nothing. */
+function install(program: string, ...args: string[]): void {
+  spawnSync(program, args, {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });

@@ -112,3 +112,29 @@ test('what goes wrong on request is kept among the calls, and ends when it shoul
   });
   assert.equal(text, 'id: 1\nevent: step\ndata: {}\n\n');
 });
+
+/** What the cloud agent tells of a task that is bought, looked at and followed to its end. */
+async function tellTask(t: TestContext, { restarts }: { restarts: boolean }): Promise<string> {
+  const options = { stateFolder: temporaryFolder(t) };
+  let run = await start(t, options);
+  const ask = async (path: string, json?: object) => {
+    const url = run.url(`/morvelin/api/cloud-agent/${path}`);
+    const { text } = await callBackend({ url, json, ...run.callAs() });
+    if (restarts) {
+      await run.backend.close();
+      run = await start(t, options);
+    }
+    return text!;
+  };
+  const request = { request_id: 'r', capability_id: 'legal.contract.review', question: '审核' };
+  const { task_id } = JSON.parse(await ask('delegate', request)).data;
+  for (let looks = 0; looks < 3; looks += 1) await ask(`tasks/${task_id}`);
+  assert.equal(JSON.parse(await ask('delegate', request)).data.task_id, task_id);
+  return (await ask(`tasks/${task_id}/events`)).replace(/[\da-f-]{36}/g, 'id');
+}
+
+test('work of the cloud agent goes on in the next run, and nothing of it is told twice', async (t) => {
+  const told = await tellTask(t, { restarts: true });
+  assert.match(told, /event: completed/);
+  assert.equal(told, await tellTask(t, { restarts: false }));
+});

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { pause } from '../../host/common/clock.ts';
+import { removeFile } from '../../host/common/removal.ts';
 import { browserProgram } from '../../scripts/browser.ts';
 import { app } from './app.ts';
 import { fromBrowserUrl, SCHEME_HOSTS, schemeServerPort } from './schemes.ts';
@@ -54,6 +55,9 @@ function createProfile(): string {
     mkdirSync(path.dirname(preferences), { recursive: true });
     writeFileSync(preferences, JSON.stringify({ translate: { enabled: false } }));
   }
+  // A power cut leaves it behind, and where the computer has another name since, the browser would refuse to start. The
+  // application has made sure that no other run is on this folder.
+  removeFile(path.join(profile, 'SingletonLock'));
   return profile;
 }
 
