@@ -1,8 +1,23 @@
-// Key combinations with the system's own command key.
+// Key combinations with the system's own command key, and keys that are held down.
 import { hollarvineDesktop } from './host.ts';
 import { attempt } from './notices.ts';
 
 const IS_MAC = hollarvineDesktop.platform === 'darwin';
+
+/** Where the key went down that is held. */
+let heldAt: EventTarget | null = null;
+
+// It goes on repeating itself, and the focus may be in a text or on another button by then.
+addEventListener(
+  'keydown',
+  (event) => {
+    if (!event.repeat) heldAt = event.target;
+    if (event.target === heldAt || !['Enter', ' '].includes(event.key)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  },
+  { capture: true },
+);
 
 export function isCommand(event: KeyboardEvent, key: string): boolean {
   return event.key === key && (IS_MAC ? event.metaKey : event.ctrlKey);

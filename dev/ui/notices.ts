@@ -2,6 +2,7 @@
 import { signal } from '@preact/signals';
 
 const SHOWN_MS = 8000;
+const DIMMED_AFTER_MS = 300;
 
 export interface Notice {
   readonly text: string;
@@ -27,10 +28,37 @@ export function askFirst(text: string, label: string, action: Notice['action']):
   notice.value = { text, label, action, isQuestion: true };
 }
 
-/** Runs what the user has asked for, and tells where it fails. */
-export async function attempt(work: () => Promise<unknown>): Promise<void> {
-  hide();
+/** His last click or key was for a text, and not Esc, which leaves it. He turns to a question when he likes. */
+export const isUserWriting = () => wasForText;
+
+let wasForText = false;
+const noteWriting = ({ target, key }: Partial<KeyboardEvent>) => {
+  wasForText = (target as Element).matches(':read-write') && key !== 'Escape';
+};
+addEventListener('click', noteWriting, true);
+addEventListener('keydown', noteWriting, true);
+
+/** What the user has asked for last, until it is done. */
+let atWork: { readonly button: Element | null } | null = null;
+
+/**
+ * Runs what the user has asked for, and tells where it fails. A button that is still at work isn't started again, unless
+ * something else was asked for since.
+ */
+export async function attempt(work: () => Promise<unknown>, button: Element | null = null): Promise<void> {
+  if (button && atWork?.button === button) return;
+  // Whoever sends what he was writing hasn't answered a question that came meanwhile.
+  if (!isUserWriting() || !notice.value?.isQuestion) hide();
+  const own = { button };
+  atWork = own;
+  const dimming = setTimeout(() => button?.setAttribute('aria-busy', 'true'), DIMMED_AFTER_MS);
   await work().catch(notifyFailure);
+  // Until the outcome is drawn, a button that goes with it can still be pressed.
+  requestAnimationFrame(() => {
+    clearTimeout(dimming);
+    button?.removeAttribute('aria-busy');
+    if (atWork === own) atWork = null;
+  });
 }
 
 export function notifyFailure(error: unknown): void {

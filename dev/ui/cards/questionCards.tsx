@@ -20,12 +20,12 @@ function QuestionCard({ card }: { readonly card: AgentQuestion }) {
     const { selected, custom } = answerOf(card, id);
     return selected.length > 0 || !isBlank(custom);
   });
-  const submit = (event: Event) => {
+  const submit = (event: SubmitEvent) => {
     event.preventDefault();
     void attempt(async () => {
       await sendAnswers(card);
       focusWhenDrawn(questionBox);
-    });
+    }, event.submitter);
   };
   return (
     <form class="card" aria-label="助手想问您" onSubmit={submit}>

@@ -13,7 +13,7 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   useEffect(() => void read(), [files, listed]);
 
   const restore = async ({ file_id, name }: FileVersion) => {
-    await files.takeBackRemoval(file_id);
+    await files.takeBackRemoval(file_id).finally(read);
     notify(`已恢复《${name}》`);
   };
   const offerRemoval = async ({ file_id, name }: FileVersion) =>

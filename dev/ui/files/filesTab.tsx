@@ -72,7 +72,9 @@ function Catalogue({ files }: { readonly files: CaseFiles }) {
       {shown === 'attachments' && <Attachments files={files} />}
       {shown === 'deleted' && <DeletedFiles files={files} />}
       <footer>
-        <Action run={files.choose}>导入</Action>
+        <Action run={files.choose} everyPressCounts>
+          导入
+        </Action>
         <Action run={createFile}>新建文本</Action>
       </footer>
     </div>

@@ -3,9 +3,13 @@ import { attempt } from '../notices.ts';
 
 interface ActionProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   run(): Promise<unknown>;
+  /** Each press is a wish of its own, also while the one before is at work. */
+  readonly everyPressCounts?: boolean;
 }
 
 /** A button. Where its work fails, the user is told. */
-export function Action({ run, ...rest }: ActionProps) {
-  return <button type="button" onClick={() => void attempt(run)} {...rest} />;
+export function Action({ run, everyPressCounts, ...rest }: ActionProps) {
+  const press = ({ currentTarget }: { currentTarget: Element }) =>
+    void attempt(run, everyPressCounts ? null : currentTarget);
+  return <button type="button" onClick={press} {...rest} />;
 }

@@ -40,9 +40,9 @@ export function Menu<Subject>({ items, subject }: MenuProps<Subject>) {
 
   const draw = (item: MenuItem<Subject>) => {
     if ('component' in item) return <item.component subject={subject} />;
-    const run = () => {
+    const run = ({ currentTarget }: { currentTarget: Element }) => {
       list.current!.hidePopover();
-      void attempt(() => item.run(subject));
+      void attempt(() => item.run(subject), currentTarget);
     };
     return (
       <button type="button" key={item.label} onClick={run}>

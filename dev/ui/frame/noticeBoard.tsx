@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef } from 'preact/hooks';
-import { notice } from '../notices.ts';
+import { isUserWriting, notice } from '../notices.ts';
 import { Action } from './action.tsx';
 
 /** There also while it is empty: what appears together with its words is seldom read aloud. */
@@ -11,7 +11,8 @@ export function NoticeBoard() {
   const { text, label, action, isQuestion } = notice.value ?? {};
   useEffect(() => {
     // Who works with the keys can answer at once, and a hasty one changes nothing.
-    if (isQuestion) board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
+    if (isQuestion && !isUserWriting())
+      board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
     return () => {
       const { activeElement } = document;
       if (board.current?.contains(activeElement)) return;

@@ -26,7 +26,7 @@ export function WorkspaceChoice() {
           </option>
         ))}
       </select>
-      <Action title="选择另一个文件夹" aria-label="选择另一个文件夹" run={add}>
+      <Action title="选择另一个文件夹" aria-label="选择另一个文件夹" run={add} everyPressCounts>
         ＋
       </Action>
       {active && <Menu items={workspaceMenu} subject={active} />}
