@@ -1,9 +1,17 @@
 // The user doesn't wait: he presses again, holds a key down, or has gone elsewhere before a slow answer comes. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
+import { readFileSync, renameSync } from 'node:fs';
+import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+import { ACCOUNTS } from './cloud/accounts.ts';
+import { deleteWorkspace, workspacesOf } from './cloud/sync/workspaces.ts';
+
+const REGISTER = 'POST /morvelin/api/bank/agents/conversation-workspaces/local/register';
+const UNLINK = REGISTER.replace('local/register', '{workspace}/unlink-device');
 
 describe('who is impatient', () => {
   let lawyer: ClickedPage;
@@ -57,7 +65,111 @@ describe('who is impatient', () => {
     await lawyer.button('返回').click();
   });
 
-  // SLICE D: who has gone elsewhere
+  const board = () => lawyer.page.getByRole('status');
+  const isNotified = (text: string) => board().getByText(text).waitFor();
+  const confirm = (label: string) => board().getByRole('button', { name: label }).click();
+  const cases = () => lawyer.page.getByLabel('工作空间');
+  const chooseForCase = async (item: string) => {
+    await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).click();
+    await lawyer.page.getByText(item, { exact: true }).click();
+  };
+  /** In the page, and for the host, whose agent works there. */
+  const assertOpen = async (name: string) => {
+    const [{ activeWorkspaceId }, all] = await lawyer.page.evaluate<
+      [{ activeWorkspaceId: string }, { id: string; name: string }[]]
+    >(
+      '((host) => Promise.all([host.getBootstrapState(), host.listWorkspaces()]))(hollarvineDesktop.localWorkspace)',
+    );
+    assert.equal(all.find(({ id }) => id === activeWorkspaceId)?.name, name);
+    assert.equal(await cases().locator(':checked').textContent(), name);
+  };
+
+  test('a conversation that is being deleted stays closed, and can be opened where that has failed', async () => {
+    await lawyer.ask('谁来举证？');
+    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    const entry = await lawyer.chooseFor('谁来举证', '永久删除');
+    await lawyer.engineFault('answer-500');
+    await confirm('永久删除');
+    await isNotified('这次没有删干净');
+    await entry.getByText('谁来举证').click();
+    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+
+    await lawyer.answerLate({ 'dsh.purgeSession': 5000 });
+    await lawyer.chooseFor('谁来举证', '永久删除');
+    await confirm('永久删除');
+    await entry.getByText('谁来举证').click();
+    await isNotified('正在移除，打不开');
+    await entry.waitFor({ state: 'detached' });
+    await lawyer.answerLate();
+  });
+
+  test('a slow ＋ leaves the user in the case that he has chosen since, and reopens a renamed one', async () => {
+    const folder = await lawyer.openFolder('河川案', { '遗嘱.txt': '第一稿' });
+    const text = lawyer.page.getByRole('textbox', { name: '遗嘱.txt' });
+    await lawyer.button('遗嘱.txt').click();
+    await text.fill('第二稿');
+    renameSync(folder, `${folder}（改名）`);
+    const add = async (chosen: string) => {
+      await lawyer.answerDialog({ canceled: false, filePaths: [chosen] });
+      await lawyer.button('选择另一个文件夹').click();
+    };
+    await add(`${folder}（改名）`);
+    await lawyer.button('遗嘱.txt').click();
+    await text.waitFor();
+    assert.equal(readFileSync(path.join(`${folder}（改名）`, '遗嘱.txt'), 'utf8'), '第二稿');
+
+    await lawyer.answerLate({ 'local-workspace:create-workspace-at': 2000 });
+    await add(path.join(lawyer.folder, '远山案'));
+    await cases().selectOption('默认工作空间');
+    await pause(3000);
+    await lawyer.answerLate();
+    await assertOpen('默认工作空间');
+    await cases().selectOption('河川案');
+    await lawyer.button('遗嘱.txt').waitFor();
+  });
+
+  test('sharing that was ended does not begin anew, and a case leaves the list behind the next one', async () => {
+    const share = async () => {
+      await chooseForCase('与云端同步');
+      await confirm('同步');
+      await lawyer.page.locator('.row input:checked').waitFor({ state: 'attached' });
+    };
+    /** As the host has it, which learns from the cloud the id that the case has there. */
+    const untilCase = (isSo: string) =>
+      lawyer.page.waitForFunction(
+        `hollarvineDesktop.localWorkspace.listWorkspaces().then((all) => all.some((one) => one.name === '河川案' && ${isSo}))`,
+      );
+    await share();
+    await untilCase('one.conversation_workspace_id');
+    await chooseForCase('与云端同步');
+    await isNotified('不再同步');
+    // Where that was deleted on the web, sharing it anew has to begin twice, and waits to learn so.
+    const state = lawyer.backend.stateOf(ACCOUNTS[0]);
+    for (const workspace of Object.values(workspacesOf(state))) deleteWorkspace(state, workspace);
+    const registered = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(REGISTER, { answerAfter: registered.promise });
+    await share();
+    await chooseForCase('与云端同步');
+    await isNotified('不再同步');
+    registered.resolve();
+    await untilCase('!one.conversation_workspace_id');
+    await pause(2000);
+    await untilCase('!one.shared');
+    assert.equal(await board().getByText('现在与云端同步').count(), 0);
+
+    await share();
+    await isNotified('现在与云端同步');
+    await untilCase('one.conversation_workspace_id');
+    const unlinked = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(UNLINK, { answerAfter: unlinked.promise });
+    await chooseForCase('移出列表');
+    await confirm('移出');
+    await cases().selectOption('远山案');
+    await lawyer.button('证言.txt').waitFor();
+    unlinked.resolve();
+    await cases().getByRole('option', { name: '河川案' }).waitFor({ state: 'detached' });
+    await assertOpen('远山案');
+  });
 
   // SLICE B: files for the question
 });

@@ -8,10 +8,11 @@ import { purgeSession } from './conversation/purge.ts';
 import type { ShownTurn } from './conversation/question.ts';
 import { type CaseFiles, caseFilesOf } from './files/caseFiles.ts';
 import { focusWhenDrawn } from './frame/focus.ts';
+import { refuseWhileGoing, removeOnce } from './goingAway.ts';
 import { notifyFailure } from './notices.ts';
 import { occasions } from './occasions.ts';
 import { pause } from './pause.ts';
-import { readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
+import { newWish, readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
 
 export interface Desk {
   readonly workspaces: Workspaces;
@@ -69,6 +70,7 @@ export async function openAside(
   id: string | null,
   conversations = desk.value.conversations,
 ): Promise<Conversation> {
+  refuseWhileGoing(id);
   const followed = followedConversation(id);
   if (followed) return followed;
   const conversation = new Conversation(id, conversations);
@@ -79,6 +81,9 @@ export async function openAside(
 }
 
 let leaveWorkspace = new AbortController();
+let opening = Promise.resolve();
+/** Numbered like the user's wishes. */
+let openedAt = 0;
 
 export async function signedIn(who: User): Promise<void> {
   provideModelAccess().catch(notifyFailure);
@@ -87,24 +92,40 @@ export async function signedIn(who: User): Promise<void> {
   focusWhenDrawn(questionBox);
 }
 
-/** Opens the workspace that is now the active one. */
-export async function openWorkspace(): Promise<void> {
+/**
+ * What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. Where it
+ * was opened before the wish, its folder may be another one by now.
+ */
+export async function openActive(wish = 0): Promise<void> {
+  const { active } = await readWorkspaces();
+  const isOpen = active?.id === desk.value.files?.workspaceId && wish < openedAt;
+  await (isOpen ? refreshWorkspaces() : openWorkspace());
+}
+
+/** Opens the workspace that is now the active one. Whoever is overtaken waits for the last. */
+function openWorkspace(): Promise<void> {
+  opening = openNow();
+  return opening;
+}
+
+async function openNow(): Promise<void> {
   leaveWorkspace.abort();
   leaveWorkspace = new AbortController();
   const left = leaveWorkspace.signal;
-  const workspaces = await readWorkspaces().catch(
-    ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
-  );
-  const { active } = workspaces;
+  const { active } = await workspacesOrProblem();
   // Without what was kept, one can still ask.
   const conversations = await openConversations(active).catch((error) => {
     notifyFailure(error);
     return conversationsOf();
   });
-  if (left.aborted) return;
+  // Reading may have taken long.
+  const workspaces = await workspacesOrProblem();
+  if (left.aborted) return opening;
+  if (workspaces.active?.id !== active?.id) return openWorkspace();
   const files = active && caseFilesOf(active.id, left);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
+  openedAt = newWish();
   aside.value = [...aside.value, conversation];
   openDraft(desk.value.conversation).catch(notifyFailure);
   for (const other of aside.value) if (other.conversations !== conversations) other.takeBackUnsent();
@@ -117,6 +138,9 @@ export async function openWorkspace(): Promise<void> {
   rescan();
 }
 
+const workspacesOrProblem = (): Promise<Workspaces> =>
+  readWorkspaces().catch(({ message }: Error) => ({ all: [], active: null, problem: message }));
+
 /** After a change of their names, or of which there are. */
 export async function refreshWorkspaces(): Promise<void> {
   const workspaces = await readWorkspaces();
@@ -125,6 +149,7 @@ export async function refreshWorkspaces(): Promise<void> {
 
 /** Null begins a new one. */
 export async function openConversation(id: string | null): Promise<void> {
+  refuseWhileGoing(id);
   const { conversation, conversations } = desk.value;
   const followed = followedConversation(id);
   const next = followed ?? new Conversation(id, conversations);
@@ -152,10 +177,10 @@ export async function turnsOf(conversations: Conversations, id: string): Promise
 }
 
 /** For good. Following it would begin its record anew, so that ends first. It stays in the list when anything fails. */
-export async function deleteConversation(
-  id: string,
-  conversations = desk.value.conversations,
-): Promise<void> {
+export const deleteConversation = (id: string, conversations: Conversations): Promise<void> =>
+  removeOnce(id, () => deleteNow(id, conversations));
+
+async function deleteNow(id: string, conversations: Conversations): Promise<void> {
   const { conversation } = desk.value;
   const followed = followedConversation(id);
   if (followed === conversation) await openConversation(null);

@@ -4,19 +4,24 @@ import { askWorkspace } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 
 /** What the user has chosen last, of which the desk hears a moment later. */
-const chosen = new Map<string, boolean>();
+const choices = new Map<string, { readonly shared: boolean }>();
+
+/** Tells after each wait whether this is still his last choice. */
+export function chooseSharing(workspaceId: string, shared: boolean): () => boolean {
+  const choice = { shared };
+  choices.set(workspaceId, choice);
+  return () => choices.get(workspaceId) === choice;
+}
 
 /** Undefined for a workspace that the user keeps to this computer, by now. */
 export function findShared(workspaceId: string): Workspace | undefined {
   return desk.value.workspaces.all.find(({ id, shared }) => id === workspaceId && shared);
 }
 
-export async function setShared(workspaceId: string, shared: boolean): Promise<void> {
-  chosen.set(workspaceId, shared);
-  await askWorkspace('setWorkspaceShared', { workspaceId, shared });
-}
+export const setShared = (workspaceId: string, shared: boolean) =>
+  askWorkspace('setWorkspaceShared', { workspaceId, shared });
 
 /** Has the host tell the cloud once more of a shared workspace. Where that has failed, it doesn't try again by itself. */
 export async function registerAgain(workspaceId: string): Promise<void> {
-  if (chosen.get(workspaceId) !== false) await setShared(workspaceId, true);
+  if (choices.get(workspaceId)?.shared !== false) await setShared(workspaceId, true);
 }

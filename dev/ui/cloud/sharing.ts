@@ -7,7 +7,7 @@ import { askFirst, notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
 import { forgetFileCopies, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
-import { findShared, setShared } from './sharedWorkspaces.ts';
+import { chooseSharing, findShared, setShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
 
 const LET_GO_WITHIN_MS = 10_000;
@@ -22,18 +22,20 @@ export async function offerSharing(workspace: Workspace): Promise<void> {
   const count = files?.listed.value.length ?? 0;
   const text = `把“${workspace.name}”里列出的 ${count} 份文件传到云端？以后的改动和问答也会传过去。`;
   askFirst(text, '同步', async () => {
-    await share(workspace);
-    notify(`“${workspace.name}”现在与云端同步`);
+    const isWanted = chooseSharing(workspace.id, true);
+    await share(workspace, isWanted);
+    if (isWanted()) notify(`“${workspace.name}”现在与云端同步`);
   });
 }
 
-async function share(workspace: Workspace): Promise<void> {
+async function share(workspace: Workspace, isWanted: () => boolean): Promise<void> {
   await keepEarlierTurns(await openConversations(workspace));
   const { conversation_workspace_id: known } = await currentStateOf(workspace);
   // Whatever copies there were, the user has deleted them on the web with their workspace.
   if (!known) await forgetFileCopies(workspace.id);
+  if (!isWanted()) return;
   await noteShared(workspace, true);
-  if (known && (await isLetGo(workspace, known))) await share(workspace);
+  if (known && (await isLetGo(workspace, known)) && isWanted()) await share(workspace, isWanted);
 }
 
 /**
@@ -58,10 +60,11 @@ async function currentStateOf(workspace: Workspace): Promise<Workspace> {
 }
 
 export async function stopSharing(workspace: Workspace): Promise<void> {
+  const isWanted = chooseSharing(workspace.id, false);
   await noteShared(workspace, false);
   // It would go once the workspace is shared anew, although it belongs to what was before.
   await askWorkspace('mirrorOutboxCancelPending', { localWorkspaceId: workspace.id });
-  notify(`“${workspace.name}”不再同步。已经传到网页端的文件和问答还留在那里。`);
+  if (isWanted()) notify(`“${workspace.name}”不再同步。已经传到网页端的文件和问答还留在那里。`);
 }
 
 async function noteShared(workspace: Workspace, shared: boolean): Promise<void> {
@@ -93,6 +96,7 @@ export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
 
 /** For a workspace that is taken off the list. What is in the cloud stays there. */
 export async function endSharing(workspace: Workspace): Promise<void> {
+  chooseSharing(workspace.id, false);
   const current = await currentStateOf(workspace);
   const { id: localWorkspaceId, shared, conversation_workspace_id: conversationWorkspaceId } = current;
   // First, so that nothing is sent after the cloud has let go of it.
@@ -100,6 +104,7 @@ export async function endSharing(workspace: Workspace): Promise<void> {
   const unlinked = conversationWorkspaceId ? unlink(conversationWorkspaceId) : Promise.resolve(true);
   // One that wasn't shared is mostly unknown in the cloud, and then nobody has to wait for the network.
   if (shared && !(await unlinked)) {
+    chooseSharing(workspace.id, true);
     await noteShared(workspace, true);
     throw new Error('连不上云端，还没有移除；请联网后再试');
   }

@@ -3,7 +3,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
-import { desk, openWorkspace } from '../desk.ts';
+import { desk, openActive } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst } from '../notices.ts';
@@ -16,6 +16,7 @@ import {
   giveFolder,
   isLost,
   type LostWorkspace,
+  newWish,
   type Workspace,
 } from './workspaces.ts';
 
@@ -54,19 +55,21 @@ export function LostFolders() {
 /** With the folder that lies there now, or an empty one: then a renamed one isn't known again, so the user is asked. */
 async function offerGoingOn(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
-  if (!(await isLost(workspace))) return goOn(id);
+  const wish = newWish();
+  if (!(await isLost(workspace))) return goOn(id, wish);
   const text = `在 ${rootPath} 继续？对话都还在。那里没有文件夹时，会新建一个空的。`;
   askFirst(text, '继续', async () => {
+    const wish = newWish();
     await giveFolder(id);
-    await goOn(id);
+    await goOn(id, wish);
   });
 }
 
-async function goOn(workspaceId: string): Promise<void> {
+async function goOn(workspaceId: string, wish: number): Promise<void> {
   // What was being written when its folder went is saved there.
   if (!(await putDocumentAway())) return;
-  await activateWorkspace(workspaceId);
-  await openWorkspace();
+  await activateWorkspace(workspaceId, wish);
+  await openActive(wish);
 }
 
 /** To whoever has just linked a folder that may be a lost one, brought back from a backup or moved to another disk. */
@@ -83,10 +86,11 @@ export async function offerFormer(added: Workspace): Promise<void> {
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
   askFirst(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
+    const wish = newWish();
     await giveFolder(former.id, rootPath);
-    await goOn(former.id);
+    await goOn(former.id, wish);
     const { entries } = await openConversations(added);
-    const isLeft = desk.value.workspaces.active?.id === former.id;
+    const isLeft = desk.value.workspaces.active?.id !== added.id;
     if (isLeft && entries.value.length === 0) await takeOffList(added);
   });
 }

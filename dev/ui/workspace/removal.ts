@@ -1,14 +1,17 @@
 // Takes a workspace off the list. The user's folder stays as it is.
 import { endSharing } from '../cloud/sharing.ts';
 import { forgetConversations, openConversations } from '../conversation/conversations.ts';
-import { deleteConversation, desk, openWorkspace, refreshWorkspaces } from '../desk.ts';
+import { deleteConversation, desk, openActive, refreshWorkspaces } from '../desk.ts';
 import { closeDocument } from '../files/openDocument.ts';
+import { removeOnce } from '../goingAway.ts';
 import { askFirst } from '../notices.ts';
 import { activateWorkspace, isLost, removeWorkspace, type Workspace } from './workspaces.ts';
 
 export async function offerRemoval(workspace: Workspace): Promise<void> {
   const text = `移出“${workspace.name}”？文件夹里的文件都留着，它的对话、附件和早先的版本会移除。`;
-  askFirst(workspace.shared ? `${text}网页端的副本不受影响。` : text, '移出', () => remove(workspace));
+  askFirst(workspace.shared ? `${text}网页端的副本不受影响。` : text, '移出', () =>
+    removeOnce(workspace.id, () => remove(workspace)),
+  );
 }
 
 async function remove(workspace: Workspace): Promise<void> {
@@ -17,9 +20,10 @@ async function remove(workspace: Workspace): Promise<void> {
   if (await isLost(workspace)) throw new Error(`找不到“${workspace.name}”的文件夹，还没有移出`);
   const next = await findNext(workspace);
   await endSharing(workspace);
-  await activateWorkspace(next.id);
+  // The user may be in another one by now, and stays there.
+  await activateWorkspace(next.id, 0, ({ workspaceId }) => workspaceId !== workspace.id);
   // What is being written there is put away first, and goes with the workspace.
-  await openWorkspace();
+  await openActive();
   await takeOffList(workspace);
 }
 

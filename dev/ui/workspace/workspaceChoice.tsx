@@ -1,14 +1,14 @@
 // Which workspace is open, the ways to others, and the workspace's menu.
 import { waitingSessions } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { desk, followedConversation, openConversation, openWorkspace, refreshWorkspaces } from '../desk.ts';
+import { desk, followedConversation, openActive, openConversation } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
 import { offerFormer } from './lostFolders.tsx';
-import { activateWorkspace, addWorkspace, detailsOf, readWorkspaces } from './workspaces.ts';
+import { activateWorkspace, addWorkspace, detailsOf, newWish } from './workspaces.ts';
 
 export function WorkspaceChoice() {
   const { all, active } = desk.value.workspaces;
@@ -53,38 +53,36 @@ export function WaitingWorkspaces() {
 }
 
 async function goTo({ id, conversations }: Conversation): Promise<void> {
+  const wish = newWish();
   if (!(await putDocumentAway())) return;
-  await open(conversations.workspaceId).finally(openActive);
-  await openConversation(id);
+  await open(conversations.workspaceId, wish);
+  if (desk.value.conversations === conversations) await openConversation(id);
 }
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
   const { value } = choice;
-  if (await putDocumentAway()) await open(value).finally(openActive);
+  const wish = newWish();
+  if (await putDocumentAway()) await open(value, wish);
   // What isn't chosen in the end isn't shown as chosen.
   choice.value = desk.value.workspaces.active?.id ?? '';
 }
 
-/** What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. */
-async function openActive(): Promise<void> {
-  const { active } = await readWorkspaces();
-  const isOpen = active?.id === desk.value.files?.workspaceId;
-  await (isOpen ? refreshWorkspaces() : openWorkspace());
-}
-
-async function open(workspaceId: string): Promise<void> {
+async function open(workspaceId: string, wish: number): Promise<void> {
   try {
-    await activateWorkspace(workspaceId);
+    await activateWorkspace(workspaceId, wish);
   } catch (error) {
     const { directoryAvailable, rootPath } = await detailsOf(workspaceId);
     // The full disk may be another one.
     throw directoryAvailable ? error : new Error(`${(error as Error).message}：${rootPath}`);
+  } finally {
+    await openActive();
   }
 }
 
 async function add(): Promise<void> {
-  const added = (await putDocumentAway()) && (await addWorkspace());
+  const wish = newWish();
+  const added = (await putDocumentAway()) && (await addWorkspace(wish));
   if (!added) return;
-  await openWorkspace();
+  await openActive(wish);
   if (!added.restored) await offerFormer(added.workspace);
 }

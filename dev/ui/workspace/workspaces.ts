@@ -3,6 +3,7 @@ import type {
   PublicWorkspace as Workspace,
   WorkspaceCreation,
 } from '../../../src/services/dsh/workspaceRecords.ts';
+import { refuseWhileGoing } from '../goingAway.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 
 export type { Workspace };
@@ -31,12 +32,12 @@ export async function readWorkspace(workspaceId: string): Promise<Workspace | un
 export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? '';
 
 /** Lets the user choose a folder and makes it the active workspace. Null when the user has chosen none. */
-export async function addWorkspace(): Promise<WorkspaceCreation | null> {
+export async function addWorkspace(wish: number): Promise<WorkspaceCreation | null> {
   const { path } = await askWorkspace('pickWorkspaceFolder');
   if (!path) return null;
   const request = { name: folderName(path), rootPath: path };
   const added = await askWorkspace('createWorkspaceAt', request);
-  await activateWorkspace(added.workspace.id);
+  await activateWorkspace(added.workspace.id, wish);
   return added;
 }
 
@@ -72,8 +73,18 @@ export const giveFolder = (workspaceId: string, rootPath?: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
+interface Choice {
+  readonly workspaceId: string;
+  readonly wish: number;
+  readonly answer: Promise<unknown>;
+}
+
 /** What the host was told, without what it refused. It counts every question that it gets for the last one. */
-let choices: readonly { readonly workspaceId: string }[] = [];
+let choices: readonly Choice[] = [];
+let wishes = 0;
+
+/** To be called as the user asks for another workspace: his last wish counts, however long each takes. */
+export const newWish = (): number => ++wishes;
 
 /** False as long as the host's own choice holds, which is that of a start. */
 export const hasChosen = () => choices.length > 0;
@@ -82,12 +93,25 @@ export const hasChosen = () => choices.length > 0;
 export const isLeft = (workspaceId: string) =>
   workspaceId !== '' && hasChosen() && choices.at(-1)?.workspaceId !== workspaceId;
 
-/** The host may look long for a lost folder, and the user have chosen another one by then. */
-export async function activateWorkspace(workspaceId: string): Promise<void> {
-  const choice = { workspaceId };
+/** Where the user has gone elsewhere since, he stays there, unless the host refuses that. */
+export async function activateWorkspace(
+  workspaceId: string,
+  wish: number,
+  hasGone = (last: Choice) => last.wish > wish,
+): Promise<void> {
+  refuseWhileGoing(workspaceId);
+  for (let last = choices.at(-1); last && hasGone(last); last = choices.at(-1)) {
+    const isTaken = await last.answer.then(
+      () => true,
+      () => false,
+    );
+    if (isTaken) return;
+  }
+  const answer = askWorkspace('setActiveWorkspace', { workspaceId });
+  const choice = { workspaceId, wish, answer };
   choices = [...choices, choice];
   try {
-    await askWorkspace('setActiveWorkspace', choice);
+    await answer;
   } catch (error) {
     choices = choices.filter((other) => other !== choice);
     throw error;
