@@ -94,7 +94,9 @@ describe('the agent asks', () => {
     await approval().waitFor();
     await clicked.openFolder('李四案', { '借条.txt': '' });
     assert.equal(await approval().count(), 0);
-    await button('“默认工作空间”等您处理').waitFor();
+    const told = await button('“默认工作空间”等您处理').boundingBox();
+    const list = await clicked.page.getByRole('navigation', { name: '对话列表' }).boundingBox();
+    assert.ok(told!.y > list!.y, 'it pushes nothing down under the mouse');
     await clicked.page.reload();
     await button('“默认工作空间”等您处理').click();
     await approval().getByText('涉及《草稿.md》').waitFor();

@@ -2,6 +2,7 @@
 // `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
+import type { Locator } from 'playwright-core';
 import { ClickedPage } from './clickedPage.ts';
 
 describe('what arrives', () => {
@@ -14,7 +15,128 @@ describe('what arrives', () => {
 
   // SLICE A: the text that is being read
 
-  // SLICE B: cards and the question box
+  const questionBox = () => lawyer.page.getByLabel('问题');
+  const holds = (text: string) =>
+    lawyer.page.waitForFunction(
+      `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
+    );
+
+  /** What an input method does, which puts a word together from letters. */
+  async function beginWord(letters: string): Promise<(word: string) => Promise<unknown>> {
+    const keyboard = await lawyer.page.context().newCDPSession(lawyer.page);
+    const end = letters.length;
+    await keyboard.send('Input.imeSetComposition', { text: letters, selectionStart: end, selectionEnd: end });
+    return (word) => keyboard.send('Input.insertText', { text: word });
+  }
+
+  test('a card that has just come or moved takes no clicks, and all else does', async () => {
+    const time = await lawyer.page.context().newCDPSession(lawyer.page);
+    const stopTime = () => time.send('Animation.setPlaybackRate', { playbackRate: 0 });
+    const letTimePass = () => time.send('Animation.setPlaybackRate', { playbackRate: 1 });
+    const click = async (button: Locator) => {
+      const { x, y, width, height } = (await button.boundingBox())!;
+      await lawyer.page.mouse.click(x + width / 2, y + height / 2);
+    };
+    const cards = lawyer.page.getByRole('region', { name: '需要您同意' });
+    const card = (name: string) => cards.filter({ hasText: name });
+    const allow = (name: string) => card(name).getByRole('button', { name: '允许' });
+    await time.send('Animation.enable');
+    await stopTime();
+    await lawyer.ask('整理成3份文件');
+    await card('时间线').waitFor();
+    await click(allow('时间线'));
+    await letTimePass();
+    await allow('时间线').click({ trial: true });
+    await stopTime();
+    await allow('证据清单').click();
+    await card('证据清单').waitFor({ state: 'detached' });
+    // It takes the place of the one that has gone. The other stays where it was.
+    await click(allow('催款要点'));
+    await allow('时间线').click();
+    await card('时间线').waitFor({ state: 'detached' });
+    await letTimePass();
+    await allow('催款要点').click({ trial: true });
+    await stopTime();
+    await questionBox().fill('一\n二\n三');
+    await click(allow('催款要点'));
+    await questionBox().fill('');
+    await allow('催款要点').press('Enter');
+    await lawyer.turn('整理成3份文件').getByText('文件已写好').waitFor();
+
+    await lawyer.ask('先问我再答');
+    await lawyer.page.getByLabel('您最看重什么结果？').click();
+    await lawyer.page.keyboard.type('尽快收款');
+    await lawyer.page.locator('form :enabled', { hasText: /^回答$/ }).press('Enter');
+    await lawyer
+      .turn('先问我再答')
+      .getByText(/明白了.*尽快收款/)
+      .waitFor();
+    await letTimePass();
+  });
+
+  test('a question that comes back waits for the word, and is kept meanwhile', async () => {
+    /** Pressed where the focus isn't taken from the text. */
+    const takeBack = async () => {
+      await lawyer.button('停止').dispatchEvent('click');
+      await lawyer.turn('能不能撤回').waitFor({ state: 'detached' });
+    };
+    const ask = async () => {
+      await lawyer.ask('能不能撤回');
+      await lawyer.turn('能不能撤回').waitFor();
+      await lawyer.page.keyboard.type('证人到场');
+      for (const _ of '到场') await lawyer.page.keyboard.press('ArrowLeft');
+    };
+    await lawyer.button('新对话').click();
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
+    await ask();
+    const endWord = await beginWord('jintian');
+    await takeBack();
+    assert.equal(await questionBox().inputValue(), '证人jintian到场');
+    await endWord('今天');
+    await holds('能不能撤回\n\n证人今天到场');
+    await lawyer.page.keyboard.type('会');
+    await holds('能不能撤回\n\n证人今天会到场');
+
+    await ask();
+    await beginWord('hui');
+    await takeBack();
+    await lawyer.answerLate();
+    await lawyer.page.reload();
+    await holds('能不能撤回\n\n证人hui到场');
+    await questionBox().fill('');
+  });
+
+  test('what is written on a card goes on in the question box when the engine goes, also in mid-word', async () => {
+    const noted = lawyer.page.getByLabel('您最看重什么结果？');
+    await lawyer.ask('先问我再答');
+    await questionBox().fill('证人呢');
+    await noted.click();
+    await lawyer.page.keyboard.type('尽快');
+    const endWord = await beginWord('shou');
+    await lawyer.engineFault('die');
+    await lawyer.turn('先问我再答').getByText('本轮回答中断').waitFor();
+    await endWord('收');
+    await noted.waitFor({ state: 'detached' });
+    await lawyer.page.keyboard.type('款');
+    await holds('尽快收款\n\n证人呢');
+    await questionBox().fill('');
+  });
+
+  test('a dropped file takes the focus at the drop, and not once more when it is there', async () => {
+    await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1500 });
+    await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '收条.txt': '三月九日' });
+    await lawyer.page.waitForFunction('document.activeElement.ariaLabel === "问题"');
+    await lawyer.button(/证言/).click();
+    const editor = lawyer.page.getByRole('textbox', { name: '证言.txt' });
+    await editor.fill('货已收到');
+    await lawyer.button('不附上 收条.txt').waitFor();
+    await lawyer.page.evaluate('new Promise(requestAnimationFrame)');
+    await lawyer.page.keyboard.type('，但有瑕疵');
+    assert.equal(await editor.inputValue(), '货已收到，但有瑕疵');
+    await lawyer.answerLate();
+    await lawyer.button('不附上 收条.txt').click();
+    await lawyer.button('返回').click();
+  });
 
   test('a late question leaves the writer in his text, and waits there until he turns to it', async () => {
     const { page } = lawyer;

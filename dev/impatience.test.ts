@@ -85,6 +85,7 @@ describe('who is impatient', () => {
   };
 
   test('a conversation that is being deleted stays closed, and can be opened where that has failed', async () => {
+    await lawyer.button('新对话').click();
     await lawyer.ask('谁来举证？');
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
     const entry = await lawyer.chooseFor('谁来举证', '永久删除');
@@ -171,5 +172,25 @@ describe('who is impatient', () => {
     await assertOpen('远山案');
   });
 
-  // SLICE B: files for the question
+  test('a file is attached to the question for which that was asked, however slow the disk is', async () => {
+    const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
+    const attached = lawyer.button('不附上 证言.txt');
+    await lawyer.ask('谁来举证');
+    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    for (const goAway of [() => lawyer.button('新对话').click(), () => goTo('默认工作空间')]) {
+      await lawyer.button('谁来举证').click();
+      await lawyer.button(/证言/).click();
+      const editor = lawyer.page.getByRole('textbox', { name: '证言.txt' });
+      await editor.pressSequentially('又');
+      await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
+      await lawyer.button('附到对话').click();
+      await goAway();
+      await lawyer.answerLate();
+      // Until the text is saved.
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+      await goTo('远山案');
+      await lawyer.button('谁来举证').click();
+      await attached.click();
+    }
+  });
 });

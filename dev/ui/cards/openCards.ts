@@ -1,6 +1,7 @@
 // What the agent waits for from the user, in every conversation that is followed. The host tells of each once; it is over
 // when it is answered, when its time is up, and when its turn ends.
 import { type Signal, signal } from '@preact/signals';
+import { createRef, type RefObject } from 'preact';
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import type {
   DSH_APPROVAL_GRANTS,
@@ -10,8 +11,9 @@ import type {
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { tellOfAnswer } from '../conversation/answerNews.tsx';
 import type { Conversation } from '../conversation/conversation.ts';
-import { endCard, noteOnCard } from '../conversation/draft.ts';
+import { endCard, noteOnCard, questionBox } from '../conversation/draft.ts';
 import { desk } from '../desk.ts';
+import { afterWord } from '../frame/word.ts';
 import { askAgent } from '../host.ts';
 import type { AgentNews } from '../occasions.ts';
 
@@ -21,6 +23,7 @@ export interface AgentQuestion extends DshProjectedEventDto<'question.requested'
   readonly conversation: Conversation;
   /** By the question's id, as far as the user has got. */
   readonly answers: Signal<Readonly<Record<string, GivenAnswer>>>;
+  readonly form: RefObject<HTMLFormElement | null>;
 }
 
 type GivenAnswer = Required<Omit<UserQuestionAnswer, 'id'>>;
@@ -59,7 +62,10 @@ function noteEvent(conversation: Conversation, event: DshProjectedEventDto): voi
     tellElsewhere(conversation);
     if (event.expiresAt !== undefined) setTimeout(() => remove(event), event.expiresAt - Date.now());
   } else if (event.type === 'question.requested') {
-    questions.value = [...questions.value, { ...event, conversation, answers: signal({}) }];
+    questions.value = [
+      ...questions.value,
+      { ...event, conversation, answers: signal({}), form: createRef() },
+    ];
     tellElsewhere(conversation);
   } else if (isTurnEnd(event)) removeAll(event.sessionId);
 }
@@ -69,10 +75,33 @@ function tellElsewhere(conversation: Conversation): void {
   if (conversation !== desk.value.conversation) tellOfAnswer(conversation, '等您处理');
 }
 
+/** Whoever is writing there goes on in the question box, where his text is then. */
 function remove(card: Card, isAnswered = false): void {
-  endCard(card, isAnswered);
-  approvals.value = approvals.value.filter((other) => other !== card);
-  questions.value = questions.value.filter((other) => other !== card);
+  const form = 'form' in card ? card.form.current : null;
+  afterWord(form, () => {
+    const cursor = cursorIn(form);
+    endCard(card, isAnswered);
+    approvals.value = approvals.value.filter((other) => other !== card);
+    questions.value = questions.value.filter((other) => other !== card);
+    if (cursor !== null && !isAnswered) queueMicrotask(() => writeOn(cursor));
+  });
+}
+
+/** In all that is written there; null where nobody writes. */
+function cursorIn(form: HTMLFormElement | null): number | null {
+  const fields = Array.from(form?.querySelectorAll('input') ?? []);
+  const index = fields.indexOf(document.activeElement as HTMLInputElement);
+  if (index < 0) return null;
+  const { value, selectionStart } = fields[index]!;
+  const before = fields.slice(0, index).map((field) => field.value);
+  return writtenIn([...before, value.slice(0, selectionStart!)]).length;
+}
+
+/** The text of a card stands first. */
+function writeOn(cursor: number): void {
+  const { current: box } = questionBox;
+  box?.focus();
+  if (cursor > 0) box?.setSelectionRange(cursor, cursor);
 }
 
 function removeAll(sessionId: string | null): void {
@@ -94,9 +123,10 @@ export function answerOf({ answers }: AgentQuestion, itemId: string): GivenAnswe
 
 export function changeAnswer(card: AgentQuestion, itemId: string, changes: Partial<GivenAnswer>): void {
   card.answers.value = { ...card.answers.value, [itemId]: { ...answerOf(card, itemId), ...changes } };
-  const written = card.questions.map(({ id }) => answerOf(card, id).custom).filter(Boolean);
-  noteOnCard(card, card.conversation, written.join('\n'));
+  noteOnCard(card, card.conversation, writtenIn(card.questions.map(({ id }) => answerOf(card, id).custom)));
 }
+
+const writtenIn = (fields: readonly string[]): string => fields.filter(Boolean).join('\n');
 
 export function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;

@@ -28,7 +28,7 @@ function QuestionCard({ card }: { readonly card: AgentQuestion }) {
     }, event.submitter);
   };
   return (
-    <form class="card" aria-label="助手想问您" onSubmit={submit}>
+    <form class="card" ref={card.form} aria-label="助手想问您" onSubmit={submit}>
       <CardAlert>
         <p class="hint">助手想问您</p>
       </CardAlert>

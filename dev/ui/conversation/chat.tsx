@@ -1,30 +1,36 @@
 // The open conversation: its turns, and below them the agent's cards and the place for the next question.
+import { useEffect, useRef } from 'preact/hooks';
+import { watchCards } from '../cards/unreadCards.ts';
 import { desk } from '../desk.ts';
 import { type DroppedItem, tryEach } from '../files/droppedFiles.ts';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
 import { Composer } from './composer.tsx';
-import { attachDropped } from './draft.ts';
+import { attachTo, turnToQuestion } from './draft.ts';
 import { Paper } from './paper.tsx';
 
 export function Chat() {
   const { conversation, files } = desk.value;
+  const cards = useRef<HTMLDivElement>(null);
+  useEffect(() => watchCards(cards.current!), []);
   const stopOnEscape = ({ key, isComposing }: KeyboardEvent) => {
     // While a word is being put together, the key belongs to the input method; with a menu or a list open, to that.
     if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };
-  const attachTo = async (dropped: readonly DroppedItem[]) => {
+  const attach = async (dropped: readonly DroppedItem[]) => {
+    // Until the files are there, he may have turned to something else.
+    turnToQuestion();
     const sessionId = await conversation.session();
     await tryEach(dropped, async (file) =>
-      attachDropped(conversation, sessionId, await files!.attachTo(sessionId, file)),
+      attachTo(conversation, await files!.attachTo(sessionId, file), sessionId),
     );
   };
   return (
-    <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attachTo))}>
+    <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attach))}>
       <Paper key={conversation} conversation={conversation} />
-      <div class="cards">
+      <div class="cards" ref={cards}>
         {agentCards.map((Card) => (
           <Card key={Card} conversation={conversation} />
         ))}

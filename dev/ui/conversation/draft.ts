@@ -5,6 +5,7 @@ import { createRef } from 'preact';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
+import { afterWord } from '../frame/word.ts';
 import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { showConversation } from '../tabs.ts';
@@ -39,6 +40,8 @@ export const questionBox = createRef<HTMLTextAreaElement>();
 
 /** Whose draft it is. */
 let owner: Conversation | null = null;
+/** What comes into the box while a word is being put together there. */
+let arriving: ((inBox: Draft) => Draft)[] = [];
 let timer = 0;
 /**
  * Questions for an agent that may have to start first, and answers that are being written on its cards. What doesn't reach
@@ -73,9 +76,17 @@ effect(() => {
   const isReadOnly = !isDraftRead.value;
   const box = questionBox.current;
   if (!box) return;
-  if (box.value !== text) box.value = text;
+  if (box.value !== text) write(box, text);
   box.readOnly = isReadOnly;
 });
+
+/** Where more stands there than before, the cursor stays between the same words. */
+function write(box: HTMLTextAreaElement, text: string): void {
+  const { value, selectionStart, selectionEnd } = box;
+  const placeOf = (at: number) => (text.endsWith(value.slice(at)) ? at + text.length - value.length : at);
+  box.value = text;
+  box.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
+}
 
 // An application that quits hides its window, and ends without closing it.
 addEventListener('blur', keepDrafts);
@@ -114,7 +125,7 @@ async function keep(box: Box): Promise<void> {
     const isGone = conversation.isDeleted || conversation.isAtHost(asked);
     return !isGone && isSame(boxOf(conversation), box) ? written : [];
   });
-  const inBox = isOpen(box) ? draft.value : (conversations.leftDrafts.get(id) ?? EMPTY);
+  const inBox = isOpen(box) ? withArriving() : (conversations.leftDrafts.get(id) ?? EMPTY);
   // What is kept beside it is on its way, and must not be read back from there.
   if (!isOpen(box)) conversations.leftDrafts.set(id, inBox);
   const all = [...comingBack, inBox].reduce(joined);
@@ -143,13 +154,14 @@ export function endCard(card: object, isAnswered: boolean): void {
 
 /** Puts away that of the conversation before, and takes out this one's. */
 export async function openDraft(conversation: Conversation): Promise<void> {
+  takeIn();
   void keepDrafts();
-  if (owner && isDraftRead.value) {
-    const left = boxOf(owner);
-    left.conversations.leftDrafts.set(left.id, draft.value);
-  } else if (owner && draft.value !== EMPTY) void putBackInTurn(owner, draft.value);
+  const { value: left } = draft;
+  const leaver = owner;
   owner = conversation;
   draft.value = EMPTY;
+  if (leaver && isDraftRead.value) leaver.conversations.leftDrafts.set(boxOf(leaver).id, left);
+  else if (leaver && left !== EMPTY) void putBackInTurn(leaver, left);
   isDraftRead.value = false;
   try {
     await puttingBack;
@@ -181,12 +193,10 @@ export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
 }
 
-/** In place of the same file attached before, which may have been another version. */
-export function attachFile(file: AttachableFile): void {
+/** To the question that is being written. */
+export async function attachFile(file: AttachableFile): Promise<void> {
   turnToQuestion();
-  const attached = sendableFile(file);
-  const others = draft.value.files.filter(({ id }) => id !== file.id);
-  changeDraft({ files: [...others, attached] });
+  await attachTo(owner!, file);
 }
 
 export function detachFile(fileId: string): void {
@@ -202,17 +212,27 @@ function sendableFile(file: AttachableFile): AttachedFile {
   return attachedFile(file);
 }
 
-/** The agent may have had to start first, and the user may be in another conversation by now. */
-export async function attachDropped(
+/**
+ * In place of the same file attached before, which may have been another version. The user may be in another conversation by
+ * now: the agent may have had to start first, or the disk is slow. With its session where the file belongs to that alone.
+ */
+export async function attachTo(
   conversation: Conversation,
-  sessionId: string,
   file: AttachableFile,
+  sessionId?: string,
 ): Promise<void> {
-  if (isOpen(boxOf(conversation))) {
+  const attached = sendableFile(file);
+  if (conversation.isDeleted) return;
+  if (!isOpen(boxOf(conversation))) {
+    await putBackInTurn(conversation, { ...EMPTY, files: [attached], sessionId });
+    return;
+  }
+  if (sessionId) {
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
-    attachFile(file);
-  } else await putBackInTurn(conversation, { ...EMPTY, files: [sendableFile(file)], sessionId });
+  }
+  const others = draft.value.files.filter(({ id }) => id !== file.id);
+  changeDraft({ files: [...others, attached] });
 }
 
 export function turnToQuestion(): void {
@@ -256,13 +276,12 @@ export async function unlist(conversation: Conversation): Promise<void> {
   if (id === null) return;
   // At once, with its box: the user may go on writing there, or leave it.
   const unlisted = conversations.takeOffList(id);
-  const left = conversations.leftDrafts.get(id) ?? EMPTY;
+  const isOpenHere = owner === conversation;
+  const left = conversations.leftDrafts.get(isOpenHere ? null : id) ?? EMPTY;
   for (const [asked, other] of onWay)
     if (other.conversation === conversation) onWay.set(asked, { ...other, from: boxOf(conversation) });
-  if (owner === conversation) {
-    draft.value = joined(draft.value, conversations.leftDrafts.get(null) ?? EMPTY);
-    conversations.leftDrafts.delete(null);
-  } else if (left !== EMPTY) void putBackInTurn(conversation, left, BEHIND_ALL);
+  if (isOpenHere) conversations.leftDrafts.delete(null);
+  if (left !== EMPTY) void putBackInTurn(conversation, left, BEHIND_ALL);
   await unlisted;
   await conversations.remove(id);
 }
@@ -277,21 +296,35 @@ const BEHIND_ALL = Number.POSITIVE_INFINITY;
 
 /** Several may come back at once. What was no question yet stands first. */
 function putBackInTurn(conversation: Conversation, asked: Draft, place = 0): Promise<void> {
-  puttingBack = puttingBack.then(() => putBack(conversation, asked, place)).catch(notifyFailure);
+  const add = (inBox: Draft) => inOrder(asked, place, inBox);
+  if (isOpen(boxOf(conversation))) bringIn(add);
+  else puttingBack = puttingBack.then(() => putBack(conversation, add)).catch(notifyFailure);
   return puttingBack;
 }
 
 /** The user may be in another conversation by now. */
-async function putBack(conversation: Conversation, asked: Draft, place: number): Promise<void> {
+async function putBack(conversation: Conversation, add: (inBox: Draft) => Draft): Promise<void> {
   const box = boxOf(conversation);
-  if (isOpen(box)) {
-    draft.value = inOrder(asked, place, draft.value);
-    return;
-  }
-  box.conversations.leftDrafts.set(box.id, inOrder(asked, place, await draftIn(box)));
+  if (isOpen(box)) return bringIn(add);
+  box.conversations.leftDrafts.set(box.id, add(await draftIn(box)));
   // With the others that come back by now: they stand nowhere else.
   void puttingBack.then(() => keep(box));
 }
+
+/** Into the open box. Another text there would break up a word that is being put together. */
+function bringIn(add: (inBox: Draft) => Draft): void {
+  arriving.push(add);
+  afterWord(questionBox.current, takeIn);
+}
+
+function takeIn(): void {
+  const all = withArriving();
+  arriving = [];
+  draft.value = all;
+}
+
+/** Kept as if it stood there already. */
+const withArriving = (): Draft => arriving.reduce((inBox, add) => add(inBox), draft.value);
 
 /** Behind those that were sent before it and stand there already, and before all else. */
 function inOrder(asked: Draft, place: number, inBox: Draft): Draft {

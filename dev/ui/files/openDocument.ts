@@ -4,7 +4,7 @@ import { createRef } from 'preact';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
 import { sendAllKept } from '../conversation/conversations.ts';
-import { attachFile } from '../conversation/draft.ts';
+import { attachTo, turnToQuestion } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { drawNow } from '../frame/drawing.ts';
@@ -227,9 +227,12 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   }
 
   async function attach(truncationLimit?: number): Promise<void> {
+    const { conversation, conversations } = desk.value;
+    // A text that can't be saved stays in view, whichever case is open.
+    if (conversations !== place.conversations) return save();
+    turnToQuestion();
     await save();
-    // On a slow disk another case may be open by now.
-    if (desk.value.files === files) attachFile({ ...current(), truncationLimit });
+    await attachTo(conversation, { ...current(), truncationLimit });
   }
 
   return {

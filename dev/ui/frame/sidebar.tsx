@@ -24,11 +24,11 @@ export function Sidebar() {
     <aside class={`sidebar ${isSidebarWanted() ? 'wanted' : ''}`}>
       <WorkspaceChoice />
       <LostFolders />
-      <WaitingWorkspaces />
       <Action class="begin" title={commandName('j')} run={() => openConversation(null)}>
         新对话
       </Action>
       <ConversationList />
+      <WaitingWorkspaces />
       <footer>
         <span>{user.value?.name}</span>
         <Action run={openSettings}>设置</Action>
