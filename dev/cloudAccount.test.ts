@@ -138,6 +138,16 @@ describe('the cloud account', () => {
     await lawyer.page.keyboard.press('Enter');
     assert.doesNotMatch(await untilWeb((text) => text.includes('证据一览.txt')), /证据清单.txt/);
     await lawyer.button('返回').click();
+
+    // The old name is another file's before the cloud hears of it.
+    lawyer.backend.faults.set(LIST_COPIES, { status: 503 }, Number.POSITIVE_INFINITY);
+    renameSync(path.join(folder, '录音.txt'), path.join(folder, '通话.txt'));
+    await lawyer.button(/通话.txt/).waitFor();
+    writeFileSync(path.join(folder, '录音.txt'), '内容三');
+    await lawyer.button(/录音.txt/).waitFor();
+    lawyer.backend.faults.clear(LIST_COPIES);
+    await lawyer.button('违约金怎么算？').click();
+    await untilWeb((text) => text.includes('录音.txt') && text.includes('通话.txt'));
   });
 
   test('whoever deletes a file learns that its copy stays on the web', async () => {
@@ -157,6 +167,12 @@ describe('the cloud account', () => {
     const isMarked = (name: string) => lawyer.button(new RegExp(name)).getByText('网页端已删除').waitFor();
     await isMarked('目录.txt');
     renameSync(path.join(folder, '目录.txt'), path.join(folder, '清单.txt'));
+    await isMarked('清单.txt');
+    // Nor does the deleted copy return once others have come, one of them under the old name.
+    for (const name of ['目录.txt', '附件.txt']) {
+      writeFileSync(path.join(folder, name), name);
+      await untilWeb((text) => text.includes(name));
+    }
     await isMarked('清单.txt');
     await remove('清单.txt');
     await isNotified('已删除《清单.txt》');

@@ -109,6 +109,8 @@ interface Copying {
   readonly deleted: Map<string, string>;
   /** Copies of files that are gone. A new file with the content of one is the same, moved by another program. */
   readonly orphans: Set<FileMirrorMapping>;
+  /** What the ledger has of files that are gone. */
+  readonly outdated: readonly CopyRecord[];
   readonly onWeb: ReadonlySet<string>;
 }
 
@@ -129,19 +131,23 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
   // A list that isn't whole, or is empty as that of a folder out of reach, doesn't tell which files are gone.
   const tellsAll = listed.length > 0 && files.listedSince.value === '';
   const present = new Set(listed.map(({ id }) => id));
-  const orphans = new Set(tellsAll ? mappings.filter(({ localFileId }) => !present.has(localFileId)) : []);
+  const isOutdated = ({ localFileId }: CopyRecord) => !present.has(localFileId);
+  const copies = new Map(mappings.map((copy) => [copy.localFileId, copy]));
+  const orphans = new Set(tellsAll ? mappings.filter(isOutdated) : []);
 
   const copying: Copying = {
     workspaceId,
     conversationWorkspaceId,
     files,
-    copies: new Map(mappings.map((copy) => [copy.localFileId, copy])),
+    copies,
     deleted,
     orphans,
+    outdated: [...mappings, ...cloudDeleted].filter(isOutdated),
     onWeb: new Set(onWeb.map(({ id }) => id)),
   };
   let failure: unknown = null;
-  for (const file of listed) {
+  // What is new may have the name that another file had: the cloud would put it in the place of that one's copy.
+  for (const file of listed.toSorted((a, b) => Number(copies.has(b.id)) - Number(copies.has(a.id)))) {
     // All of them may take a while, in which the user thinks better of it.
     if (!findShared(workspaceId)) return;
     const state = `${file.content_hash} ${file.relative_path}`;
@@ -177,7 +183,8 @@ async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
   if ((deleted.get(localFileId) ?? copy?.syncedDigest) === file.content_hash && !isRenamed) return;
   const former = copy ?? [...orphans].find(({ syncedDigest }) => syncedDigest === file.content_hash);
   // A file that is gone may have had this name.
-  if (!copy) await askWorkspace('workspaceFileMirrorRemoveFilesByName', { localWorkspaceId, keys: [record] });
+  const namesakes = copying.outdated.filter((one) => one.fileName === fileName);
+  if (!copy) await forget(localWorkspaceId, namesakes);
   const { bytes } = await copying.files.read(localFileId);
   const form = new FormData();
   form.append('file', new File([bytes], fileName));

@@ -331,7 +331,9 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       const file = current();
       // Once the file is gone, that is soon forgotten.
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);
-      await files.remove(file.id);
+      await files.remove(file.id).catch((error) => {
+        throw isCausedBy(error, 'VERSION_CONFLICT') ? new Error('文件刚在别处改动，没有删除') : error;
+      });
       // What was written meanwhile isn't with the deleted file.
       if (!(await saveAndLeave())) return;
       const deleted = `已删除《${file.name}》`;

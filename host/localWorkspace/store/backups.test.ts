@@ -119,7 +119,7 @@ test('a file that was renamed since keeps its id', async (t) => {
 });
 
 test('an earlier version comes back to where its file lies by now', async (t) => {
-  const { store, scope, root, file, write, backups } = await openWithDocument(t);
+  const { store, scope, root, file, write, backups } = await openWithDocument(t, { now: Date.now });
   const move = (from: string, to: string) => {
     mkdirSync(path.dirname(path.join(root, to)), { recursive: true });
     renameSync(path.join(root, from), path.join(root, to));

@@ -35,11 +35,17 @@ const DISKS_WITH_TRUE_BIRTHS = [0xef53, 0x58465342, 0x9123683e, 0xf2f52010];
  * file servers may guess it from the last uses, and exFAT tells when the disk was connected. Where the system can't be
  * asked for it, the last change is told instead; so it is for "/" then, which has surely changed since it was made.
  */
-function birthOf(realPath: string, { birthtimeNs }: BigIntStats): string | null {
+function birthOf(realPath: string, { birthtimeNs }: Pick<BigIntStats, 'birthtimeNs'>): string | null {
   if (process.platform !== 'linux' || birthtimeNs === 0n) return null;
   if (!DISKS_WITH_TRUE_BIRTHS.includes(statfsSync(realPath).type)) return null;
   const top = statSync('/', { bigint: true });
   return top.birthtimeNs === top.ctimeNs ? null : String(birthtimeNs);
+}
+
+/** Whether a file below the folder was surely made after that time. */
+export function isMadeSince(folder: string, file: Pick<BigIntStats, 'birthtimeNs'>, time: string): boolean {
+  const birth = birthOf(folder, file);
+  return birth !== null && BigInt(birth) / 1_000_000n > BigInt(Date.parse(time));
 }
 
 /** The recorded folder, or null when it is gone or another one has taken its place. */

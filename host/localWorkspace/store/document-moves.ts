@@ -74,16 +74,16 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
         context,
         () => locateFile(context, request),
         ({ row, ...location }) => {
-          const seen = request.expectedVersion || versionAt(location.target);
-          const assertAsSeen = () => assertVersion(location.target, seen);
-          assertAsSeen();
+          const { target } = location;
+          const seen = request.expectedVersion || versionAt(target);
+          assertVersion(target, seen);
           changeWithBackup(context, (backUp) => {
             backUp(location, row);
             // What another program has saved meanwhile is in no backup.
-            assertAsSeen();
-            unlinkSync(location.target);
+            assertVersion(target, seen);
+            unlinkSync(target);
           });
-          fsyncDirectory(path.dirname(location.target));
+          fsyncDirectory(path.dirname(target));
           forgetRemovedFile(context, row.id);
           return true;
         },

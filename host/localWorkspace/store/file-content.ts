@@ -11,6 +11,7 @@ interface FileState {
   readonly version: string;
   readonly size: number;
   readonly mtimeNs: bigint;
+  readonly birthtimeNs: bigint;
 }
 
 export interface FileContent extends FileState {
@@ -35,7 +36,8 @@ export function readContent(target: string, maxBytes: number): FileContent {
 function stateOf(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
-  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs: stat.mtimeNs };
+  const { mtimeNs, birthtimeNs } = stat;
+  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs };
 }
 
 /** Fails with a conflict where the file has changed while this waited. */

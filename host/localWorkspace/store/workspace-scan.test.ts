@@ -167,7 +167,7 @@ test('a renamed file takes the place of a forgotten one', async (t) => {
 });
 
 test('a file keeps its id wherever another program moves it, and no other file takes that', (t) => {
-  const { store, scope, root, addFile } = openTestWorkspace(t);
+  const { store, scope, root, addFile } = openTestWorkspace(t, { now: Date.now });
   const at = (name: string) => path.join(root, name);
   const move = (from: string, to: string) => {
     mkdirSync(path.dirname(at(to)), { recursive: true });
@@ -207,6 +207,29 @@ test('a file keeps its id wherever another program moves it, and no other file t
   const expected = Object.entries(cases).map(([name, [, place]]) => [name, place]);
   assert.deepEqual(Object.fromEntries(found), Object.fromEntries(expected));
   assert.equal(store.countWorkspaceFiles(scope), before.length + 1);
+});
+
+test('a copy of a template is no moved file, though it got the number of a deleted copy', {
+  skip: process.platform !== 'linux',
+}, (t) => {
+  const ext4 = 0xef53;
+  t.mock.method(fs, 'statfsSync', () => ({ type: ext4 }));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const { store, scope, root, addFile, clock } = openTestWorkspace(t);
+  clock.now = Date.now() - 60_000;
+  addFile('甲/委托书.txt');
+  store.scanWorkspace(scope);
+  const [deleted] = store.listFiles(scope);
+  // As if it were made only now.
+  renameSync(path.join(root, '甲'), path.join(root, '乙'));
+  store.scanWorkspace(scope);
+  const [made] = store.listFiles(scope);
+  assert.equal(made.version, deleted.version);
+  assert.notEqual(made.id, deleted.id);
 });
 
 /** Scans as if every step took long enough to wait after it; gives the number of waits. */
@@ -271,7 +294,7 @@ test('whatever happens while a scan waits, no file is lost or doubled', async (t
 });
 
 test('a file that is moved while a scan waits keeps its id', async (t) => {
-  const opened = openTestWorkspace(t);
+  const opened = openTestWorkspace(t, { now: Date.now });
   const { store, scope, root, addFile } = opened;
   for (const name of ['1/a.txt', '1/b.txt', '2/b.txt']) addFile(name);
   store.scanWorkspace(scope);

@@ -10,7 +10,7 @@ import type { GatheredChanges } from '../gathered-changes.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { foldedName, versionForStat } from './disk-identity.ts';
+import { foldedName, isMadeSince, versionForStat } from './disk-identity.ts';
 import { isStoreError } from './errors.ts';
 import type { HashedContent } from './file-content.ts';
 import { filesAtPath, type KnownFile, knownFiles, readForIndex, recordFile } from './file-index.ts';
@@ -207,7 +207,7 @@ type TakeMoved = (relativePath: string, content: HashedContent) => KnownFile | u
 
 /**
  * Gives the row of the file that another program has moved to the path; it is kept then. The version alone doesn't tell:
- * Linux gives the number of a deleted file to the next one.
+ * Linux gives the number of a deleted file to the next one, and two copies of a template share the rest.
  */
 function findMoved(
   { workspace, follower }: Scan,
@@ -215,12 +215,13 @@ function findMoved(
   kept: Set<KnownFile>,
 ): TakeMoved {
   const alike = Map.groupBy(known, (file) => file.version);
-  return (relativePath, { version, hash }) => {
+  return (relativePath, content) => {
     if (isInHiddenFolder(relativePath)) return undefined;
-    const rows = alike.get(version) ?? [];
+    const rows = alike.get(content.version) ?? [];
     const index = rows.findIndex(
       (file) =>
-        file.content_hash === hash &&
+        file.content_hash === content.hash &&
+        !isMadeSince(workspace.root, content, file.updated_at) &&
         file.area !== SESSION_ATTACHMENT_AREA &&
         !follower.isChanged(file) &&
         isGone(path.join(workspace.root, file.path)),
