@@ -4,6 +4,8 @@ import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Locator } from 'playwright-core';
 import { ClickedPage } from './clickedPage.ts';
+import type { Row } from './cloud/model/row.ts';
+import { ROWS } from './cloud/model/rows.ts';
 
 describe('what arrives', () => {
   let lawyer: ClickedPage;
@@ -13,7 +15,81 @@ describe('what arrives', () => {
   });
   after(() => lawyer.close());
 
-  // SLICE A: the text that is being read
+  test('the text stays where it is read, held or selected, and follows its end otherwise', async () => {
+    const { page, backend } = lawyer;
+    const query = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
+    (ROWS as Row[]).unshift({
+      words: /细说/,
+      next: ({ results }) => (results.length > 0 ? [] : [{ call: query }]),
+      answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '以损失为准，见[1]。\n\n'],
+    });
+    /** Asks, does something before the last words and the sources have come, and gives how far that has moved the text. */
+    const moveDuring = async (question: string, act: () => Promise<unknown>) => {
+      backend.models.hold();
+      await lawyer.ask(question);
+      const answer = lawyer.turn(question);
+      await answer.getByText('以损失为准，见[1]。').waitFor();
+      await distanceToEnd(0);
+      await act();
+      const before = await place();
+      backend.models.letGo();
+      await answer.getByText('条来源').waitFor();
+      return (await place()) - before;
+    };
+    const place = () => page.evaluate<number>(`document.querySelector('.paper').scrollTop`);
+    const distanceToEnd = (least: number) =>
+      page.waitForFunction(`{
+        const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
+        const distance = Math.round(scrollHeight - scrollTop - clientHeight);
+        ${least} === 0 ? distance === 0 : distance >= ${least};
+      }`);
+    const { x, y, width } = (await page.locator('.paper').boundingBox())!;
+    await page.mouse.move(x + width / 2, y + 100);
+
+    const turnBack = () => page.mouse.wheel(0, -3).then(() => distanceToEnd(3));
+    assert.equal(await moveDuring('细说违约金', turnBack), 0);
+
+    // As on a scroll bar, where no words are selected on the way.
+    await page.evaluate(`addEventListener('selectstart', (event) => event.preventDefault(), { once: true })`);
+    assert.equal(await moveDuring('细说定金', () => page.mouse.down()), 0);
+    await page.mouse.move(x - 50, y + 100);
+    await page.mouse.up();
+    await distanceToEnd(0);
+
+    const words = lawyer.turn('细说利息').getByText('以损失为准');
+    assert.equal(await moveDuring('细说利息', () => words.dblclick({ position: { x: 20, y: 10 } })), 0);
+    assert.notEqual(await page.evaluate('getSelection().toString()'), '');
+  });
+
+  test('a source that is read gives way only to those of a later question', async () => {
+    const { page, backend } = lawyer;
+    const sources = page.getByRole('complementary', { name: '来源' });
+    backend.models.hold();
+    await lawyer.ask('细说保证');
+    await lawyer.turn('细说保证').getByText('以损失为准').waitFor();
+    await lawyer.turn('细说定金').getByText('条来源').click();
+    backend.models.letGo();
+    await lawyer.turn('细说保证').getByText('条来源').waitFor();
+    await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))');
+    assert.equal(await sources.getByRole('heading', { level: 2 }).innerText(), '细说定金');
+    await lawyer.ask('细说抵押');
+    await sources.getByRole('heading', { name: '细说抵押' }).waitFor();
+  });
+
+  test('an ended answer stays as it is while a new engine tells the conversation again', async () => {
+    const { page } = lawyer;
+    await page.evaluate(`{
+      const article = document.querySelector('article');
+      globalThis.shortest = article.innerText.length;
+      const note = () => { shortest = Math.min(shortest, article.innerText.length); };
+      new MutationObserver(note).observe(article, { childList: true, characterData: true, subtree: true });
+    }`);
+    const before = await page.evaluate('shortest');
+    await lawyer.engineFault('die');
+    await lawyer.ask('细说质押');
+    await lawyer.turn('细说质押').getByText('条来源').waitFor();
+    assert.equal(await page.evaluate('shortest'), before);
+  });
 
   const questionBox = () => lawyer.page.getByLabel('问题');
   const holds = (text: string) =>

@@ -211,8 +211,14 @@ test('a page in the sidebar browser keeps to itself', async (t) => {
   assert.equal(await guest.evaluate('Notification.requestPermission()'), 'denied');
 
   // The link's window is refused, and the browser shows the address in its place.
+  const movedOn = page.evaluate(`new Promise((told) => {
+    document.querySelector('webview').addEventListener('did-navigate', told, { once: true });
+  }).then(() => true)`);
+  await page.getByLabel('网址').fill('law.exam');
   await guest.getByRole('link').click();
   await guest.waitForURL(`${address}/second`);
+  await movedOn;
+  assert.equal(await page.getByLabel('网址').inputValue(), 'law.exam');
   const closed = guest.waitForEvent('close');
   await page.reload();
   await closed;

@@ -10,7 +10,7 @@ export function Answer({ text, turn }: { readonly text: string; readonly turn?: 
   // Every piece of the answer makes a new turn. Only other sources are a reason to draw the whole text again.
   const titles = sources.map(({ document_title }) => document_title).join('\n');
   const drawWords = useMemo(
-    () => (turn && titles ? (words: string) => <WithSourceNumbers text={words} turn={turn} /> : undefined),
+    () => turn && ((words: string) => <WithSourceNumbers text={words} turn={turn} />),
     [turn?.turnId, titles],
   );
   return (

@@ -1,6 +1,7 @@
 // Questions and the engine's turns, put together to what the page shows.
 import {
   type DshTurnView,
+  isRestoredTurnId,
   DSH_RESTORED_TURN_ID_PREFIX as KEPT,
 } from '../../../src/services/dsh/messageProjection.ts';
 import type { Question, ShownTurn } from './question.ts';
@@ -11,7 +12,13 @@ export function putTogether(
   views: readonly DshTurnView[],
   before: readonly ShownTurn[],
 ): readonly ShownTurn[] {
-  const viewOf = new Map(views.map((view) => [view.turnId.replace(KEPT, ''), view]));
+  const drawn = new Map(before.map(({ turnId, view }) => [turnId, view]));
+  const viewOf = new Map(
+    views.map((view) => {
+      const turnId = view.turnId.replace(KEPT, '');
+      return [turnId, furtherOf(view, drawn.get(turnId))];
+    }),
+  );
   const placeOf = new Map(questions.map(({ turnId }, place) => [turnId, place]));
   const shown: ShownTurn[] = [];
   let next = 0;
@@ -33,6 +40,17 @@ export function putTogether(
       hasFailed(turn) && shown.some((later, place) => place > index && asksTheSame(later, turn));
     return asBefore({ ...turn, isAskedAgain }, before[index]);
   });
+}
+
+/** The engine may tell a turn again from its beginning. Where it had ended, it stays drawn meanwhile for who reads it. */
+function furtherOf(view: DshTurnView, drawn: DshTurnView | null | undefined): DshTurnView {
+  if (!drawn || drawn.status === 'streaming') return view;
+  // Only one that was given up may still go on.
+  const isBehind =
+    view.status === 'streaming'
+      ? drawn.status !== 'failed' || view.answerText.length < drawn.answerText.length
+      : isRestoredTurnId(view.turnId) && !isRestoredTurnId(drawn.turnId);
+  return isBehind ? drawn : view;
 }
 
 const hasFailed = ({ view, isWaiting }: ShownTurn): boolean =>

@@ -5,12 +5,18 @@ import type { TurnProps } from '../conversation/turn.tsx';
 import { showSource, sourcesOf } from './source.ts';
 import { sourceName } from './sourceName.ts';
 
-/** A text of an answer, in which each [n] leads to the source of that number. */
+/** Before and after each [n], and after each part of a sentence. */
+const BETWEEN_PIECES = /(?=\[\d{1,3}\])|(?<=\[\d{1,3}\]|[，。；！？])/;
+
+/**
+ * A text of an answer, in which each [n] leads to the source of that number. Words don't stay selected where the browser's
+ * text changes around them. So each piece is a text of its own, which stays when more is written and when sources arrive.
+ */
 export function WithSourceNumbers({ text, turn }: { readonly text: string; readonly turn: ShownTurn }) {
   const sources = sourcesOf(turn);
-  if (sources.length === 0) return text;
-  return text.split(/(\[[0-9]{1,3}\])/).map((piece, index) => {
-    const number = index % 2 === 1 ? Number(piece.slice(1, -1)) : 0;
+  return text.split(BETWEEN_PIECES).map((piece, index) => {
+    const [, digits] = /^\[(\d+)\]$/.exec(piece) ?? [];
+    const number = Number(digits);
     const source = sources[number - 1];
     if (!source) return piece;
     return (

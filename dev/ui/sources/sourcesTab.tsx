@@ -1,22 +1,23 @@
 // What an answer stands on, to be read beside it.
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useMemo, useRef } from 'preact/hooks';
 import type { CitationDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
+import type { ShownTurn } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
 import { sourcesOf, wantedSource } from './source.ts';
 
 export function SourcesTab() {
   const list = useRef<HTMLOListElement>(null);
-  const answers = desk.value.conversation.turns.filter((turn) => sourcesOf(turn).length > 0);
-  const newest = answers.at(-1);
+  const { turns } = desk.value.conversation;
+  const answers = turns.filter((turn) => sourcesOf(turn).length > 0);
   const wanted = wantedSource.value;
-  const shown = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? newest;
-  // Whoever has looked back at an older answer gets to the next one as it comes.
-  useEffect(
-    () => () => {
-      wantedSource.value = null;
-    },
-    [newest?.turnId],
-  );
+  const askedBefore = useMemo(() => new Set(turns.map(questionOf)), [wanted]);
+  const shown = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
+  // Whoever reads a source keeps it until an answer has some that was asked for later.
+  const isOver = answers.some((turn) => !askedBefore.has(questionOf(turn)));
+  useEffect(() => {
+    if (isOver) leaveToTab();
+  }, [isOver]);
+  useEffect(() => leaveToTab, []);
   useEffect(() => {
     const source = list.current?.querySelector<HTMLElement>('[aria-current]');
     source?.scrollIntoView({ block: 'start' });
@@ -45,6 +46,13 @@ export function SourcesTab() {
       )}
     </aside>
   );
+}
+
+/** It has no turn while it waits. One that wasn't asked from here has nothing else. */
+const questionOf = ({ sentAs, turnId }: ShownTurn) => sentAs ?? turnId;
+
+function leaveToTab(): void {
+  wantedSource.value = null;
 }
 
 function Source({ source }: { readonly source: CitationDto }) {
