@@ -64,18 +64,14 @@ describe('files and workspaces', () => {
     writeFileSync(path.join(folder, '起诉状.txt'), '助理改过的第一稿');
     await lawyer.restart();
 
-    await isNotified('这份文件后来有改动');
-    assert.equal(await editor().inputValue(), '第二稿');
-    await lawyer.page.getByLabel('工作空间').selectOption({ label: '默认工作空间' });
-    await isNotified('文件已在别处改动');
-    assert.equal(await lawyer.page.getByLabel('工作空间').locator(':checked').textContent(), '远山案');
-    await button('放弃改动').click();
-    await listed('起诉状.txt').click();
-    await lawyer.page.waitForFunction(
-      'document.querySelector("[aria-label=\'起诉状.txt\']")?.value === "助理改过的第一稿"',
-    );
-    await lawyer.page.keyboard.press('Escape');
-    await listed('起诉状.txt').waitFor();
+    await shows(files(), '别处的改动盖掉了您写的一些文字');
+    assert.equal(await editor().inputValue(), '助理改过的第一稿');
+    await button('返回').click();
+    await isNotified('《起诉状.txt》在别处改动');
+    await button('留下文字').click();
+    await isNotified('您写的文字存成了《起诉状 2.txt》');
+    assert.equal(readFileSync(path.join(folder, '起诉状 2.txt'), 'utf8'), '第二稿');
+    rmSync(path.join(folder, '起诉状 2.txt'));
   });
 
   test('what other programs do to the files is seen here', async () => {

@@ -113,7 +113,83 @@ describe('writing in a file', () => {
     await lawyer.page.keyboard.press('Control+s');
     await lawyer.page.reload();
     assert.equal(textOf('代理词.txt'), '请求驳回');
+
+    // Whatever is written while the file is compared, too.
     await lawyer.answerLate();
+    await listed('代理词.txt').click();
+    await editor('代理词.txt').fill('请求驳回诉讼');
+    await editor('代理词.txt').press('Control+s');
+    await isNotified('已保存');
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
+    await editor('代理词.txt').press('Control+s');
+    await editor('代理词.txt').fill('请求驳回全部诉讼请求');
+    await lawyer.page.reload();
+    assert.equal(textOf('代理词.txt'), '请求驳回全部诉讼请求');
+    await lawyer.answerLate();
+  });
+
+  test('whoever writes goes on where he was, though another program touches the file or adds to it', async () => {
+    const file = path.join(folder, '证言.txt');
+    await write('证言.txt', '货已收到\n原告陈述');
+    await editor('证言.txt').press('Control+s');
+    await isNotified('已保存');
+    await lawyer.page.keyboard.press('ArrowUp');
+    await lawyer.page.keyboard.press('End');
+    await lawyer.application.run(({ lateAnswers }) => {
+      lateAnswers.get = (channel) => {
+        if (channel === 'local-workspace:read-file-bytes-by-id') lateAnswers.set('read', 1);
+        return 0;
+      };
+    });
+    utimesSync(file, 1, 1);
+    while (!(await lawyer.application.run(({ lateAnswers }) => lateAnswers.has('read')))) await pause(50);
+    await lawyer.application.run(({ lateAnswers }) => {
+      lateAnswers.get = Map.prototype.get;
+    });
+    await pause(500);
+    // The next program writes before the page has heard that its text is saved.
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
+    await lawyer.page.keyboard.type('，未');
+    await editor('证言.txt').press('Control+s');
+    while (textOf('证言.txt') !== '货已收到，未\n原告陈述') await pause(50);
+
+    writeFileSync(file, `助理的一行\n${textOf('证言.txt')}`);
+    await lawyer.page.waitForFunction(`document.activeElement.value.startsWith('助理')`);
+    await lawyer.answerLate();
+    await lawyer.page.keyboard.type('验收');
+    assert.equal(await lawyer.button('留下文字').count(), 0);
+    await close('证言.txt');
+    assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述');
+  });
+
+  test('texts that another program overwrites are offered until they are kept beside the file', async () => {
+    const file = path.join(folder, '卷二', '和解书.txt');
+    const offer = () => files().getByText('别处的改动盖掉了您写的一些文字');
+    const shown = (text: string) =>
+      lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
+    mkdirSync(path.dirname(file));
+    writeFileSync(file, '旧稿');
+    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+    await write('和解书.txt', '分期付款');
+    await editor('和解书.txt').press('Control+s');
+    await isNotified('已保存');
+    writeFileSync(file, '旧稿');
+    await editor('和解书.txt').press('Control+s');
+    await offer().waitFor();
+    await shown('旧稿');
+
+    await editor('和解书.txt').fill('免除利息');
+    writeFileSync(file, '另一稿');
+    await editor('和解书.txt').press('Control+s');
+    await shown('另一稿');
+    await lawyer.page.reload();
+    await offer().waitFor();
+    await shown('另一稿');
+    await lawyer.button('留下文字').click();
+    await offer().waitFor({ state: 'detached' });
+    assert.equal(textOf('卷二/和解书 2.txt'), '分期付款');
+    assert.equal(textOf('卷二/和解书 3.txt'), '免除利息');
+    await close('和解书.txt');
   });
 
   test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
@@ -164,9 +240,8 @@ describe('writing in a file', () => {
     await isNotified('文件已在别处改动');
     assert.equal(existsSync(copy), false);
 
-    await lawyer.button('返回').click();
-    await lawyer.button('放弃改动').click();
-    await listed('证言.txt').click();
+    assert.equal(await editor('证言.txt').inputValue(), '别人的修改');
+    await files().getByRole('button', { name: '不用' }).click();
     await lawyer.button('导出副本').click();
     await isNotified('副本已存好');
     assert.equal(readFileSync(copy, 'utf8'), '别人的修改');

@@ -23,7 +23,7 @@ const WORKSPACE_FAILURES = {
   FILE_NOT_FOUND: '文件已不在原处',
   FILE_NAME_INVALID: '名称里不能有斜杠等特殊符号，也不能太长',
   SYMLINK_BLOCKED: '不能使用指向别处的链接',
-  VERSION_CONFLICT: '文件已在别处改动，请先复制您的文字，再重新打开',
+  VERSION_CONFLICT: '文件已在别处改动，请先看看现在的内容',
   BACKUP_FAILED: '旧版本没能留存，所以没有改动文件',
   BACKUP_NOT_FOUND: '这个版本已不在了',
   BACKUP_CORRUPT: '这个版本已损坏，无法恢复',

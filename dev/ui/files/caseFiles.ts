@@ -127,8 +127,9 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
     bringIn: (files: readonly DroppedItem[]) => tryEach(files, bringIn).finally(refresh),
-    async create(name: string, content: string): Promise<CaseFile> {
-      const relativePath = freeName(name, (await listFolder('')).entries);
+    async create(name: string, content: string, folder = ''): Promise<CaseFile> {
+      const free = freeName(name, (await listFolder(folder)).entries);
+      const relativePath = folder ? `${folder}/${free}` : free;
       const created = await askWorkspace('createDocument', {
         workspaceId,
         relativePath,

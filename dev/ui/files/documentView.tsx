@@ -61,6 +61,7 @@ export function DocumentView({ document }: DocumentProps) {
       {value.kind === 'text' && value.text.isInOldEncoding && (
         <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
       )}
+      {document.overwritten.value.length > 0 && <Overwritten document={document} />}
       {value.kind === 'text' ? (
         <div class="stage">
           <Editor key={value} name={file.name} text={value.text} document={document} />
@@ -89,6 +90,21 @@ export function DocumentView({ document }: DocumentProps) {
         )}
       </footer>
     </div>
+  );
+}
+
+/** Its buttons go with it, and the focus back to the text. */
+function Overwritten({ document }: DocumentProps) {
+  const answerWith = (work: () => Promise<void>) => () => {
+    stage.current?.focus({ preventScroll: true });
+    return work();
+  };
+  return (
+    <p class="hint">
+      别处的改动盖掉了您写的一些文字
+      <Action run={answerWith(document.saveOverwritten)}>留下文字</Action>
+      <Action run={answerWith(document.declineOverwritten)}>不用</Action>
+    </p>
   );
 }
 

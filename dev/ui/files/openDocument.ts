@@ -12,10 +12,11 @@ import { focusWhenDrawn } from '../frame/focus.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
 import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
-import { readContent } from './documentContent.ts';
+import { type Content, readContent } from './documentContent.ts';
+import { cursorIn } from './lines.ts';
 import type { UnsavedText } from './openText.ts';
 import { comeBackTo } from './returningReader.ts';
-import { isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
+import { GONE, isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
@@ -74,22 +75,25 @@ export function closeDocument(): Promise<boolean> {
   return close();
 }
 
-async function close(): Promise<boolean> {
+async function close(mayStay = false): Promise<boolean> {
   const { value: document } = openDocument;
-  const isClosed = await saveAndLeave();
-  if (isClosed) void document?.tellWhetherGone();
-  return isClosed;
+  const isDone = await saveAndLeave(mayStay);
+  if (openDocument.value !== document) void document?.offerOnceMore();
+  return isDone;
 }
 
-async function saveAndLeave(): Promise<boolean> {
+async function saveAndLeave(mayStay = false): Promise<boolean> {
   const { value: document } = openDocument;
   try {
     await document?.saveSomewhere();
   } catch (error) {
-    askFirst((error as Error).message, '放弃改动', document!.giveUp);
+    // What isn't kept either has to be given up first.
+    if (mayStay && (await document!.keepWithoutFolder(error).catch(() => false))) return true;
+    document!.tellUnsaved(error as Error, askFirst);
     return false;
   }
   leave(document);
+  document?.forget();
   return true;
 }
 
@@ -97,10 +101,9 @@ async function saveAndLeave(): Promise<boolean> {
  * For whoever goes to another workspace: what can't be saved because the folder is missing is kept, and opens again with
  * its own workspace. Until then it stays in view. False as above.
  */
-export async function putDocumentAway(): Promise<boolean> {
-  // What isn't kept either has to be given up first.
-  const isKept = await openDocument.value?.keepWithoutFolder().catch(() => false);
-  return isKept || closeDocument();
+export function putDocumentAway(): Promise<boolean> {
+  wish();
+  return close(true);
 }
 
 /** To be called in a moment in which nothing of it is unsaved, or somebody sees to that. */
@@ -147,19 +150,20 @@ async function openUnsaved(): Promise<boolean> {
   // It waits for whoever comes back to the workspace.
   if (desk.value.files !== files) return true;
   if (!document) return saveLeft(unsaved, { files, conversations });
-  if (!document.isChanged()) document.forget();
+  if (document.isAllSafe()) document.forget();
   else {
     openDocument.value = document;
     showTab('files');
-    if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
   }
   return true;
 }
 
 /** Beside its file, which can't be read any more. */
 async function saveLeft(unsaved: UnsavedText, { files, conversations }: OpenCase): Promise<boolean> {
+  const { text, overwritten = [] } = unsaved;
   try {
-    await saveApart(files, unsaved);
+    for (const left of [text, ...overwritten.map((other) => other.text)])
+      if (left !== null) await saveApart(files, unsaved, left, GONE);
   } catch (error) {
     // The file may well be there once the folder is back.
     if (isCausedBy(error, 'WORKSPACE_UNAVAILABLE')) throw error;
@@ -189,6 +193,19 @@ async function putLeftAway(): Promise<void> {
   if (document.isChanged()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
 }
 
+/** At once: whatever is written from now on belongs to the new content, behind the same words as before. */
+function drawInPlace(): void {
+  const before = stage.current as HTMLTextAreaElement;
+  const hasFocus = document.activeElement === before;
+  const { value, selectionStart, selectionEnd, scrollTop } = before;
+  drawNow();
+  const editor = stage.current as HTMLTextAreaElement;
+  const placeOf = (cursor: number) => cursorIn(editor.value, value, cursor);
+  editor.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
+  editor.scrollTop = scrollTop;
+  if (hasFocus) editor.focus({ preventScroll: true });
+}
+
 async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
   const { files } = place;
   const content = signal(await readContent(file, files, unsaved));
@@ -197,22 +214,55 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     const shown = content.peek();
     return shown.kind === 'text' ? shown.text : null;
   };
-  const safekeeping = safekeepingOf(file, place, text, unsaved !== null);
-  const { current, isChanged, save, saveAndCompare, forget } = safekeeping;
+  const safekeeping = safekeepingOf(file, place, { text, readAnew }, unsaved !== null);
+  const { current, isChanged, save, saveAndCompare, forget, overwritten } = safekeeping;
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
 
-  /** Shows what is in the file by now, unless somebody is writing here. */
-  async function readAnew(): Promise<void> {
-    const before = content.peek();
+  /** What is in the file by now, where that isn't what was read or saved here. */
+  async function readOther(): Promise<Content | null> {
+    const before = text();
+    const seen = before?.unsaved().version;
     const next = await readContent(current(), files);
-    if (content.peek() !== before || isChanged()) return;
-    const hasFocus = document.activeElement === stage.current;
+    // Whoever has saved meanwhile has compared, too.
+    if (text() !== before || before?.unsaved().version !== seen) return null;
+    if (next.kind === 'text' && before?.isStillIn(next.text)) return null;
+    await readVersions();
+    // What is drawn anew would take the word apart.
+    await before?.wordComposed;
+    return text() === before ? next : null;
+  }
+
+  /**
+   * Shows what another program has written there, and tells whether it has. While somebody is writing here, that waits
+   * until his text is refused.
+   */
+  async function readAnew(isRefused = false): Promise<boolean> {
+    const before = content.peek();
+    const next = await readOther();
+    if (content.peek() !== before) return true;
+    if (!next || (isChanged() && !isRefused)) return false;
+    // What was put away stays as it was written.
+    if (isOpen()) show(next);
+    return true;
+  }
+
+  function show(next: Content): void {
+    noteOverwritten(next);
     content.value = next;
-    // Whatever is written from now on belongs to this content.
-    drawNow();
-    if (hasFocus) stage.current?.focus();
+    if (next.kind === 'text') drawInPlace();
+    safekeeping.keep().catch(() => {});
+  }
+
+  function noteOverwritten(next: Content): void {
+    if (text() && next.kind === 'text') safekeeping.noteOverwritten(next.text.read, versions.peek());
+  }
+
+  function tellUnsaved(error: Error, tell: typeof askFirst): void {
+    // Then another text has taken its place, and there is nothing to give up.
+    if (isCausedBy(error, 'VERSION_CONFLICT')) notify(error.message);
+    else tell(error.message, '放弃改动', giveUp);
   }
 
   async function giveUp(): Promise<void> {
@@ -250,35 +300,37 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       readVersions().catch(() => {});
       if (!isChanged()) readAnew().catch(() => {});
     },
-    isOutdated: () => text()?.isOutdated === true,
 
     async saveOrTell(): Promise<void> {
       // What was put away loses the focus as it goes from view, and may be open anew by then.
       if (!isOpen()) return;
       // The focus also leaves the text for the question what to do with it, which may be answered by then.
-      await save().catch(
-        ({ message }: Error) => notice.value?.isQuestion || !isOpen() || notify(message, '放弃改动', giveUp),
-      );
+      await save().catch((error) => notice.value?.isQuestion || !isOpen() || tellUnsaved(error, notify));
     },
+    tellUnsaved,
     giveUp,
 
     async saveAndTell(): Promise<void> {
       await saveAndCompare();
-      if (text()?.canChange) notify('已保存，原来的版本也留着');
+      if (isOpen() && text()?.canChange) notify('已保存，原来的版本也留着');
     },
 
     /** To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. */
-    async tellWhetherGone(): Promise<void> {
-      const { id, name } = current();
+    async offerOnceMore(): Promise<void> {
       const written = text();
-      if (!written?.canChange || !written.current) return;
-      const error = await files.read(id).catch((failure: Error) => failure);
+      if (!written) return;
+      const found = await readOther().catch((failure: Error) => failure);
+      const isGone = isCausedBy(found, 'FILE_NOT_FOUND');
+      if (isGone && written.canChange && written.current)
+        overwritten.value = [...overwritten.value, { text: written.current, lines: [] }];
+      if (found && !(found instanceof Error)) noteOverwritten(found);
       const offer = (told: string): void =>
+        // The text is nowhere else, so it is offered again.
         notify(told, '留下文字', () =>
-          // The text is nowhere else, so it is offered again.
-          saveApart(files, { name, text: written.current }).catch(({ message }: Error) => offer(message)),
+          safekeeping.saveOverwritten().catch(({ message }: Error) => offer(message)),
         );
-      if (isCausedBy(error, 'FILE_NOT_FOUND')) offer(`《${name}》已不在原处`);
+      if (overwritten.value.length > 0)
+        offer(`《${current().name}》${isGone ? GONE : '在别处改动，盖掉了您写的一些文字'}`);
     },
 
     attach,
@@ -304,7 +356,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
-      await save();
+      await saveAndCompare();
       const { id, name } = current();
       if (version.name !== name) {
         const { name } = await files.restoreBeside(id, version.id);
