@@ -226,7 +226,7 @@ describe('what arrives', () => {
     await lawyer.answerLate();
     await page.keyboard.type('LPR 怎么算？');
     assert.equal(await question.inputValue(), 'LPR 怎么算？');
-    await page.keyboard.press('Enter');
+    await lawyer.button('发送').click();
     await lawyer.turn('LPR 怎么算').waitFor();
     await lawyer.button('取消').click();
     await asked.waitFor({ state: 'detached' });

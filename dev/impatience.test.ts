@@ -30,9 +30,10 @@ describe('who is impatient', () => {
     await lawyer.button(/采购合同.txt/).click();
     await lawyer.button('导出副本').waitFor();
     await lawyer.answerLate({ 'local-workspace:export-document': 3000 });
+    const dimmed = page.locator('[aria-busy=true]', { hasText: '导出副本' });
+    const dims = dimmed.waitFor();
     await press('导出副本', '导出副本', '附到对话', '导出副本', '导出副本');
-    const dimmed = page.locator('[aria-busy=true]');
-    await dimmed.getByText('导出副本').waitFor();
+    await dims;
     await dimmed.waitFor({ state: 'detached' });
     const dialogs = await lawyer.application.run(({ desk }) => desk.dialogs.map(({ kind }) => kind));
     assert.deepEqual(dialogs, ['open', 'save', 'save']);

@@ -11,6 +11,8 @@ export interface Notice {
   action(): Promise<unknown>;
   /** Waits for its answer. */
   readonly isQuestion?: boolean;
+  /** A question that came while the user was writing. He turns to it when he likes. */
+  readonly isLate?: boolean;
 }
 
 export const notice = signal<Notice | null>(null);
@@ -25,18 +27,17 @@ export function notify(text: string, label = '', action: Notice['action'] = asyn
 /** Before what can't be taken back. */
 export function askFirst(text: string, label: string, action: Notice['action']): void {
   clearTimeout(timer);
-  notice.value = { text, label, action, isQuestion: true };
+  notice.value = { text, label, action, isQuestion: true, isLate: isWriting };
 }
 
-/** His last click or key was for a text, and not Esc, which leaves it. He turns to a question when he likes. */
-export const isUserWriting = () => wasForText;
-
-let wasForText = false;
-const noteWriting = ({ target, key }: Partial<KeyboardEvent>) => {
-  wasForText = (target as Element).matches(':read-write') && key !== 'Escape';
+/** What the user did last was for a text, or sent it. Esc and the command keys turn to something else. */
+let isWriting = false;
+const noteWriting = ({ target, key, ctrlKey, metaKey }: Partial<KeyboardEvent>) => {
+  const isCommand = key === 'Escape' || ctrlKey || metaKey;
+  isWriting = !isCommand && (target as Element).matches(':read-write, [type=submit]');
 };
-addEventListener('click', noteWriting, true);
-addEventListener('keydown', noteWriting, true);
+// What is pasted is written, too.
+for (const type of ['click', 'keydown', 'input']) addEventListener(type, noteWriting, true);
 
 /** What the user has asked for last, until it is done. */
 let atWork: { readonly button: Element | null } | null = null;
@@ -48,7 +49,7 @@ let atWork: { readonly button: Element | null } | null = null;
 export async function attempt(work: () => Promise<unknown>, button: Element | null = null): Promise<void> {
   if (button && atWork?.button === button) return;
   // Whoever sends what he was writing hasn't answered a question that came meanwhile.
-  if (!isUserWriting() || !notice.value?.isQuestion) hide();
+  if (!isWriting || !notice.value?.isLate) hide();
   const own = { button };
   atWork = own;
   const dimming = setTimeout(() => button?.setAttribute('aria-busy', 'true'), DIMMED_AFTER_MS);

@@ -67,7 +67,7 @@ export function Composer({ conversation }: { readonly conversation: Conversation
         <Menu items={questionMenu} subject={conversation} />
         <span class="end">
           {conversation.isAnswering.value && (
-            <Action title="Esc" run={stop}>
+            <Action title="Esc" run={stop} everyPressCounts>
               停止
             </Action>
           )}

@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef } from 'preact/hooks';
-import { isUserWriting, notice } from '../notices.ts';
+import { notice } from '../notices.ts';
 import { Action } from './action.tsx';
 
 /** There also while it is empty: what appears together with its words is seldom read aloud. */
@@ -8,18 +8,17 @@ export function NoticeBoard() {
   /** What the user turned to the board from. */
   const before = useRef<HTMLElement | null>(null);
   const words = useId();
-  const { text, label, action, isQuestion } = notice.value ?? {};
+  const { text, label, action, isQuestion, isLate } = notice.value ?? {};
   useEffect(() => {
     // Who works with the keys can answer at once, and a hasty one changes nothing.
-    if (isQuestion && !isUserWriting())
-      board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
+    if (isQuestion && !isLate) board.current!.querySelector<HTMLElement>('button:last-child')!.focus();
     return () => {
       const { activeElement } = document;
       if (board.current?.contains(activeElement)) return;
       if (activeElement === document.body) before.current?.focus();
       before.current = null;
     };
-  }, [isQuestion, text]);
+  }, [notice.value]);
   const dismiss = async () => {
     notice.value = null;
   };
