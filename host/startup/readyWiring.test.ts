@@ -3,6 +3,7 @@ import { mkdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import { temporaryFolder } from '../common/testFolder.ts';
+import type { GatewaySessionManager } from '../dsh/gatewaySession/index.ts';
 import type { ShellBridgeDeps } from '../dsh/ipcBridge.ts';
 import { DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED } from '../dsh/pcEffectiveConfig.ts';
 import type { TrayLifecycle } from '../trayLifecycle.ts';
@@ -24,6 +25,7 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
         deps = given;
       },
       createTrayLifecycle: () => tray as unknown as TrayLifecycle,
+      getDshGatewaySession: () => ({ currentVoktTokenSnapshot: () => 'token' }) as GatewaySessionManager,
       getDshPcEffectiveConfigSnapshot: () =>
         tools && { pc_enabled: true, tools: { ...DEFAULT_DSH_PC_TOOLS_FAIL_CLOSED, ...tools } },
       getDshLocalWorkspaceAccess: () => ({
@@ -53,6 +55,11 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
   host.windows[0]!.minimized = true;
   deps.onPendingUserAction('question');
   assert.deepEqual(notices, ['question']);
+
+  const { voktTokenProvider } = deps.cloudAgentConfig;
+  assert.equal(voktTokenProvider(), 'token');
+  host.app.quit();
+  assert.equal(voktTokenProvider(), null, 'a result that comes now would be lost');
 });
 
 test('no other account can read the logs, also where their folder was open', (t) => {

@@ -101,7 +101,11 @@ function agentBridgeDeps(
     cloudAgentConfig: {
       baseUrl: subsystems.resolveDshBackendBaseUrl(),
       datacenterBaseUrl: subsystems.resolveDatacenterBaseUrl(),
-      voktTokenProvider: () => subsystems.getDshGatewaySession()?.currentVoktTokenSnapshot() ?? null,
+      // A page can keep nothing while the application ends: results that come then are told in the next run.
+      voktTokenProvider: () =>
+        state.isQuittingApplication
+          ? null
+          : (subsystems.getDshGatewaySession()?.currentVoktTokenSnapshot() ?? null),
     },
     legalRetrievalToolFaceEnabled: () => toolIsOn('legal_retrieval'),
     dshFsToolsAssembled: () => toolIsOn('fs_tools'),
