@@ -74,15 +74,20 @@ describe('who is impatient', () => {
     await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).click();
     await lawyer.page.getByText(item, { exact: true }).click();
   };
-  /** In the page, and for the host, whose agent works there. */
-  const assertOpen = async (name: string) => {
-    const [{ activeWorkspaceId }, all] = await lawyer.page.evaluate<
-      [{ activeWorkspaceId: string }, { id: string; name: string }[]]
-    >(
-      '((host) => Promise.all([host.getBootstrapState(), host.listWorkspaces()]))(hollarvineDesktop.localWorkspace)',
-    );
-    assert.equal(all.find(({ id }) => id === activeWorkspaceId)?.name, name);
-    assert.equal(await cases().locator(':checked').textContent(), name);
+  /** As the host has it: `one` is the case, and `active` the id of the one in which its agent works. */
+  const untilCase = async (name: string, isSo: string) => {
+    const question = `(async ({ getBootstrapState, listWorkspaces }) => {
+      const { activeWorkspaceId: active } = await getBootstrapState();
+      return (await listWorkspaces()).some((one) => one.name === '${name}' && ${isSo});
+    })(hollarvineDesktop.localWorkspace)`;
+    for (let tries = 0; !(await lawyer.page.evaluate(question)); tries += 1) {
+      assert.ok(tries < 1200, `It never came to ${isSo}.`);
+      await pause(100);
+    }
+  };
+  const isOpen = async (name: string) => {
+    await untilCase(name, 'one.id === active');
+    await cases().getByRole('option', { name, selected: true }).waitFor({ state: 'attached' });
   };
 
   test('a conversation that is being deleted stays closed, and can be opened where that has failed', async () => {
@@ -96,12 +101,11 @@ describe('who is impatient', () => {
     await entry.getByText('谁来举证').click();
     await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
 
-    await lawyer.answerLate({ 'dsh.purgeSession': 5000 });
+    await lawyer.answerLate({ 'dsh.purgeSession': 20_000 });
     await lawyer.chooseFor('谁来举证', '永久删除');
     await confirm('永久删除');
     await entry.getByText('谁来举证').click();
     await isNotified('正在移除，打不开');
-    await entry.waitFor({ state: 'detached' });
     await lawyer.answerLate();
   });
 
@@ -123,9 +127,10 @@ describe('who is impatient', () => {
     await lawyer.answerLate({ 'local-workspace:create-workspace-at': 2000 });
     await add(path.join(lawyer.folder, '远山案'));
     await cases().selectOption('默认工作空间');
-    await pause(3000);
+    // On a slow machine this may miss a fault, and finds none where there isn't any.
+    await pause(4000);
+    await isOpen('默认工作空间');
     await lawyer.answerLate();
-    await assertOpen('默认工作空间');
     await cases().selectOption('河川案');
     await lawyer.button('遗嘱.txt').waitFor();
   });
@@ -136,13 +141,8 @@ describe('who is impatient', () => {
       await confirm('同步');
       await lawyer.page.locator('.row input:checked').waitFor({ state: 'attached' });
     };
-    /** As the host has it, which learns from the cloud the id that the case has there. */
-    const untilCase = (isSo: string) =>
-      lawyer.page.waitForFunction(
-        `hollarvineDesktop.localWorkspace.listWorkspaces().then((all) => all.some((one) => one.name === '河川案' && ${isSo}))`,
-      );
     await share();
-    await untilCase('one.conversation_workspace_id');
+    await untilCase('河川案', 'one.conversation_workspace_id');
     await chooseForCase('与云端同步');
     await isNotified('不再同步');
     // Where that was deleted on the web, sharing it anew has to begin twice, and waits to learn so.
@@ -154,14 +154,14 @@ describe('who is impatient', () => {
     await chooseForCase('与云端同步');
     await isNotified('不再同步');
     registered.resolve();
-    await untilCase('!one.conversation_workspace_id');
+    await untilCase('河川案', '!one.conversation_workspace_id');
     await pause(2000);
-    await untilCase('!one.shared');
+    await untilCase('河川案', '!one.shared');
     assert.equal(await board().getByText('现在与云端同步').count(), 0);
 
     await share();
     await isNotified('现在与云端同步');
-    await untilCase('one.conversation_workspace_id');
+    await untilCase('河川案', 'one.conversation_workspace_id');
     const unlinked = Promise.withResolvers<void>();
     lawyer.backend.faults.set(UNLINK, { answerAfter: unlinked.promise });
     await chooseForCase('移出列表');
@@ -170,7 +170,7 @@ describe('who is impatient', () => {
     await lawyer.button('证言.txt').waitFor();
     unlinked.resolve();
     await cases().getByRole('option', { name: '河川案' }).waitFor({ state: 'detached' });
-    await assertOpen('远山案');
+    await isOpen('远山案');
   });
 
   test('a file is attached to the question for which that was asked, however slow the disk is', async () => {

@@ -12,7 +12,12 @@ import { refuseWhileGoing, removeOnce } from './goingAway.ts';
 import { notifyFailure } from './notices.ts';
 import { occasions } from './occasions.ts';
 import { pause } from './pause.ts';
-import { newWish, readWorkspaces, type Workspaces, watchWorkspace } from './workspace/workspaces.ts';
+import {
+  activateWorkspace,
+  readWorkspaces,
+  type Workspaces,
+  watchWorkspace,
+} from './workspace/workspaces.ts';
 
 export interface Desk {
   readonly workspaces: Workspaces;
@@ -82,8 +87,6 @@ export async function openAside(
 
 let leaveWorkspace = new AbortController();
 let opening = Promise.resolve();
-/** Numbered like the user's wishes. */
-let openedAt = 0;
 
 export async function signedIn(who: User): Promise<void> {
   provideModelAccess().catch(notifyFailure);
@@ -92,13 +95,22 @@ export async function signedIn(who: User): Promise<void> {
   focusWhenDrawn(questionBox);
 }
 
-/**
- * What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. Where it
- * was opened before the wish, its folder may be another one by now.
- */
-export async function openActive(wish = 0): Promise<void> {
+/** Every way of the user to another workspace ends here. Where he has asked for yet another one since, that counts. */
+export async function goToWorkspace(workspaceId: string, isWanted: () => boolean): Promise<void> {
+  try {
+    if (isWanted()) await activateWorkspace(workspaceId);
+    // Also the one that is open: its folder may be another one by now.
+    if (isWanted()) await openWorkspace();
+  } finally {
+    await openActive();
+  }
+}
+
+/** What is open stays: a lost folder may be missed only when the user has long been writing in another workspace. */
+export async function openActive(): Promise<void> {
+  await opening;
   const { active } = await readWorkspaces();
-  const isOpen = active?.id === desk.value.files?.workspaceId && wish < openedAt;
+  const isOpen = active?.id === desk.value.files?.workspaceId;
   await (isOpen ? refreshWorkspaces() : openWorkspace());
 }
 
@@ -112,20 +124,19 @@ async function openNow(): Promise<void> {
   leaveWorkspace.abort();
   leaveWorkspace = new AbortController();
   const left = leaveWorkspace.signal;
-  const { active } = await workspacesOrProblem();
+  const workspaces = await readWorkspaces().catch(
+    ({ message }: Error): Workspaces => ({ all: [], active: null, problem: message }),
+  );
+  const { active } = workspaces;
   // Without what was kept, one can still ask.
   const conversations = await openConversations(active).catch((error) => {
     notifyFailure(error);
     return conversationsOf();
   });
-  // Reading may have taken long.
-  const workspaces = await workspacesOrProblem();
   if (left.aborted) return opening;
-  if (workspaces.active?.id !== active?.id) return openWorkspace();
   const files = active && caseFilesOf(active.id, left);
   const { conversation } = desk.value;
   desk.value = { workspaces, files, ...withNewConversation(conversations) };
-  openedAt = newWish();
   aside.value = [...aside.value, conversation];
   openDraft(desk.value.conversation).catch(notifyFailure);
   for (const other of aside.value) if (other.conversations !== conversations) other.takeBackUnsent();
@@ -137,9 +148,6 @@ async function openNow(): Promise<void> {
   await files.refresh().catch(notifyFailure);
   rescan();
 }
-
-const workspacesOrProblem = (): Promise<Workspaces> =>
-  readWorkspaces().catch(({ message }: Error) => ({ all: [], active: null, problem: message }));
 
 /** After a change of their names, or of which there are. */
 export async function refreshWorkspaces(): Promise<void> {

@@ -3,13 +3,12 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
-import { desk, openActive } from '../desk.ts';
+import { desk, goToWorkspace } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst } from '../notices.ts';
 import { takeOffList } from './removal.ts';
 import {
-  activateWorkspace,
   detailsOf,
   findLost,
   folderName,
@@ -55,21 +54,19 @@ export function LostFolders() {
 /** With the folder that lies there now, or an empty one: then a renamed one isn't known again, so the user is asked. */
 async function offerGoingOn(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
-  const wish = newWish();
-  if (!(await isLost(workspace))) return goOn(id, wish);
+  const isWanted = newWish();
+  if (!(await isLost(workspace))) return goOn(id, isWanted);
   const text = `在 ${rootPath} 继续？对话都还在。那里没有文件夹时，会新建一个空的。`;
   askFirst(text, '继续', async () => {
-    const wish = newWish();
+    const isWanted = newWish();
     await giveFolder(id);
-    await goOn(id, wish);
+    await goOn(id, isWanted);
   });
 }
 
-async function goOn(workspaceId: string, wish: number): Promise<void> {
+async function goOn(workspaceId: string, isWanted: () => boolean): Promise<void> {
   // What was being written when its folder went is saved there.
-  if (!(await putDocumentAway())) return;
-  await activateWorkspace(workspaceId, wish);
-  await openActive(wish);
+  if (await putDocumentAway()) await goToWorkspace(workspaceId, isWanted);
 }
 
 /** To whoever has just linked a folder that may be a lost one, brought back from a backup or moved to another disk. */
@@ -86,9 +83,9 @@ export async function offerFormer(added: Workspace): Promise<void> {
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
   askFirst(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
-    const wish = newWish();
+    const isWanted = newWish();
     await giveFolder(former.id, rootPath);
-    await goOn(former.id, wish);
+    await goOn(former.id, isWanted);
     const { entries } = await openConversations(added);
     const isLeft = desk.value.workspaces.active?.id !== added.id;
     if (isLeft && entries.value.length === 0) await takeOffList(added);

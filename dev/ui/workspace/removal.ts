@@ -5,7 +5,7 @@ import { deleteConversation, desk, openActive, refreshWorkspaces } from '../desk
 import { closeDocument } from '../files/openDocument.ts';
 import { removeOnce } from '../goingAway.ts';
 import { askFirst } from '../notices.ts';
-import { activateWorkspace, isLost, removeWorkspace, type Workspace } from './workspaces.ts';
+import { activateInsteadOf, isLost, removeWorkspace, type Workspace } from './workspaces.ts';
 
 export async function offerRemoval(workspace: Workspace): Promise<void> {
   const text = `移出“${workspace.name}”？文件夹里的文件都留着，它的对话、附件和早先的版本会移除。`;
@@ -20,8 +20,7 @@ async function remove(workspace: Workspace): Promise<void> {
   if (await isLost(workspace)) throw new Error(`找不到“${workspace.name}”的文件夹，还没有移出`);
   const next = await findNext(workspace);
   await endSharing(workspace);
-  // The user may be in another one by now, and stays there.
-  await activateWorkspace(next.id, 0, ({ workspaceId }) => workspaceId !== workspace.id);
+  await activateInsteadOf(workspace, next);
   // What is being written there is put away first, and goes with the workspace.
   await openActive();
   await takeOffList(workspace);

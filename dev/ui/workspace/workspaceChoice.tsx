@@ -1,14 +1,14 @@
 // Which workspace is open, the ways to others, and the workspace's menu.
 import { waitingSessions } from '../cards/openCards.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { desk, followedConversation, openActive, openConversation } from '../desk.ts';
+import { desk, followedConversation, goToWorkspace, openConversation } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
 import { offerFormer } from './lostFolders.tsx';
-import { activateWorkspace, addWorkspace, detailsOf, newWish } from './workspaces.ts';
+import { addWorkspace, detailsOf, newWish, pickFolder } from './workspaces.ts';
 
 export function WorkspaceChoice() {
   const { all, active } = desk.value.workspaces;
@@ -53,36 +53,33 @@ export function WaitingWorkspaces() {
 }
 
 async function goTo({ id, conversations }: Conversation): Promise<void> {
-  const wish = newWish();
-  if (!(await putDocumentAway())) return;
-  await open(conversations.workspaceId, wish);
+  await open(conversations.workspaceId);
   if (desk.value.conversations === conversations) await openConversation(id);
 }
 
 async function choose(choice: HTMLSelectElement): Promise<void> {
-  const { value } = choice;
-  const wish = newWish();
-  if (await putDocumentAway()) await open(value, wish);
+  await open(choice.value);
   // What isn't chosen in the end isn't shown as chosen.
   choice.value = desk.value.workspaces.active?.id ?? '';
 }
 
-async function open(workspaceId: string, wish: number): Promise<void> {
+async function open(workspaceId: string): Promise<void> {
+  const isWanted = newWish();
+  if (!(await putDocumentAway())) return;
   try {
-    await activateWorkspace(workspaceId, wish);
+    await goToWorkspace(workspaceId, isWanted);
   } catch (error) {
     const { directoryAvailable, rootPath } = await detailsOf(workspaceId);
     // The full disk may be another one.
     throw directoryAvailable ? error : new Error(`${(error as Error).message}：${rootPath}`);
-  } finally {
-    await openActive();
   }
 }
 
 async function add(): Promise<void> {
-  const wish = newWish();
-  const added = (await putDocumentAway()) && (await addWorkspace(wish));
-  if (!added) return;
-  await openActive(wish);
-  if (!added.restored) await offerFormer(added.workspace);
+  const folder = (await putDocumentAway()) && (await pickFolder());
+  if (!folder) return;
+  const isWanted = newWish();
+  const { workspace, restored } = await addWorkspace(folder);
+  await goToWorkspace(workspace.id, isWanted);
+  if (!restored) await offerFormer(workspace);
 }

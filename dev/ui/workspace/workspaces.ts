@@ -31,15 +31,14 @@ export async function readWorkspace(workspaceId: string): Promise<Workspace | un
 
 export const folderName = (path: string) => path.split(/[/\\]/).findLast(Boolean) ?? '';
 
-/** Lets the user choose a folder and makes it the active workspace. Null when the user has chosen none. */
-export async function addWorkspace(wish: number): Promise<WorkspaceCreation | null> {
+/** Empty when the user has chosen none. */
+export async function pickFolder(): Promise<string> {
   const { path } = await askWorkspace('pickWorkspaceFolder');
-  if (!path) return null;
-  const request = { name: folderName(path), rootPath: path };
-  const added = await askWorkspace('createWorkspaceAt', request);
-  await activateWorkspace(added.workspace.id, wish);
-  return added;
+  return path ?? '';
 }
+
+export const addWorkspace = (rootPath: string): Promise<WorkspaceCreation> =>
+  askWorkspace('createWorkspaceAt', { name: folderName(rootPath), rootPath });
 
 export const renameWorkspace = (workspaceId: string, name: string) =>
   askWorkspace('renameWorkspace', { workspaceId, name });
@@ -73,18 +72,17 @@ export const giveFolder = (workspaceId: string, rootPath?: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-interface Choice {
-  readonly workspaceId: string;
-  readonly wish: number;
-  readonly answer: Promise<unknown>;
+let lastWish = {};
+
+/** To be called as the user asks for another workspace. Tells after each wait whether he has asked for none since. */
+export function newWish(): () => boolean {
+  const own = {};
+  lastWish = own;
+  return () => lastWish === own;
 }
 
 /** What the host was told, without what it refused. It counts every question that it gets for the last one. */
-let choices: readonly Choice[] = [];
-let wishes = 0;
-
-/** To be called as the user asks for another workspace: his last wish counts, however long each takes. */
-export const newWish = (): number => ++wishes;
+let choices: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
 /** False as long as the host's own choice holds, which is that of a start. */
 export const hasChosen = () => choices.length > 0;
@@ -93,29 +91,23 @@ export const hasChosen = () => choices.length > 0;
 export const isLeft = (workspaceId: string) =>
   workspaceId !== '' && hasChosen() && choices.at(-1)?.workspaceId !== workspaceId;
 
-/** Where the user has gone elsewhere since, he stays there, unless the host refuses that. */
-export async function activateWorkspace(
-  workspaceId: string,
-  wish: number,
-  hasGone = (last: Choice) => last.wish > wish,
-): Promise<void> {
+/** The host may look long for a lost folder, and the user have chosen another one by then. */
+export async function activateWorkspace(workspaceId: string): Promise<void> {
   refuseWhileGoing(workspaceId);
-  for (let last = choices.at(-1); last && hasGone(last); last = choices.at(-1)) {
-    const isTaken = await last.answer.then(
-      () => true,
-      () => false,
-    );
-    if (isTaken) return;
-  }
-  const answer = askWorkspace('setActiveWorkspace', { workspaceId });
-  const choice = { workspaceId, wish, answer };
+  const choice = { workspaceId, answer: askWorkspace('setActiveWorkspace', { workspaceId }) };
   choices = [...choices, choice];
   try {
-    await answer;
+    await choice.answer;
   } catch (error) {
     choices = choices.filter((other) => other !== choice);
     throw error;
   }
+}
+
+/** Whoever has gone elsewhere stays there, unless the host refuses that. */
+export async function activateInsteadOf({ id }: Workspace, next: Workspace): Promise<void> {
+  await Promise.allSettled(choices.map(({ answer }) => answer));
+  if (!isLeft(id)) await activateWorkspace(next.id);
 }
 
 /** Calls back when something in the folder has changed, until the signal ends it. Folders in it are watched apart. */
