@@ -176,10 +176,10 @@ describe('who is impatient', () => {
   test('a file is attached to the question for which that was asked, however slow the disk is', async () => {
     const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
     const attached = lawyer.button('不附上 证言.txt');
-    await lawyer.ask('谁来举证');
-    await lawyer.turn('谁来举证').getByText(LAST_WORDS).waitFor();
+    await lawyer.ask('几天内付款');
+    await lawyer.turn('几天内付款').getByText(LAST_WORDS).waitFor();
     for (const goAway of [() => lawyer.button('新对话').click(), () => goTo('默认工作空间')]) {
-      await lawyer.button('谁来举证').click();
+      await lawyer.button('几天内付款').click();
       await lawyer.button(/证言/).click();
       const editor = lawyer.page.getByRole('textbox', { name: '证言.txt' });
       await editor.pressSequentially('又');
@@ -190,7 +190,7 @@ describe('who is impatient', () => {
       // Until the text is saved.
       await new Promise((resolve) => setTimeout(resolve, 2000));
       await goTo('远山案');
-      await lawyer.button('谁来举证').click();
+      await lawyer.button('几天内付款').click();
       await attached.click();
     }
   });
