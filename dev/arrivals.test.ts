@@ -106,37 +106,53 @@ describe('what arrives', () => {
   }
 
   test('a card that has just come or moved takes no clicks, and all else does', async () => {
-    const time = await lawyer.page.context().newCDPSession(lawyer.page);
+    const { page } = lawyer;
+    const time = await page.context().newCDPSession(page);
     const stopTime = () => time.send('Animation.setPlaybackRate', { playbackRate: 0 });
     const letTimePass = () => time.send('Animation.setPlaybackRate', { playbackRate: 1 });
-    const click = async (button: Locator) => {
-      const { x, y, width, height } = (await button.boundingBox())!;
-      await lawyer.page.mouse.click(x + width / 2, y + height / 2);
-    };
-    const cards = lawyer.page.getByRole('region', { name: '需要您同意' });
-    const card = (name: string) => cards.filter({ hasText: name });
+    const card = (name: string) => page.getByRole('region', { name: '需要您同意' }).filter({ hasText: name });
     const allow = (name: string) => card(name).getByRole('button', { name: '允许' });
+    const placeOf = async (button: Locator) => {
+      const { x, y } = (await button.boundingBox())!;
+      return [x + 9, y + 9] as const;
+    };
+    const takesClicks = async (button: Locator) => {
+      // What has changed is drawn by then.
+      await page.evaluate(
+        'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))',
+      );
+      return page.evaluate(`document.elementFromPoint(${await placeOf(button)}).textContent === '允许'`);
+    };
     await time.send('Animation.enable');
     await stopTime();
+    // The cards have to be scrolled there.
+    await page.setViewportSize({ width: 1000, height: 420 });
     await lawyer.ask('整理成3份文件');
-    await card('时间线').waitFor();
-    await click(allow('时间线'));
+    for (const name of ['催款要点', '证据清单', '时间线']) await card(name).waitFor();
+    await allow('时间线').scrollIntoViewIfNeeded();
+    await page.mouse.click(...(await placeOf(allow('时间线'))));
     await letTimePass();
     await allow('时间线').click({ trial: true });
     await stopTime();
-    await allow('证据清单').click();
-    await card('证据清单').waitFor({ state: 'detached' });
-    // It takes the place of the one that has gone. The other stays where it was.
-    await click(allow('催款要点'));
-    await allow('时间线').click();
+    // So soon after the click that came too early, the system calls it a double click.
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
     await card('时间线').waitFor({ state: 'detached' });
+    assert.equal(await takesClicks(allow('证据清单')), false, 'it has taken the place of the other');
+    await page.setViewportSize({ width: 1440, height: 900 });
     await letTimePass();
-    await allow('催款要点').click({ trial: true });
+    await allow('证据清单').click({ trial: true });
     await stopTime();
     await questionBox().fill('一\n二\n三');
-    await click(allow('催款要点'));
+    assert.equal(await takesClicks(allow('证据清单')), false, 'the longer question has moved it');
     await questionBox().fill('');
+    await letTimePass();
+    await allow('证据清单').click({ trial: true });
+    await stopTime();
     await allow('催款要点').press('Enter');
+    await card('催款要点').waitFor({ state: 'detached' });
+    assert.equal(await takesClicks(allow('证据清单')), true, 'it lies where it was');
+    await allow('证据清单').click();
     await lawyer.turn('整理成3份文件').getByText('文件已写好').waitFor();
 
     await lawyer.ask('先问我再答');
@@ -172,6 +188,16 @@ describe('what arrives', () => {
     await holds('能不能撤回\n\n证人今天到场');
     await lawyer.page.keyboard.type('会');
     await holds('能不能撤回\n\n证人今天会到场');
+
+    await ask();
+    await questionBox().fill('证人到场\n'.repeat(40));
+    await lawyer.page.keyboard.press('End');
+    await takeBack();
+    // What is being written stays in view.
+    await lawyer.page.waitForFunction(`{
+      const { value, scrollTop, clientHeight, scrollHeight } = document.activeElement;
+      value.startsWith('能不能撤回') && scrollTop + clientHeight > scrollHeight - 20;
+    }`);
 
     await ask();
     await beginWord('hui');

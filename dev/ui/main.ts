@@ -5,13 +5,18 @@ import { signedIn } from './desk.ts';
 import { Page } from './frame/page.tsx';
 import { attempt, notifyFailure } from './notices.ts';
 
-// The second click of a double click is one too many: by then another button may lie there.
+// Of the clicks of a double click only one presses a button or a link: by then another may lie there.
+let hasPressed = false;
 document.addEventListener(
   'click',
   (event) => {
-    if (event.detail < 2 || !(event.target as Element).closest('button')) return;
-    event.preventDefault();
-    event.stopPropagation();
+    if (event.detail < 2) hasPressed = false;
+    if (!(event.target as Element).closest('a, button')) return;
+    if (hasPressed) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+    hasPressed = true;
   },
   { capture: true },
 );

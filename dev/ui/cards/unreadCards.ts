@@ -4,16 +4,17 @@ const READ_AFTER_MS = 500;
 
 /** Each card that comes to another place takes no clicks at first. Gives the function that ends this. */
 export function watchCards(list: HTMLElement): () => void {
-  const places = new WeakMap<Element, string>();
+  let places: ReadonlyMap<Element, string> = new Map();
   const look = () => {
-    for (const card of list.querySelectorAll<HTMLElement>(':scope > .card')) {
-      // Whoever scrolls the cards himself changes neither.
-      const place = `${card.offsetLeft} ${card.offsetTop}`;
-      if (places.get(card) === place) continue;
-      places.set(card, place);
-      card.animate({ pointerEvents: ['none', 'none'] }, READ_AFTER_MS);
-    }
+    const before = places;
+    places = placesIn(list);
+    for (const [card, place] of places)
+      if (before.get(card) !== place) card.animate({ pointerEvents: ['none', 'none'] }, READ_AFTER_MS);
   };
+  // Whoever scrolls the cards himself sees them come.
+  list.addEventListener('scroll', () => {
+    places = placesIn(list);
+  });
   const comingAndGoing = new MutationObserver(look);
   comingAndGoing.observe(list, { childList: true });
   // The question box takes its room from below the cards, and the window from all.
@@ -23,4 +24,10 @@ export function watchCards(list: HTMLElement): () => void {
     comingAndGoing.disconnect();
     sizes.disconnect();
   };
+}
+
+/** As they are seen: where one goes from the end of a scrolled list, those above it come down. */
+function placesIn(list: HTMLElement): ReadonlyMap<Element, string> {
+  const placeOf = ({ x, y }: DOMRect) => `${x} ${y}`;
+  return new Map(Array.from(list.children, (card) => [card, placeOf(card.getBoundingClientRect())]));
 }

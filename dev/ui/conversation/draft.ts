@@ -80,12 +80,14 @@ effect(() => {
   box.readOnly = isReadOnly;
 });
 
-/** Where more stands there than before, the cursor stays between the same words. */
+/** Where more stands there than before, the cursor stays between the same words, and these stay in view. */
 function write(box: HTMLTextAreaElement, text: string): void {
   const { value, selectionStart, selectionEnd } = box;
+  const toEnd = box.scrollHeight - box.scrollTop;
   const placeOf = (at: number) => (text.endsWith(value.slice(at)) ? at + text.length - value.length : at);
   box.value = text;
   box.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
+  box.scrollTop = box.scrollHeight - toEnd;
 }
 
 // An application that quits hides its window, and ends without closing it.
@@ -331,7 +333,7 @@ function inOrder(asked: Draft, place: number, inBox: Draft): Draft {
   const { text } = inBox;
   const earlier = [...cameBack].filter(([other]) => other < place);
   const end = Math.max(0, ...earlier.map(([, written]) => endIn(text, written)));
-  cameBack.set(place, asked.text);
+  if (asked.text) cameBack.set(place, asked.text);
   if (end === 0) return joined(asked, inBox);
   const first = { ...EMPTY, text: text.slice(0, end) };
   return joined(joined(first, asked), { ...inBox, text: text.slice(end).trimStart() });
