@@ -21,14 +21,14 @@ describe('what arrives', () => {
     (ROWS as Row[]).unshift({
       words: /细说/,
       next: ({ results }) => (results.length > 0 ? [] : [{ call: query }]),
-      answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '以损失为准，见[1]。\n\n'],
+      answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '见[1]，以损失为准。'],
     });
     /** Asks, does something before the last words and the sources have come, and gives how far that has moved the text. */
     const moveDuring = async (question: string, act: () => Promise<unknown>) => {
       backend.models.hold();
       await lawyer.ask(question);
       const answer = lawyer.turn(question);
-      await answer.getByText('以损失为准，见[1]。').waitFor();
+      await answer.getByText('以损失为准。').waitFor();
       await distanceToEnd(0);
       await act();
       const before = await place();
@@ -46,7 +46,13 @@ describe('what arrives', () => {
     const { x, y, width } = (await page.locator('.paper').boundingBox())!;
     await page.mouse.move(x + width / 2, y + 100);
 
-    const turnBack = () => page.mouse.wheel(0, -3).then(() => distanceToEnd(3));
+    const turnBack = async () => {
+      await page.mouse.wheel(0, -3);
+      await distanceToEnd(3);
+      // What stands above grows, and the browser may move the text for it.
+      await page.evaluate(`document.querySelector('h2').style.marginTop = '9px'`);
+      await distanceToEnd(12);
+    };
     assert.equal(await moveDuring('细说违约金', turnBack), 0);
 
     // As on a scroll bar, where no words are selected on the way.
@@ -57,7 +63,7 @@ describe('what arrives', () => {
     await distanceToEnd(0);
 
     const words = lawyer.turn('细说利息').getByText('以损失为准');
-    assert.equal(await moveDuring('细说利息', () => words.dblclick({ position: { x: 20, y: 10 } })), 0);
+    assert.equal(await moveDuring('细说利息', () => words.dblclick({ position: { x: 80, y: 10 } })), 0);
     assert.notEqual(await page.evaluate('getSelection().toString()'), '');
   });
 

@@ -45,19 +45,16 @@ function Browser({ lease, wasOpened }: BrowserProps) {
   const place = useRef<HTMLElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const view = useRef<WebView>(null);
-  /** An address that hasn't been visited. */
-  const isTyped = useRef(false);
 
   // Before anybody can type an address: there must be something to show it.
   useLayoutEffect(() => {
     view.current = createView(lease);
     view.current.addEventListener('did-navigate', (event) => {
       const { url } = event as Event & { url: string };
-      // Whoever has gone on to the page itself types no more.
-      const isBeingTyped = isTyped.current && document.activeElement !== view.current;
-      if (!url.startsWith('http') || isBeingTyped) return;
-      address.current!.value = url;
-      isTyped.current = false;
+      if (!url.startsWith('http')) return;
+      // It stands behind what was typed until the user has gone on to the page itself.
+      address.current!.defaultValue = url;
+      if (document.activeElement === view.current) address.current!.form!.reset();
     });
     // The shell leaves the place white then.
     view.current.addEventListener('did-fail-load', (event) => {
@@ -74,23 +71,15 @@ function Browser({ lease, wasOpened }: BrowserProps) {
 
   const visit = (event: Event) => {
     event.preventDefault();
-    isTyped.current = false;
     const typed = address.current!.value.trim();
+    address.current!.defaultValue = typed;
+    address.current!.form!.reset();
     view.current!.loadURL(/^https?:/i.test(typed) ? typed : `https://${typed}`);
   };
   return (
     <aside class="browser" aria-label="浏览器" ref={place}>
       <form onSubmit={visit}>
-        <input
-          ref={address}
-          name="address"
-          placeholder="输入网址"
-          aria-label="网址"
-          required
-          onInput={() => {
-            isTyped.current = true;
-          }}
-        />
+        <input ref={address} name="address" placeholder="输入网址" aria-label="网址" required />
         <button type="button" onClick={() => closeTab('browser')}>
           关闭
         </button>

@@ -9,83 +9,62 @@ import { TurnArticle } from './turn.tsx';
 const STARTERS = ['民法典对违约金过高怎么规定？', '查一查逾期付款的类案'];
 /** So near to its end, the conversation follows the answer. */
 const NEAR_END_PX = 80;
-/** A mouse that is let go over a menu of the system tells of it only with its next movement. */
-const RELEASES = ['pointerup', 'pointercancel', 'pointermove'] as const;
 
 export function Paper({ conversation }: { readonly conversation: Conversation }) {
   const paper = useRef<HTMLDivElement>(null);
   const drawnTurns = useRef(0);
   const isFollowing = useRef(true);
-  /** The mouse, on the text. */
-  const isPressed = useRef(false);
-  /** Words of the text, since the last question. */
-  const isSelected = useRef(false);
-  /** More was written meanwhile. */
+  /** By a pressed mouse or selected words, while more was written. */
   const isHeldBack = useRef(false);
-  const size = useRef('');
-  const lastTop = useRef(0);
+  /** How far down the text stood, and how far it could. */
+  const last = useRef({ top: 0, lowest: 0 });
   const { turns } = conversation;
-  const setFollowing = (is: boolean) => {
-    isFollowing.current = is;
-    // The browser keeps a reader's place where the text above it changes. At the end it would lead away from there.
-    paper.current!.style.overflowAnchor = is ? 'none' : 'auto';
-  };
   const noteScroll = () => {
-    const { scrollTop } = paper.current!;
-    // Another size moves the text, too. Nobody has turned away from the end then.
-    if (sizeOf(paper.current!) === size.current) {
-      // The smallest step up turns back. A text that has got shorter also moves up, but to its very end.
-      if (scrollTop < lastTop.current) setFollowing(isNearEnd(paper.current!, 1));
-      if (scrollTop > lastTop.current && isNearEnd(paper.current!)) setFollowing(true);
-    }
-    lastTop.current = scrollTop;
+    const { top, lowest } = last.current;
+    last.current = placeOf(paper.current!);
+    // The smallest step up turns back. A text that has got shorter, or more room for it, also moves it up.
+    if (last.current.top < top && last.current.lowest >= lowest) isFollowing.current = false;
+    if (last.current.top > top && isNearEnd(paper.current!)) isFollowing.current = true;
+    keepPlace(paper.current!);
   };
   const followEnd = () => {
+    const isPressed = paper.current!.matches(':active');
+    const isSelected = hasSelectedWords(paper.current!);
     // Whoever has selected words reads on there once the end is out of sight.
-    if (isSelected.current && !isPressed.current && !isNearEnd(paper.current!)) setFollowing(false);
-    isHeldBack.current = isFollowing.current && (isPressed.current || isSelected.current);
-    if (!isFollowing.current || isHeldBack.current) return;
-    paper.current!.scrollTop = paper.current!.scrollHeight;
-    lastTop.current = paper.current!.scrollTop;
+    if (isSelected && !isPressed && !isNearEnd(paper.current!)) isFollowing.current = false;
+    isHeldBack.current = isFollowing.current && (isPressed || isSelected);
+    if (isFollowing.current && !isHeldBack.current) {
+      paper.current!.scrollTop = paper.current!.scrollHeight;
+      last.current = placeOf(paper.current!);
+    }
+    keepPlace(paper.current!);
   };
   useLayoutEffect(() => {
-    // The browser may not have told of the last step yet.
-    noteScroll();
     // A new question is shown wherever the user was reading.
     if (turns.length > drawnTurns.current) {
-      setFollowing(true);
-      isSelected.current = false;
+      isFollowing.current = true;
+      if (hasSelectedWords(paper.current!)) getSelection()!.empty();
     }
     drawnTurns.current = turns.length;
     followEnd();
   });
   useLayoutEffect(() => {
     // The agent's cards take their room from the conversation's end, as does a smaller window.
-    const observer = new ResizeObserver(() => {
-      noteScroll();
-      size.current = sizeOf(paper.current!);
-      followEnd();
-    });
+    const observer = new ResizeObserver(followEnd);
     observer.observe(paper.current!);
-    const noteSelection = () => {
-      isSelected.current = hasSelectedWords(paper.current!);
-      if (isHeldBack.current) followEnd();
-    };
-    // It may be released beside the text.
-    const noteRelease = ({ buttons }: PointerEvent) => {
-      isPressed.current &&= buttons > 0;
-      if (isHeldBack.current) followEnd();
-    };
-    document.addEventListener('selectionchange', noteSelection);
-    for (const event of RELEASES) addEventListener(event, noteRelease);
+    // The mouse may be released beside the text, which still counts as pressed at that moment.
+    const noteRelease = () =>
+      requestAnimationFrame(() => {
+        if (paper.current && isHeldBack.current) followEnd();
+      });
+    addEventListener('pointerup', noteRelease);
     return () => {
       observer.disconnect();
-      document.removeEventListener('selectionchange', noteSelection);
-      for (const event of RELEASES) removeEventListener(event, noteRelease);
+      removeEventListener('pointerup', noteRelease);
     };
   }, []);
   return (
-    <div class="paper" ref={paper} onScroll={noteScroll} onPointerDown={() => (isPressed.current = true)}>
+    <div class="paper" ref={paper} onScroll={noteScroll}>
       {turns.length === 0 && <Beginning conversation={conversation} />}
       <div class="turns">
         {turns.map((turn, index) => (
@@ -109,13 +88,21 @@ function Beginning({ conversation }: { readonly conversation: Conversation }) {
   );
 }
 
-const sizeOf = ({ clientWidth, clientHeight }: HTMLElement): string => `${clientWidth}×${clientHeight}`;
+function placeOf({ scrollTop, scrollHeight, clientHeight }: HTMLElement) {
+  return { top: scrollTop, lowest: scrollHeight - clientHeight };
+}
 
-function isNearEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement, limit = NEAR_END_PX): boolean {
-  return scrollHeight - scrollTop - clientHeight < limit;
+function isNearEnd(paper: HTMLElement): boolean {
+  const { top, lowest } = placeOf(paper);
+  return lowest - top < NEAR_END_PX;
+}
+
+/** The browser does so where the text above a reader changes. Near the end that would seem to be a step of his. */
+function keepPlace(paper: HTMLElement): void {
+  paper.style.overflowAnchor = isNearEnd(paper) ? 'none' : 'auto';
 }
 
 function hasSelectedWords(paper: HTMLElement): boolean {
   const selection = getSelection()!;
-  return selection.containsNode(paper, true) && selection.toString() !== '';
+  return !selection.isCollapsed && selection.containsNode(paper, true);
 }

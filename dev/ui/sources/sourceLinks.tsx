@@ -5,8 +5,8 @@ import type { TurnProps } from '../conversation/turn.tsx';
 import { showSource, sourcesOf } from './source.ts';
 import { sourceName } from './sourceName.ts';
 
-/** Before and after each [n], and after each part of a sentence. */
-const BETWEEN_PIECES = /(?=\[\d{1,3}\])|(?<=\[\d{1,3}\]|[，。；！？])/;
+/** Before and after each [n], and after each mark between words. */
+const BETWEEN_PIECES = /(?=\[\d{1,3}\])|(?<=\[\d{1,3}\]|\p{Po})/u;
 
 /**
  * A text of an answer, in which each [n] leads to the source of that number. Words don't stay selected where the browser's

@@ -7,17 +7,18 @@ import { sourcesOf, wantedSource } from './source.ts';
 
 export function SourcesTab() {
   const list = useRef<HTMLOListElement>(null);
-  const { turns } = desk.value.conversation;
-  const answers = turns.filter((turn) => sourcesOf(turn).length > 0);
+  const { conversation } = desk.value;
+  const { turns } = conversation;
   const wanted = wantedSource.value;
-  const askedBefore = useMemo(() => new Set(turns.map(questionOf)), [wanted]);
+  const askedBefore = useMemo(() => turns.length, [wanted]);
+  const answers = turns.filter(hasSources);
   const shown = answers.find(({ turnId }) => turnId === wanted?.turnId) ?? answers.at(-1);
   // Whoever reads a source keeps it until an answer has some that was asked for later.
-  const isOver = answers.some((turn) => !askedBefore.has(questionOf(turn)));
+  const isOver = turns.slice(askedBefore).some(hasSources);
   useEffect(() => {
     if (isOver) leaveToTab();
   }, [isOver]);
-  useEffect(() => leaveToTab, []);
+  useEffect(() => leaveToTab, [conversation]);
   useEffect(() => {
     const source = list.current?.querySelector<HTMLElement>('[aria-current]');
     source?.scrollIntoView({ block: 'start' });
@@ -48,8 +49,7 @@ export function SourcesTab() {
   );
 }
 
-/** It has no turn while it waits. One that wasn't asked from here has nothing else. */
-const questionOf = ({ sentAs, turnId }: ShownTurn) => sentAs ?? turnId;
+const hasSources = (turn: ShownTurn) => sourcesOf(turn).length > 0;
 
 function leaveToTab(): void {
   wantedSource.value = null;
