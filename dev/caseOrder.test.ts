@@ -64,14 +64,18 @@ describe('files and workspaces', () => {
     writeFileSync(path.join(folder, '起诉状.txt'), '助理改过的第一稿');
     await lawyer.restart();
 
-    await shows(files(), '别处的改动盖掉了您写的一些文字');
+    await isNotified('这份文件后来有改动');
+    assert.equal(await editor().inputValue(), '第二稿');
+    await lawyer.page.getByLabel('工作空间').selectOption({ label: '默认工作空间' });
+    await isNotified('文件已在别处改动');
+    assert.equal(await lawyer.page.getByLabel('工作空间').locator(':checked').textContent(), '远山案');
     assert.equal(await editor().inputValue(), '助理改过的第一稿');
-    await button('返回').click();
-    await isNotified('《起诉状.txt》在别处改动');
-    await button('留下文字').click();
+    await lawyer.page.getByRole('status').getByRole('button', { name: '留下文字' }).click();
     await isNotified('您写的文字存成了《起诉状 2.txt》');
     assert.equal(readFileSync(path.join(folder, '起诉状 2.txt'), 'utf8'), '第二稿');
     rmSync(path.join(folder, '起诉状 2.txt'));
+    await button('返回').click();
+    await listed('起诉状.txt').waitFor();
   });
 
   test('what other programs do to the files is seen here', async () => {
@@ -84,6 +88,9 @@ describe('files and workspaces', () => {
     writeFileSync(path.join(folder, '证言.txt'), Buffer.from('\ufeff货未收到', 'utf16le'));
     await shown('货未收到');
     await shows(files(), '不是 UTF-8 编码，在这里改不了');
+    // As the user is told to do.
+    writeFileSync(path.join(folder, '证言.txt'), '货未收到');
+    await files().getByText('不是 UTF-8 编码').waitFor({ state: 'detached' });
     writeFileSync(path.join(folder, '证言.txt'), '货已收到');
     await shown('货已收到');
     await files().locator('textarea').fill('货已收到，未验收');

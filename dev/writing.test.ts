@@ -128,68 +128,58 @@ describe('writing in a file', () => {
     await lawyer.answerLate();
   });
 
-  test('whoever writes goes on where he was, though another program touches the file or adds to it', async () => {
-    const file = path.join(folder, '证言.txt');
+  test('whoever writes goes on behind the same words, though another program adds a line above', async () => {
     await write('证言.txt', '货已收到\n原告陈述');
     await editor('证言.txt').press('Control+s');
     await isNotified('已保存');
     await lawyer.page.keyboard.press('ArrowUp');
     await lawyer.page.keyboard.press('End');
-    await lawyer.application.run(({ lateAnswers }) => {
-      lateAnswers.get = (channel) => {
-        if (channel === 'local-workspace:read-file-bytes-by-id') lateAnswers.set('read', 1);
-        return 0;
-      };
-    });
-    utimesSync(file, 1, 1);
-    while (!(await lawyer.application.run(({ lateAnswers }) => lateAnswers.has('read')))) await pause(50);
-    await lawyer.application.run(({ lateAnswers }) => {
-      lateAnswers.get = Map.prototype.get;
-    });
-    await pause(500);
-    // The next program writes before the page has heard that its text is saved.
-    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
-    await lawyer.page.keyboard.type('，未');
-    await editor('证言.txt').press('Control+s');
-    while (textOf('证言.txt') !== '货已收到，未\n原告陈述') await pause(50);
-
-    writeFileSync(file, `助理的一行\n${textOf('证言.txt')}`);
+    writeFileSync(path.join(folder, '证言.txt'), '助理的一行\n货已收到\n原告陈述');
     await lawyer.page.waitForFunction(`document.activeElement.value.startsWith('助理')`);
-    await lawyer.answerLate();
-    await lawyer.page.keyboard.type('验收');
-    assert.equal(await lawyer.button('留下文字').count(), 0);
+    await lawyer.page.keyboard.type('，未验收');
     await close('证言.txt');
     assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述');
   });
 
-  test('texts that another program overwrites are offered until they are kept beside the file', async () => {
-    const file = path.join(folder, '卷二', '和解书.txt');
-    const offer = () => files().getByText('别处的改动盖掉了您写的一些文字');
+  test('what another program overwrites is offered until it is kept beside the file', async () => {
+    const name = '和解书.txt';
+    const file = path.join(folder, '卷二', name);
+    const offer = () => files().getByText('盖掉了您写的一些文字');
     const shown = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
+    const keepText = () => lawyer.page.getByRole('status').getByRole('button', { name: '留下文字' }).click();
     mkdirSync(path.dirname(file));
     writeFileSync(file, '旧稿');
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
-    await write('和解书.txt', '分期付款');
-    await editor('和解书.txt').press('Control+s');
+    await write(name, '分期付款');
+    await editor(name).press('Control+s');
     await isNotified('已保存');
     writeFileSync(file, '旧稿');
-    await editor('和解书.txt').press('Control+s');
+    await editor(name).press('Control+s');
     await offer().waitFor();
     await shown('旧稿');
-
-    await editor('和解书.txt').fill('免除利息');
+    await editor(name).fill('免除利息');
     writeFileSync(file, '另一稿');
-    await editor('和解书.txt').press('Control+s');
+    await editor(name).press('Control+s');
     await shown('另一稿');
     await lawyer.page.reload();
     await offer().waitFor();
     await shown('另一稿');
-    await lawyer.button('留下文字').click();
+    await lawyer.button('返回').click();
+    await keepText();
     await offer().waitFor({ state: 'detached' });
-    assert.equal(textOf('卷二/和解书 2.txt'), '分期付款');
-    assert.equal(textOf('卷二/和解书 3.txt'), '免除利息');
-    await close('和解书.txt');
+    assert.equal(textOf('卷二/和解书 2.txt'), '分期付款\n免除利息');
+
+    // Nothing tells the page what happens in a subfolder.
+    await editor(name).fill('三期付清');
+    await editor(name).press('Control+s');
+    await isNotified('已保存');
+    writeFileSync(file, '旧稿');
+    await close(name);
+    await isNotified('《和解书.txt》：');
+    await keepText();
+    await isNotified('存成了《和解书 3.txt》');
+    assert.equal(textOf('卷二/和解书 3.txt'), '三期付清');
   });
 
   test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
@@ -271,6 +261,7 @@ describe('writing in a file', () => {
     writeFileSync(file, '');
     await editor(name).press('Control+s');
     await isNotified('文件已在别处改动');
+    await lawyer.button('不用').click();
     await close(name);
     await listed(name).click();
     await copyTo();

@@ -1,6 +1,6 @@
 // One file in the place of the list.
 import type { RefObject } from 'preact';
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { WORKSPACE_FILE_MAX_BYTES } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { whenOf } from '../dates.ts';
 import { MAKE_IT_UTF8 } from '../failures.ts';
@@ -12,7 +12,7 @@ import { commandName, isCommand } from '../keys.ts';
 import { attempt } from '../notices.ts';
 import { Unshown } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
-import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
+import { closeDocument, type OpenDocument, OVERWRITTEN, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
 
 interface DocumentProps {
@@ -61,10 +61,10 @@ export function DocumentView({ document }: DocumentProps) {
       {value.kind === 'text' && value.text.isInOldEncoding && (
         <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
       )}
-      {document.overwritten.value.length > 0 && <Overwritten document={document} />}
+      {document.overwritten.value && <Overwritten document={document} />}
       {value.kind === 'text' ? (
         <div class="stage">
-          <Editor key={value} name={file.name} text={value.text} document={document} />
+          <Editor name={file.name} text={value.text} document={document} />
         </div>
       ) : (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: It is scrolled with the keys.
@@ -101,7 +101,7 @@ function Overwritten({ document }: DocumentProps) {
   };
   return (
     <p class="hint">
-      别处的改动盖掉了您写的一些文字
+      {OVERWRITTEN}
       <Action run={answerWith(document.saveOverwritten)}>留下文字</Action>
       <Action run={answerWith(document.declineOverwritten)}>不用</Action>
     </p>
@@ -115,30 +115,31 @@ interface EditorProps extends DocumentProps {
 
 /** Whoever turns to something else finds the text saved. */
 function Editor({ name, text, document }: EditorProps) {
+  // Nothing is drawn while somebody writes: the text may be long.
+  useLayoutEffect(() => putInto(stage.current as HTMLTextAreaElement, text.current), [text]);
   return (
     <textarea
       ref={stage as RefObject<HTMLTextAreaElement>}
       aria-label={name}
-      // Nothing is drawn while somebody writes: the text may be long.
-      defaultValue={text.current}
       readOnly={!text.canChange}
       spellcheck={false}
       onInput={({ currentTarget }) => {
         text.current = currentTarget.value;
         document.noteChange();
       }}
-      onCompositionStart={({ currentTarget }) => {
-        text.wordComposed = new Promise((resolve) => {
-          const end = () => {
-            text.wordComposed = null;
-            resolve();
-          };
-          currentTarget.addEventListener('compositionend', end, { once: true });
-        });
-      }}
       onBlur={() => void document.saveOrTell()}
     />
   );
+}
+
+/** The view stays where it is, and the cursor behind the same words or before them. */
+function putInto(editor: HTMLTextAreaElement, text: string): void {
+  const { value, selectionStart, selectionEnd, scrollTop } = editor;
+  const placeOf = (cursor: number) =>
+    text.startsWith(value.slice(0, cursor)) ? cursor : Math.max(0, text.length - value.length + cursor);
+  editor.value = text;
+  editor.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
+  editor.scrollTop = scrollTop;
 }
 
 function Picture({ name, image }: { readonly name: string; readonly image: Blob }) {

@@ -9,14 +9,14 @@ import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
+import { afterWord } from '../frame/word.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
 import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
-import { type Content, readContent } from './documentContent.ts';
-import { cursorIn } from './lines.ts';
+import { readContent } from './documentContent.ts';
 import type { UnsavedText } from './openText.ts';
 import { comeBackTo } from './returningReader.ts';
-import { GONE, isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
+import { isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
@@ -24,6 +24,7 @@ export const openDocument = signal<OpenDocument | null>(null);
 /** Takes the focus: the text, or what stands in its place. */
 export const stage = createRef<HTMLElement>();
 
+export const OVERWRITTEN = '文件已在别处改动，盖掉了您写的一些文字';
 const NEW_FILE = '新文档.txt';
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
@@ -75,35 +76,30 @@ export function closeDocument(): Promise<boolean> {
   return close();
 }
 
-async function close(mayStay = false): Promise<boolean> {
+async function close(): Promise<boolean> {
   const { value: document } = openDocument;
-  const isDone = await saveAndLeave(mayStay);
-  if (openDocument.value !== document) void document?.offerOnceMore();
-  return isDone;
+  const isClosed = await saveAndLeave();
+  if (isClosed) void document?.offerWhatIsGone();
+  return isClosed;
 }
 
-async function saveAndLeave(mayStay = false): Promise<boolean> {
+async function saveAndLeave(): Promise<boolean> {
   const { value: document } = openDocument;
-  try {
-    await document?.saveSomewhere();
-  } catch (error) {
-    // What isn't kept either has to be given up first.
-    if (mayStay && (await document!.keepWithoutFolder(error).catch(() => false))) return true;
-    document!.tellUnsaved(error as Error, askFirst);
-    return false;
-  }
-  leave(document);
-  document?.forget();
-  return true;
+  const error = await document?.saveSomewhere().catch((failure: Error) => failure);
+  if (document?.offerOnceMore()) return false;
+  if (error) askFirst(error.message, '放弃改动', document!.giveUp);
+  else leave(document);
+  return !error;
 }
 
 /**
  * For whoever goes to another workspace: what can't be saved because the folder is missing is kept, and opens again with
  * its own workspace. Until then it stays in view. False as above.
  */
-export function putDocumentAway(): Promise<boolean> {
-  wish();
-  return close(true);
+export async function putDocumentAway(): Promise<boolean> {
+  // What isn't kept either has to be given up first.
+  const isKept = await openDocument.value?.keepWithoutFolder().catch(() => false);
+  return isKept || closeDocument();
 }
 
 /** To be called in a moment in which nothing of it is unsaved, or somebody sees to that. */
@@ -150,20 +146,20 @@ async function openUnsaved(): Promise<boolean> {
   // It waits for whoever comes back to the workspace.
   if (desk.value.files !== files) return true;
   if (!document) return saveLeft(unsaved, { files, conversations });
-  if (document.isAllSafe()) document.forget();
+  if (document.isSafe()) document.forget();
   else {
     openDocument.value = document;
     showTab('files');
+    if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
   }
   return true;
 }
 
 /** Beside its file, which can't be read any more. */
 async function saveLeft(unsaved: UnsavedText, { files, conversations }: OpenCase): Promise<boolean> {
-  const { text, overwritten = [] } = unsaved;
+  const { name, text, overwritten } = unsaved;
   try {
-    for (const left of [text, ...overwritten.map((other) => other.text)])
-      if (left !== null) await saveApart(files, unsaved, left, GONE);
+    await saveApart(files, { name, text: [text, overwritten].filter(Boolean).join('\n\n') });
   } catch (error) {
     // The file may well be there once the folder is back.
     if (isCausedBy(error, 'WORKSPACE_UNAVAILABLE')) throw error;
@@ -190,20 +186,7 @@ async function putLeftAway(): Promise<void> {
     openDocument.value = document;
     throw error;
   }
-  if (document.isChanged()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
-}
-
-/** At once: whatever is written from now on belongs to the new content, behind the same words as before. */
-function drawInPlace(): void {
-  const before = stage.current as HTMLTextAreaElement;
-  const hasFocus = document.activeElement === before;
-  const { value, selectionStart, selectionEnd, scrollTop } = before;
-  drawNow();
-  const editor = stage.current as HTMLTextAreaElement;
-  const placeOf = (cursor: number) => cursorIn(editor.value, value, cursor);
-  editor.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
-  editor.scrollTop = scrollTop;
-  if (hasFocus) editor.focus({ preventScroll: true });
+  if (!document.isSafe()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
 }
 
 async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
@@ -214,55 +197,35 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     const shown = content.peek();
     return shown.kind === 'text' ? shown.text : null;
   };
-  const safekeeping = safekeepingOf(file, place, { text, readAnew }, unsaved !== null);
-  const { current, isChanged, save, saveAndCompare, forget, overwritten } = safekeeping;
+  const safekeeping = safekeepingOf(file, place, { text, wordEnded, readAnew }, unsaved);
+  const { current, isChanged, save, saveAndCompare, forget, overwritten, saveOverwritten } = safekeeping;
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
 
-  /** What is in the file by now, where that isn't what was read or saved here. */
-  async function readOther(): Promise<Content | null> {
-    const before = text();
-    const seen = before?.unsaved().version;
+  function wordEnded(): Promise<void> {
+    return new Promise((resolve) => afterWord(isOpen() ? stage.current : null, resolve));
+  }
+
+  /** Shows what another program has written in the file. Whoever is writing here goes on until his text is refused. */
+  async function readAnew(isRefused = false): Promise<void> {
+    const version = text()?.saved().version;
     const next = await readContent(current(), files);
-    // Whoever has saved meanwhile has compared, too.
-    if (text() !== before || before?.unsaved().version !== seen) return null;
-    if (next.kind === 'text' && before?.isStillIn(next.text)) return null;
     await readVersions();
-    // What is drawn anew would take the word apart.
-    await before?.wordComposed;
-    return text() === before ? next : null;
-  }
-
-  /**
-   * Shows what another program has written there, and tells whether it has. While somebody is writing here, that waits
-   * until his text is refused.
-   */
-  async function readAnew(isRefused = false): Promise<boolean> {
-    const before = content.peek();
-    const next = await readOther();
-    if (content.peek() !== before) return true;
-    if (!next || (isChanged() && !isRefused)) return false;
-    // What was put away stays as it was written.
-    if (isOpen()) show(next);
-    return true;
-  }
-
-  function show(next: Content): void {
-    noteOverwritten(next);
+    await wordEnded();
+    const shown = text();
+    if (shown && next.kind === 'text') {
+      if (shown.isStillIn(next.text.saved())) return;
+      // What was read is older than what was saved or shown meanwhile.
+      if (shown.saved().version !== version) return readAnew(isRefused);
+      if (isChanged() && !isRefused) return;
+      safekeeping.noteOverwritten(next.text.current, versions.peek());
+    }
     content.value = next;
-    if (next.kind === 'text') drawInPlace();
-    safekeeping.keep().catch(() => {});
-  }
-
-  function noteOverwritten(next: Content): void {
-    if (text() && next.kind === 'text') safekeeping.noteOverwritten(next.text.read, versions.peek());
-  }
-
-  function tellUnsaved(error: Error, tell: typeof askFirst): void {
-    // Then another text has taken its place, and there is nothing to give up.
-    if (isCausedBy(error, 'VERSION_CONFLICT')) notify(error.message);
-    else tell(error.message, '放弃改动', giveUp);
+    if (!isOpen()) return;
+    // Whatever is written from now on belongs to this content.
+    drawNow();
+    safekeeping.noteChange();
   }
 
   async function giveUp(): Promise<void> {
@@ -270,6 +233,12 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     if (!isOpen()) return;
     leave(openDocument.value);
     forget();
+  }
+
+  /** What was overwritten is saved or declined before it goes from view. False where nothing was. */
+  function offerOnceMore(): boolean {
+    if (overwritten.peek()) askFirst(OVERWRITTEN, '留下文字', saveOverwritten);
+    return overwritten.peek() !== '';
   }
 
   async function readVersions(): Promise<void> {
@@ -297,40 +266,39 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       if (version === listedVersion) return;
       listedVersion = version;
       // A file that is gone for the moment stays in view.
-      readVersions().catch(() => {});
-      if (!isChanged()) readAnew().catch(() => {});
+      readAnew().catch(() => {});
     },
+    isOutdated: () => text()?.isOutdated === true,
 
     async saveOrTell(): Promise<void> {
       // What was put away loses the focus as it goes from view, and may be open anew by then.
       if (!isOpen()) return;
       // The focus also leaves the text for the question what to do with it, which may be answered by then.
-      await save().catch((error) => notice.value?.isQuestion || !isOpen() || tellUnsaved(error, notify));
+      await save().catch(
+        ({ message }: Error) =>
+          notice.value?.isQuestion || !isOpen() || notify(message, isChanged() ? '放弃改动' : '', giveUp),
+      );
     },
-    tellUnsaved,
     giveUp,
+    offerOnceMore,
 
     async saveAndTell(): Promise<void> {
       await saveAndCompare();
-      if (isOpen() && text()?.canChange) notify('已保存，原来的版本也留着');
+      if (text()?.canChange) notify('已保存，原来的版本也留着');
     },
 
     /** To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. */
-    async offerOnceMore(): Promise<void> {
+    async offerWhatIsGone(): Promise<void> {
+      const { name } = current();
       const written = text();
-      if (!written) return;
-      const found = await readOther().catch((failure: Error) => failure);
-      const isGone = isCausedBy(found, 'FILE_NOT_FOUND');
-      if (isGone && written.canChange && written.current)
-        overwritten.value = [...overwritten.value, { text: written.current, lines: [] }];
-      if (found && !(found instanceof Error)) noteOverwritten(found);
-      const offer = (told: string): void =>
+      if (!written?.canChange || !written.current) return;
+      const error = await readAnew().catch((failure: Error) => failure);
+      const offer = (told: string, saveText: () => Promise<unknown>): void =>
         // The text is nowhere else, so it is offered again.
-        notify(told, '留下文字', () =>
-          safekeeping.saveOverwritten().catch(({ message }: Error) => offer(message)),
-        );
-      if (overwritten.value.length > 0)
-        offer(`《${current().name}》${isGone ? GONE : '在别处改动，盖掉了您写的一些文字'}`);
+        notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
+      if (isCausedBy(error, 'FILE_NOT_FOUND'))
+        offer(`《${name}》已不在原处`, () => saveApart(files, { name, text: written.current }));
+      if (overwritten.peek()) offer(`《${name}》：${OVERWRITTEN}`, saveOverwritten);
     },
 
     attach,
@@ -356,7 +324,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
-      await saveAndCompare();
+      await save();
       const { id, name } = current();
       if (version.name !== name) {
         const { name } = await files.restoreBeside(id, version.id);
@@ -380,12 +348,11 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     async remove(): Promise<void> {
       // Else it would be written beside the deleted file, as if that were still there.
       await save();
+      if (offerOnceMore()) return;
       const file = current();
       // Once the file is gone, that is soon forgotten.
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);
-      await files.remove(file.id).catch((error) => {
-        throw isCausedBy(error, 'VERSION_CONFLICT') ? new Error('文件刚在别处改动，没有删除') : error;
-      });
+      await files.remove(file.id);
       // What was written meanwhile isn't with the deleted file.
       if (!(await saveAndLeave())) return;
       const deleted = `已删除《${file.name}》`;

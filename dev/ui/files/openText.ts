@@ -1,16 +1,13 @@
 // The text of an open file. It goes back with the line ends that it came with, and only where it can be written as it
 // was read.
-import type { FileContent, FileVersion } from './caseFiles.ts';
-import { linesOnlyIn } from './lines.ts';
+import type { FileContent } from './caseFiles.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 
-/** What a file holds. */
-interface TextAsRead {
-  readonly read: string;
-  readonly readVersion: string;
+interface SavedText {
+  readonly text: string;
+  readonly version: string;
   readonly canChange: boolean;
-  readonly hasWindowsLines: boolean;
 }
 
 /** What was written, and isn't in its file. */
@@ -23,19 +20,9 @@ export interface UnsavedText {
   readonly version: string;
   /** An earlier state of it, which was being saved: the file may hold that by now. */
   readonly onWay?: string;
-  readonly overwritten?: readonly OverwrittenText[];
+  /** What was written before, and stands nowhere else since another program has written over it. */
+  readonly overwritten?: string;
 }
-
-/** Another program has written over it. */
-export interface OverwrittenText {
-  readonly text: string;
-  /** Those that were written here and stand nowhere else. */
-  readonly lines: readonly string[];
-}
-
-/** Another program may have brought the lines back, or first have emptied the file that it was writing. */
-export const stillMissingIn = (text: string, overwritten: readonly OverwrittenText[]) =>
-  overwritten.filter(({ lines }) => linesOnlyIn(lines.join('\n'), [text]).size > 0);
 
 export function openText(
   { bytes, version }: FileContent,
@@ -43,61 +30,44 @@ export function openText(
   found: UnsavedText | null = null,
 ) {
   const { text, isUtf8 } = decode(bytes);
+  const hasWindowsLines = text.includes('\r\n');
   // As editors give it back.
-  const read = text.replace(/\r\n?/g, '\n');
-  let savedText = read;
-  let savedVersion = version;
-  const left = found?.text ?? read;
-  // What was being saved may have reached the file in the last moment.
-  const isOutdated = left !== read && found?.onWay !== read && found?.version !== version;
-  const outdated = isOutdated ? [{ text: left, lines: [...linesOnlyIn(left, [read])] }] : [];
-  /** By the last save. */
-  let replaced = { text: savedText, version: savedVersion };
+  let savedText = text.replace(/\r\n?/g, '\n');
+  // It may have reached the file in the last moment.
+  const unsaved = (found?.text ?? savedText) === savedText ? null : found;
+  let savedVersion = unsaved && unsaved.onWay !== savedText ? unsaved.version : version;
   let onWay: string | undefined;
+  const canChange = mayChange && isUtf8;
   return {
-    /** Before anything was written here. */
-    read,
-    readVersion: version,
     /** As it was read, or has been written since. */
-    current: isOutdated ? read : left,
-    /** Settles with the word that an input method is putting together there. */
-    wordComposed: null as Promise<void> | null,
-    canChange: mayChange && isUtf8,
-    hasWindowsLines: text.includes('\r\n'),
+    current: unsaved?.text ?? savedText,
+    canChange,
     /** Could be changed if it were in the encoding in which the host writes. */
     isInOldEncoding: mayChange && !isUtf8,
-    /** Before it was opened. */
-    overwritten: stillMissingIn(read, [...(found?.overwritten ?? []), ...outdated]),
+    /** Somebody else has changed the file since the text was written. */
+    isOutdated: savedVersion !== version,
     isChanged(): boolean {
       return this.current !== savedText;
     },
-    /**
-     * Whether the file still holds what was read or saved here. It may have got another time, or other line ends, which are
-     * taken over.
-     */
-    isStillIn(file: TextAsRead): boolean {
-      if (file.readVersion === savedVersion) return true;
-      if (file.read !== savedText || file.canChange !== this.canChange) return false;
-      savedVersion = file.readVersion;
-      this.hasWindowsLines = file.hasWindowsLines;
+    /** What the file holds, so far as that is known here. */
+    saved: (): SavedText => ({ text: savedText, version: savedVersion, canChange }),
+    /** Whether the file still holds what was read or saved here. It may have got another time, which is taken over. */
+    isStillIn(file: SavedText): boolean {
+      if (file.version === savedVersion) return true;
+      // What an outdated text was written into isn't known any more.
+      if (this.isOutdated || file.text !== savedText || file.canChange !== canChange) return false;
+      savedVersion = file.version;
       return true;
     },
-    /** The states of it that are among the file's earlier versions, so far as they are known here. */
-    statesIn: (versions: readonly FileVersion[]): string[] =>
-      [replaced, { text: savedText, version: savedVersion }]
-        .filter((state) => versions.some(({ version }) => version === state.version))
-        .map((state) => state.text),
     unsaved(): Omit<UnsavedText, 'fileId' | 'name'> {
       return { text: this.isChanged() ? this.current : null, version: savedVersion, onWay };
     },
     async save(write: (content: string, expectedVersion: string) => Promise<string>): Promise<void> {
       const { current } = this;
-      const content = this.hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
+      const content = hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
       onWay = current;
       try {
-        const version = await write(content, savedVersion);
-        replaced = { text: savedText, version: savedVersion };
-        savedVersion = version;
+        savedVersion = await write(content, savedVersion);
         savedText = current;
       } finally {
         onWay = undefined;

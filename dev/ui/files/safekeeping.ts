@@ -1,47 +1,48 @@
 // Keeps what is written in an open file safe: in that file or, until it is saved there, in the host's sealed cache. What
-// another program has overwritten is offered until the user has kept or declined it.
+// another program has overwritten is kept there, too, until the user has saved or declined it.
 import { signal } from '@preact/signals';
 import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import type { Desk } from '../desk.ts';
 import { isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
 import { notify } from '../notices.ts';
-import { pause } from '../pause.ts';
 import type { CaseFile, CaseFiles, FileVersion } from './caseFiles.ts';
 import { linesOnlyIn } from './lines.ts';
-import { type OpenText, type OverwrittenText, stillMissingIn } from './openText.ts';
+import type { OpenText, UnsavedText } from './openText.ts';
 
 /** A workspace with its files, and with what is kept for it. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
 
 const KEPT_AFTER_MS = 1000;
-const SEEN_AFTER_MS = 500;
 
 interface ShownText {
   /** Null for files that can't be written here. */
   text(): OpenText | null;
-  /** Shows another text that stands in the file by now, and tells whether one does. */
-  readAnew(isRefused?: boolean): Promise<boolean>;
+  /** Until then an input method has its letters in the place of the Chinese word. */
+  wordEnded(): Promise<void>;
+  /** Shows what another program has written in the file. */
+  readAnew(isRefused: boolean): Promise<void>;
 }
 
 export function safekeepingOf(
   opened: CaseFile,
   { files, conversations }: OpenCase,
-  { text, readAnew }: ShownText,
-  wasKept: boolean,
+  { text, wordEnded, readAnew }: ShownText,
+  unsaved: UnsavedText | null,
 ) {
   /** Another one once its text was saved beside it. */
   let file = opened;
   let saving: Promise<void> | null = null;
   let timer = 0;
-  let isKept = wasKept;
-  const overwritten = signal<readonly OverwrittenText[]>(text()?.overwritten ?? []);
-  /** Lines of this file, also those that are gone. */
-  const writtenHere = new Set<string>();
+  let isKept = unsaved !== null;
+  /** What others have written in the file. */
+  const othersLines = [text()?.saved().text ?? ''];
+  /** Lines that were written here and stand nowhere else. */
+  const overwritten = signal(linesOnlyIn(unsaved?.overwritten ?? '', othersLines));
 
   /** As it is called by now. */
   const current = () => files.listed.value.find(({ id }) => id === file.id) ?? file;
   const isChanged = () => text()?.isChanged() === true;
-  const isAllSafe = () => !isChanged() && overwritten.peek().length === 0;
+  const isSafe = () => !isChanged() && !overwritten.peek();
 
   /** Whoever asks meanwhile waits for the same. */
   function once(work: () => Promise<void>): Promise<void> {
@@ -57,33 +58,28 @@ export function safekeepingOf(
    */
   async function saveChanges(): Promise<void> {
     for (;;) {
-      // Until then its letters stand in the place of the Chinese word.
-      await text()?.wordComposed;
-      if (!isChanged()) return endSaving();
+      await wordEnded();
+      if (!isChanged()) return void keep().catch(() => {});
       await text()!
         .save((content, version) => files.write(file.id, content, version))
-        .catch(async (error) => {
+        .catch((error) => {
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
-          if (!(await readAnew(true))) return;
-          // Whoever has asked for something by then hasn't seen the other text.
-          await pause(SEEN_AFTER_MS);
-          throw conflict();
+          return compare(true);
         });
     }
   }
 
-  function endSaving(): void {
-    keep().catch(() => {});
-    // The list may have told meanwhile what another program has written since.
-    if (text() && text()!.unsaved().version !== current().version) readAnew().catch(() => {});
+  /** Fails where another text stands in the file by now, which is shown then. */
+  async function compare(isRefused = false): Promise<void> {
+    const before = text();
+    if (!before) return;
+    await readAnew(isRefused);
+    if (text() !== before) throw new Error(wordsForWorkspaceFailure('VERSION_CONFLICT'));
   }
-
-  const conflict = () =>
-    new Error(wordsForWorkspaceFailure('VERSION_CONFLICT'), { cause: 'VERSION_CONFLICT' });
 
   async function saveBeside(): Promise<void> {
     await text()!.save(async (content) => {
-      file = await saveApart(files, current(), content, GONE);
+      file = await saveApart(files, { name: current().name, text: content });
       return file.version;
     });
     await saveChanges();
@@ -94,15 +90,16 @@ export function safekeepingOf(
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
-    if (isAllSafe()) return forget();
+    if (isSafe()) return forget();
     isKept = true;
     const { id, name } = current();
-    await conversations.keepUnsaved({
-      fileId: id,
-      name,
-      ...text()!.unsaved(),
-      overwritten: overwritten.peek(),
-    });
+    const left = { ...text()!.unsaved(), overwritten: overwritten.peek() };
+    await conversations.keepUnsaved({ fileId: id, name, ...left });
+  }
+
+  function noteChange(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => keep().catch(notifyUnkept), KEPT_AFTER_MS);
   }
 
   function forget(): void {
@@ -114,12 +111,12 @@ export function safekeepingOf(
   return {
     current,
     isChanged,
-    isAllSafe,
+    isSafe,
     overwritten,
     save,
     /** For whoever relies on the file. What is written is compared as it is written, and mustn't wait. */
     async saveAndCompare(): Promise<void> {
-      if (text() && !isChanged() && (await readAnew())) throw conflict();
+      if (!isChanged()) await compare();
       await save();
     },
     /** Also where the file is gone. */
@@ -129,53 +126,50 @@ export function safekeepingOf(
         await once(saveBeside);
       }),
     keep,
-    /** False where it couldn't be saved for another reason. Fails where the text is too long for that. */
-    async keepWithoutFolder(error: unknown): Promise<boolean> {
+    /** False where it is saved, or can't be for another reason. Fails where the text is too long for that. */
+    async keepWithoutFolder(): Promise<boolean> {
+      const error = await save().catch((failure: Error) => failure);
       const isFolderMissing = isCausedBy(error, 'WORKSPACE_UNAVAILABLE');
       if (isFolderMissing) await keep();
       return isFolderMissing;
     },
     forget,
-    noteChange(): void {
-      clearTimeout(timer);
-      timer = setTimeout(() => keep().catch(notifyUnkept), KEPT_AFTER_MS);
-    },
+    noteChange,
 
-    /** To be called before another text takes the place of what stands here. */
+    /** To be called before another text takes the place of this one. */
     noteOverwritten(next: string, versions: readonly FileVersion[]): void {
-      const last = text()!;
-      for (const line of linesOnlyIn(last.current, [last.read])) writtenHere.add(line);
-      const missing = linesOnlyIn(last.current, [next, ...last.statesIn(versions)]);
-      const lines = [...missing].filter((line) => writtenHere.has(line));
-      overwritten.value = stillMissingIn(next, [...overwritten.peek(), { text: last.current, lines }]);
+      const saved = text()!.saved();
+      const inVersions = versions.some(({ version }) => version === saved.version) ? saved.text : '';
+      const written = `${overwritten.peek()}\n${text()!.current}`;
+      overwritten.value = linesOnlyIn(written, [next, inVersions, ...othersLines]);
+      othersLines.push(linesOnlyIn(next, [written]));
     },
     async saveOverwritten(): Promise<void> {
-      for (let [first] = overwritten.peek(); first; [first] = overwritten.peek()) {
-        await saveApart(files, current(), first.text);
-        overwritten.value = overwritten.peek().slice(1);
-      }
-      keep().catch(() => {});
+      const lines = overwritten.peek();
+      const { name, relative_path: path } = current();
+      const created = await files
+        .create(name, lines, path.slice(0, -name.length - 1))
+        // That folder may have gone.
+        .catch(() => files.create(name, lines));
+      notify(`您写的文字存成了《${created.name}》`);
+      // Others may have been overwritten meanwhile.
+      overwritten.value = linesOnlyIn(overwritten.peek(), [lines]);
+      noteChange();
     },
     async declineOverwritten(): Promise<void> {
-      overwritten.value = [];
-      keep().catch(() => {});
+      overwritten.value = '';
+      noteChange();
     },
   };
 }
 
-/** Why a text is saved apart. */
-export const GONE = '已不在原处';
-
-/** Beside its file or, where that folder has gone too, in the workspace's own. */
+/** For text whose file another program has renamed or deleted. */
 export async function saveApart(
   files: CaseFiles,
-  { name, relative_path = name }: { readonly name: string; readonly relative_path?: string },
-  text: string,
-  reason = '',
+  { name, text }: { readonly name: string; readonly text: string },
 ): Promise<CaseFile> {
-  const folder = relative_path.slice(0, -name.length - 1);
-  const created = await files.create(name, text, folder).catch(() => files.create(name, text));
-  notify(`${reason && `《${name}》${reason}，`}您写的文字存成了《${created.name}》`);
+  const created = await files.create(name, text);
+  notify(`《${name}》已不在原处，您写的文字存成了《${created.name}》`);
   return created;
 }
 
