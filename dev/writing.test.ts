@@ -231,6 +231,9 @@ describe('writing in a file', () => {
     assert.equal(existsSync(copy), false);
 
     assert.equal(await editor('证言.txt').inputValue(), '别人的修改');
+    // Whoever asks for something by the keys, out of a text, can answer at once.
+    await editor('证言.txt').press('Control+k');
+    await lawyer.page.locator('.notice :focus').press('Escape');
     await files().getByRole('button', { name: '不用' }).click();
     await lawyer.button('导出副本').click();
     await isNotified('副本已存好');
