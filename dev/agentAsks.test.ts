@@ -55,9 +55,7 @@ describe('the agent asks', () => {
     await clicked.page.getByLabel('您最看重什么结果？').fill('保住长期合作');
     await button('停止').click();
     await answered('再次先问我', '已取消');
-    await clicked.page.waitForFunction(
-      'document.querySelector("[aria-label=问题]").value === "保住长期合作"',
-    );
+    await clicked.holds('保住长期合作');
     await clicked.page.getByLabel('问题').fill('');
   });
 

@@ -7,33 +7,43 @@ import { ClickedPage } from './clickedPage.ts';
 import type { Row } from './cloud/model/row.ts';
 import { ROWS } from './cloud/model/rows.ts';
 
+const QUERY = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
+
 describe('what arrives', () => {
   let lawyer: ClickedPage;
   before(async () => {
+    (ROWS as Row[]).unshift({
+      words: /细说/,
+      next: ({ results }) => (results.length > 0 ? [] : [{ call: QUERY }]),
+      answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '见[1]，以损失为准。'],
+    });
     lawyer = await ClickedPage.open('林律师');
-    await lawyer.openFolder('远山案', { '采购合同.txt': '货到付款', '证言.txt': '货已收到' });
+    await lawyer.openFolder('远山案', { '证言.txt': '货已收到' });
   });
   after(() => lawyer.close());
 
+  const questionBox = () => lawyer.page.getByLabel('问题');
+  /** What has changed is drawn by then. */
+  const drawn = () =>
+    lawyer.page.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+  const hasSources = (question: string) => lawyer.turn(question).getByText('条来源').waitFor();
+  /** The last words and the sources come once the model is let go. */
+  async function askAndHold(question: string): Promise<void> {
+    lawyer.backend.models.hold();
+    await lawyer.ask(question);
+    await lawyer.turn(question).getByText('以损失为准。').waitFor();
+  }
+
   test('the text stays where it is read, held or selected, and follows its end otherwise', async () => {
     const { page, backend } = lawyer;
-    const query = { name: 'legal_retrieval', args: { query: '民法典第585条' } };
-    (ROWS as Row[]).unshift({
-      words: /细说/,
-      next: ({ results }) => (results.length > 0 ? [] : [{ call: query }]),
-      answer: () => [...Array(30).fill('违约金过高的，可以减少。\n\n'), '见[1]，以损失为准。'],
-    });
-    /** Asks, does something before the last words and the sources have come, and gives how far that has moved the text. */
-    const moveDuring = async (question: string, act: () => Promise<unknown>) => {
-      backend.models.hold();
-      await lawyer.ask(question);
-      const answer = lawyer.turn(question);
-      await answer.getByText('以损失为准。').waitFor();
+    /** How far the text moves after something was done in the middle of an answer. */
+    const moveAfter = async (question: string, act: () => Promise<unknown>) => {
+      await askAndHold(question);
       await distanceToEnd(0);
       await act();
       const before = await place();
       backend.models.letGo();
-      await answer.getByText('条来源').waitFor();
+      await hasSources(question);
       return (await place()) - before;
     };
     const place = () => page.evaluate<number>(`document.querySelector('.paper').scrollTop`);
@@ -53,37 +63,39 @@ describe('what arrives', () => {
       await page.evaluate(`document.querySelector('h2').style.marginTop = '9px'`);
       await distanceToEnd(12);
     };
-    assert.equal(await moveDuring('细说违约金', turnBack), 0);
+    assert.equal(await moveAfter('细说违约金', turnBack), 0);
 
     // As on a scroll bar, where no words are selected on the way.
     await page.evaluate(`addEventListener('selectstart', (event) => event.preventDefault(), { once: true })`);
-    assert.equal(await moveDuring('细说定金', () => page.mouse.down()), 0);
+    assert.equal(await moveAfter('细说定金', () => page.mouse.down()), 0);
     await page.mouse.move(x - 50, y + 100);
     await page.mouse.up();
     await distanceToEnd(0);
 
     const words = lawyer.turn('细说利息').getByText('以损失为准');
-    assert.equal(await moveDuring('细说利息', () => words.dblclick({ position: { x: 80, y: 10 } })), 0);
+    assert.equal(await moveAfter('细说利息', () => words.dblclick({ position: { x: 80, y: 10 } })), 0);
     assert.notEqual(await page.evaluate('getSelection().toString()'), '');
   });
 
   test('a source that is read gives way only to those of a later question', async () => {
     const { page, backend } = lawyer;
     const sources = page.getByRole('complementary', { name: '来源' });
-    backend.models.hold();
     await lawyer.ask('细说保证');
-    await lawyer.turn('细说保证').getByText('以损失为准').waitFor();
-    await lawyer.turn('细说定金').getByText('条来源').click();
+    await hasSources('细说保证');
+    await askAndHold('细说抵押');
+    await lawyer.turn('细说保证').getByText('条来源').click();
     backend.models.letGo();
-    await lawyer.turn('细说保证').getByText('条来源').waitFor();
-    await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))');
-    assert.equal(await sources.getByRole('heading', { level: 2 }).innerText(), '细说定金');
-    await lawyer.ask('细说抵押');
-    await sources.getByRole('heading', { name: '细说抵押' }).waitFor();
+    await hasSources('细说抵押');
+    await drawn();
+    assert.equal(await sources.getByRole('heading', { level: 2 }).innerText(), '细说保证');
+    await lawyer.ask('细说质押');
+    await sources.getByRole('heading', { name: '细说质押' }).waitFor();
   });
 
   test('an ended answer stays as it is while a new engine tells the conversation again', async () => {
     const { page } = lawyer;
+    await lawyer.ask('细说留置');
+    await hasSources('细说留置');
     await page.evaluate(`{
       const article = document.querySelector('article');
       globalThis.shortest = article.innerText.length;
@@ -92,24 +104,10 @@ describe('what arrives', () => {
     }`);
     const before = await page.evaluate('shortest');
     await lawyer.engineFault('die');
-    await lawyer.ask('细说质押');
-    await lawyer.turn('细说质押').getByText('条来源').waitFor();
+    await lawyer.ask('细说保管');
+    await hasSources('细说保管');
     assert.equal(await page.evaluate('shortest'), before);
   });
-
-  const questionBox = () => lawyer.page.getByLabel('问题');
-  const holds = (text: string) =>
-    lawyer.page.waitForFunction(
-      `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
-    );
-
-  /** What an input method does, which puts a word together from letters. */
-  async function beginWord(letters: string): Promise<(word: string) => Promise<unknown>> {
-    const keyboard = await lawyer.page.context().newCDPSession(lawyer.page);
-    const end = letters.length;
-    await keyboard.send('Input.imeSetComposition', { text: letters, selectionStart: end, selectionEnd: end });
-    return (word) => keyboard.send('Input.insertText', { text: word });
-  }
 
   test('a card that has just come or moved takes no clicks, and all else does', async () => {
     const { page } = lawyer;
@@ -123,10 +121,7 @@ describe('what arrives', () => {
       return [x + 9, y + 9] as const;
     };
     const takesClicks = async (button: Locator) => {
-      // What has changed is drawn by then.
-      await page.evaluate(
-        'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))',
-      );
+      await drawn();
       return page.evaluate(`document.elementFromPoint(${await placeOf(button)}).textContent === '允许'`);
     };
     await time.send('Animation.enable');
@@ -162,9 +157,9 @@ describe('what arrives', () => {
     await lawyer.turn('整理成3份文件').getByText('文件已写好').waitFor();
 
     await lawyer.ask('先问我再答');
-    await lawyer.page.getByLabel('您最看重什么结果？').click();
-    await lawyer.page.keyboard.type('尽快收款');
-    await lawyer.page.locator('form :enabled', { hasText: /^回答$/ }).press('Enter');
+    await page.getByLabel('您最看重什么结果？').click();
+    await page.keyboard.type('尽快收款');
+    await page.locator('form :enabled', { hasText: /^回答$/ }).press('Enter');
     await lawyer
       .turn('先问我再答')
       .getByText(/明白了.*尽快收款/)
@@ -187,13 +182,13 @@ describe('what arrives', () => {
     await lawyer.button('新对话').click();
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
     await ask();
-    const endWord = await beginWord('jintian');
+    const endWord = await lawyer.beginWord('jintian');
     await takeBack();
     assert.equal(await questionBox().inputValue(), '证人jintian到场');
     await endWord('今天');
-    await holds('能不能撤回\n\n证人今天到场');
+    await lawyer.holds('能不能撤回\n\n证人今天到场');
     await lawyer.page.keyboard.type('会');
-    await holds('能不能撤回\n\n证人今天会到场');
+    await lawyer.holds('能不能撤回\n\n证人今天会到场');
 
     await ask();
     await questionBox().fill('证人到场\n'.repeat(40));
@@ -206,11 +201,11 @@ describe('what arrives', () => {
     }`);
 
     await ask();
-    await beginWord('hui');
+    await lawyer.beginWord('hui');
     await takeBack();
     await lawyer.answerLate();
     await lawyer.page.reload();
-    await holds('能不能撤回\n\n证人hui到场');
+    await lawyer.holds('能不能撤回\n\n证人hui到场');
     await questionBox().fill('');
   });
 
@@ -220,13 +215,13 @@ describe('what arrives', () => {
     await questionBox().fill('证人呢');
     await noted.click();
     await lawyer.page.keyboard.type('尽快');
-    const endWord = await beginWord('shou');
+    const endWord = await lawyer.beginWord('shou');
     await lawyer.engineFault('die');
     await lawyer.turn('先问我再答').getByText('本轮回答中断').waitFor();
     await endWord('收');
     await noted.waitFor({ state: 'detached' });
     await lawyer.page.keyboard.type('款');
-    await holds('尽快收款\n\n证人呢');
+    await lawyer.holds('尽快收款\n\n证人呢');
     await questionBox().fill('');
   });
 
@@ -238,7 +233,7 @@ describe('what arrives', () => {
     const editor = lawyer.page.getByRole('textbox', { name: '证言.txt' });
     await editor.fill('货已收到');
     await lawyer.button('不附上 收条.txt').waitFor();
-    await lawyer.page.evaluate('new Promise(requestAnimationFrame)');
+    await drawn();
     await lawyer.page.keyboard.type('，但有瑕疵');
     assert.equal(await editor.inputValue(), '货已收到，但有瑕疵');
     await lawyer.answerLate();
@@ -249,15 +244,13 @@ describe('what arrives', () => {
   test('a late question leaves the writer in his text, and waits there until he turns to it', async () => {
     const { page } = lawyer;
     await lawyer.answerLate({ 'local-workspace:scan': 1000 });
-    await page.locator('.row').getByRole('button', { name: '更多' }).first().click();
-    await page.getByLabel('与云端同步').click();
-    const question = page.getByLabel('问题');
-    await question.click();
+    await lawyer.chooseForCase('与云端同步');
+    await questionBox().click();
     const asked = page.getByText('传到云端？');
     await asked.waitFor();
     await lawyer.answerLate();
     await page.keyboard.type('LPR 怎么算？');
-    assert.equal(await question.inputValue(), 'LPR 怎么算？');
+    await lawyer.holds('LPR 怎么算？');
     await lawyer.button('发送').click();
     await lawyer.turn('LPR 怎么算').waitFor();
     await lawyer.button('取消').click();

@@ -264,9 +264,7 @@ describe('files and workspaces', () => {
     await lawyer.answerLate();
     await isNotified('问题没有发出。它留在原来工作空间的输入框里');
     await choice.selectOption({ label: '李四案' });
-    await lawyer.page.waitForFunction(
-      'document.querySelector("[aria-label=问题]").value === "对方是谁？\\n\\n他欠多少？"',
-    );
+    await lawyer.holds('对方是谁？\n\n他欠多少？');
 
     // Several come back to it, and the page is loaded anew before the first is written.
     await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 60_000 });
@@ -279,9 +277,7 @@ describe('files and workspaces', () => {
     await lawyer.page.reload();
     await listed('借条.txt').waitFor();
     await choice.selectOption({ label: '李四案' });
-    await lawyer.page.waitForFunction(
-      'document.querySelector("[aria-label=问题]").value === "何时还？\\n\\n利息多少？"',
-    );
+    await lawyer.holds('何时还？\n\n利息多少？');
   });
 
   test('a lost case that was chosen by mistake keeps no question from the next one', async () => {

@@ -90,6 +90,21 @@ export class ClickedPage {
     await this.page.keyboard.press('Enter');
   }
 
+  /** Until the question box has just this text. */
+  async holds(text: string): Promise<void> {
+    await this.page.waitForFunction(
+      `document.querySelector('[aria-label=问题]')?.value === ${JSON.stringify(text)}`,
+    );
+  }
+
+  /** As an input method does it, which puts a word together from letters. Gives the function that ends it. */
+  async beginWord(letters: string): Promise<(word: string) => Promise<unknown>> {
+    const keyboard = await this.page.context().newCDPSession(this.page);
+    const end = letters.length;
+    await keyboard.send('Input.imeSetComposition', { text: letters, selectionStart: end, selectionEnd: end });
+    return (word) => keyboard.send('Input.insertText', { text: word });
+  }
+
   /** On the card that is open. It stays until the answer has arrived, and the next one mustn't be taken for it. */
   async allow(): Promise<void> {
     const card = await this.button(/^允许$/).elementHandle();
@@ -104,6 +119,12 @@ export class ClickedPage {
     await entry.getByRole('button', { name: '更多' }).click();
     await this.button(item).click();
     return entry;
+  }
+
+  /** From the menu of the case that is open. */
+  async chooseForCase(item: string): Promise<void> {
+    await this.page.locator('.row').getByRole('button', { name: '更多' }).click();
+    await this.page.getByText(item, { exact: true }).click();
   }
 
   /** For good, with the user's word for it. */

@@ -57,10 +57,7 @@ describe('the cloud account', () => {
     );
     return workspaces.find(({ name }) => name === '远山案')!;
   }
-  async function switchSharing(): Promise<void> {
-    await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
-    await lawyer.page.getByLabel('与云端同步').click();
-  }
+  const switchSharing = () => lawyer.chooseForCase('与云端同步');
 
   test('nothing leaves the computer before the workspace is shared, then question and answer do', async () => {
     await lawyer.ask('还没有共享的问题');
@@ -377,8 +374,7 @@ describe('the cloud account', () => {
 
   test('a shared workspace leaves the list, and the web keeps what it has', async () => {
     const { id } = await workspaceHere();
-    await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).first().click();
-    await lawyer.button('移出列表').click();
+    await lawyer.chooseForCase('移出列表');
     await lawyer.page.getByRole('status').getByRole('button', { name: '移出' }).click();
     const page = await untilWeb((text) => text.includes('没有电脑提供它'));
     assert.match(page, /付款记录.txt[\s\S]*再次共享后的问题/);

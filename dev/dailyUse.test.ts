@@ -76,16 +76,12 @@ describe('daily use', () => {
     process.kill(host, 'SIGSTOP');
     for (const question of ['谁来举证', '管辖在哪里', '时效多长']) await lawyer.ask(question);
     process.kill(host, 'SIGCONT');
-    await page.waitForFunction(
-      `document.querySelector('[aria-label=问题]').value === '谁来举证\\n\\n管辖在哪里\\n\\n时效多长'`,
-    );
+    await lawyer.holds('谁来举证\n\n管辖在哪里\n\n时效多长');
     process.kill(host, 'SIGSTOP');
     await lawyer.ask('能否上诉');
     await page.getByLabel('问题').fill('请说明谁来举证，并列出法条');
     process.kill(host, 'SIGCONT');
-    await page.waitForFunction(
-      `document.querySelector('[aria-label=问题]').value === '能否上诉\\n\\n请说明谁来举证，并列出法条'`,
-    );
+    await lawyer.holds('能否上诉\n\n请说明谁来举证，并列出法条');
     lawyer.backend.faults.clear();
     await page.getByLabel('问题').fill('');
   });

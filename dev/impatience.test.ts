@@ -21,6 +21,26 @@ describe('who is impatient', () => {
   });
   after(() => lawyer.close());
 
+  const board = () => lawyer.page.getByRole('status');
+  const isNotified = (text: string) => board().getByText(text).waitFor();
+  const confirm = (label: string) => board().getByRole('button', { name: label }).click();
+  const cases = () => lawyer.page.getByLabel('工作空间');
+  /** As the host has it: `one` is the case, and `active` the id of the one in which its agent works. */
+  const untilCase = async (name: string, isSo: string) => {
+    const question = `(async ({ getBootstrapState, listWorkspaces }) => {
+      const { activeWorkspaceId: active } = await getBootstrapState();
+      return (await listWorkspaces()).some((one) => one.name === '${name}' && ${isSo});
+    })(hollarvineDesktop.localWorkspace)`;
+    for (let tries = 0; !(await lawyer.page.evaluate(question)); tries += 1) {
+      assert.ok(tries < 1200, `It never came to ${isSo}.`);
+      await pause(100);
+    }
+  };
+  const isOpen = async (name: string) => {
+    await untilCase(name, 'one.id === active');
+    await cases().getByRole('option', { name, selected: true }).waitFor({ state: 'attached' });
+  };
+
   test('a button does its work once, unless something else was asked for since', async () => {
     const { page } = lawyer;
     /** Faster than any work. */
@@ -65,30 +85,6 @@ describe('who is impatient', () => {
     assert.equal(await holdEnter(page.getByLabel('证言.txt'), '证言.txt'), '\n\n\n\n货已收到');
     await lawyer.button('返回').click();
   });
-
-  const board = () => lawyer.page.getByRole('status');
-  const isNotified = (text: string) => board().getByText(text).waitFor();
-  const confirm = (label: string) => board().getByRole('button', { name: label }).click();
-  const cases = () => lawyer.page.getByLabel('工作空间');
-  const chooseForCase = async (item: string) => {
-    await lawyer.page.locator('.row').getByRole('button', { name: '更多' }).click();
-    await lawyer.page.getByText(item, { exact: true }).click();
-  };
-  /** As the host has it: `one` is the case, and `active` the id of the one in which its agent works. */
-  const untilCase = async (name: string, isSo: string) => {
-    const question = `(async ({ getBootstrapState, listWorkspaces }) => {
-      const { activeWorkspaceId: active } = await getBootstrapState();
-      return (await listWorkspaces()).some((one) => one.name === '${name}' && ${isSo});
-    })(hollarvineDesktop.localWorkspace)`;
-    for (let tries = 0; !(await lawyer.page.evaluate(question)); tries += 1) {
-      assert.ok(tries < 1200, `It never came to ${isSo}.`);
-      await pause(100);
-    }
-  };
-  const isOpen = async (name: string) => {
-    await untilCase(name, 'one.id === active');
-    await cases().getByRole('option', { name, selected: true }).waitFor({ state: 'attached' });
-  };
 
   test('a conversation that is being deleted stays closed, and can be opened where that has failed', async () => {
     await lawyer.button('新对话').click();
@@ -137,13 +133,13 @@ describe('who is impatient', () => {
 
   test('sharing that was ended does not begin anew, and a case leaves the list behind the next one', async () => {
     const share = async () => {
-      await chooseForCase('与云端同步');
+      await lawyer.chooseForCase('与云端同步');
       await confirm('同步');
       await lawyer.page.locator('.row input:checked').waitFor({ state: 'attached' });
     };
     await share();
     await untilCase('河川案', 'one.conversation_workspace_id');
-    await chooseForCase('与云端同步');
+    await lawyer.chooseForCase('与云端同步');
     await isNotified('不再同步');
     // Where that was deleted on the web, sharing it anew has to begin twice, and waits to learn so.
     const state = lawyer.backend.stateOf(ACCOUNTS[0]);
@@ -151,7 +147,7 @@ describe('who is impatient', () => {
     const registered = Promise.withResolvers<void>();
     lawyer.backend.faults.set(REGISTER, { answerAfter: registered.promise });
     await share();
-    await chooseForCase('与云端同步');
+    await lawyer.chooseForCase('与云端同步');
     await isNotified('不再同步');
     registered.resolve();
     await untilCase('河川案', '!one.conversation_workspace_id');
@@ -164,7 +160,7 @@ describe('who is impatient', () => {
     await untilCase('河川案', 'one.conversation_workspace_id');
     const unlinked = Promise.withResolvers<void>();
     lawyer.backend.faults.set(UNLINK, { answerAfter: unlinked.promise });
-    await chooseForCase('移出列表');
+    await lawyer.chooseForCase('移出列表');
     await confirm('移出');
     await cases().selectOption('远山案');
     await lawyer.button('证言.txt').waitFor();
@@ -174,12 +170,19 @@ describe('who is impatient', () => {
   });
 
   test('a file is attached to the question for which that was asked, however slow the disk is', async () => {
-    const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
     const attached = lawyer.button('不附上 证言.txt');
     await lawyer.ask('几天内付款');
     await lawyer.turn('几天内付款').getByText(LAST_WORDS).waitFor();
-    for (const goAway of [() => lawyer.button('新对话').click(), () => goTo('默认工作空间')]) {
-      await lawyer.button('几天内付款').click();
+    const entry = lawyer.button('几天内付款');
+    const goToOtherCase = async () => {
+      await cases().selectOption('默认工作空间');
+      await entry.waitFor({ state: 'detached' });
+    };
+    for (const [goAway, comeBack] of [
+      [() => lawyer.button('新对话').click(), () => lawyer.button('返回').click()],
+      [goToOtherCase, () => cases().selectOption('远山案')],
+    ] as const) {
+      await entry.click();
       await lawyer.button(/证言/).click();
       const editor = lawyer.page.getByRole('textbox', { name: '证言.txt' });
       await editor.pressSequentially('又');
@@ -188,9 +191,9 @@ describe('who is impatient', () => {
       await goAway();
       await lawyer.answerLate();
       // Until the text is saved.
-      await new Promise((resolve) => setTimeout(resolve, 2000));
-      await goTo('远山案');
-      await lawyer.button('几天内付款').click();
+      await pause(2000);
+      await comeBack();
+      await entry.click();
       await attached.click();
     }
   });

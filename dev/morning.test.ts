@@ -18,10 +18,6 @@ describe('a morning', () => {
   after(() => lawyer.close());
 
   const questionBox = () => lawyer.page.getByLabel('问题');
-  const holds = (text: string) =>
-    lawyer.page.waitForFunction(
-      `document.querySelector("[aria-label=问题]")?.value === ${JSON.stringify(text)}`,
-    );
 
   /** Until it is drawn, what is dropped goes into the one before. */
   async function beginConversation(): Promise<void> {
@@ -58,7 +54,7 @@ describe('a morning', () => {
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { '签收单.txt': '三月八日' });
     await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('');
+    await lawyer.holds('');
     // The second question still waits at the engine for its turn.
     await new Promise((resolve) => setTimeout(resolve, 1500));
     assert.equal(await lawyer.turn('违约责任').getByText('本轮回答中断').count(), 0);
@@ -68,10 +64,10 @@ describe('a morning', () => {
     await new Promise((resolve) => setTimeout(resolve, 1500));
 
     await lawyer.restart();
-    await holds('还没写完的新问题');
+    await lawyer.holds('还没写完的新问题');
     await lawyer.button('不附上 签收单.txt').waitFor();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('接着问');
+    await lawyer.holds('接着问');
     await lawyer.turn('付款期限').getByText('《采购合同.txt》', { exact: true }).waitFor();
   });
 
@@ -79,7 +75,7 @@ describe('a morning', () => {
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('接着问');
+    await lawyer.holds('接着问');
     await lawyer.ask('刚刚问的');
     // Less than a pause in writing, after which a draft is kept.
     await new Promise((resolve) => setTimeout(resolve, 300));
@@ -87,7 +83,7 @@ describe('a morning', () => {
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('刚刚问的');
+    await lawyer.holds('刚刚问的');
     await questionBox().fill('接着问');
     await lawyer.button('新对话').click();
     await lawyer.ask('谁来举证');
@@ -96,26 +92,26 @@ describe('a morning', () => {
     await new Promise((resolve) => setTimeout(resolve, 1500));
     lawyer.backend.faults.clear();
     await lawyer.restart();
-    await holds('谁来举证');
+    await lawyer.holds('谁来举证');
     await lawyer.button('不附上 签收单.txt').click();
     await lawyer.button('附件').click();
     await lawyer.button('附到问题').click();
     await lawyer.button('最近').first().click();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('接着问');
+    await lawyer.holds('接着问');
   });
 
   test('a question that could not be sent before a restart is there once, in the question box', async () => {
     lawyer.backend.faults.set('POST /morvelin/api/models/gateway/credentials/issue', 'silence', Infinity);
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('接着问');
+    await lawyer.holds('接着问');
     await questionBox().press('Enter');
     await lawyer.turn('接着问').waitFor();
     lawyer.backend.faults.clear();
     await lawyer.restart();
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('接着问');
+    await lawyer.holds('接着问');
     await lawyer.turn('付款期限').waitFor();
     assert.equal(await lawyer.turn('接着问').count(), 0);
   });
@@ -163,7 +159,7 @@ describe('a morning', () => {
     await lawyer.button('新对话').click();
     await questionBox().fill('旧草稿');
     await lawyer.button('付款期限写清楚了吗？').click();
-    await holds('');
+    await lawyer.holds('');
     const host = await lawyer.application.run(() => process.pid);
     process.kill(host, 'SIGSTOP');
     try {
@@ -208,7 +204,7 @@ describe('a morning', () => {
     await questionBox().press('Enter');
     await entry.waitFor();
     await lawyer.button('停止').click();
-    await holds('上面写了什么');
+    await lawyer.holds('上面写了什么');
     await entry.waitFor({ state: 'detached' });
 
     await questionBox().press('Enter');
@@ -217,13 +213,13 @@ describe('a morning', () => {
     await entry.waitFor();
     await new Promise((resolve) => setTimeout(resolve, 1500));
     await lawyer.button('新对话').click();
-    await holds('');
+    await lawyer.holds('');
     await entry.click();
-    await holds('');
+    await lawyer.holds('');
     await lawyer.page.reload();
     await entry.click();
     // What the host didn't have yet.
-    await holds('日期呢\n\n谁签的字');
+    await lawyer.holds('日期呢\n\n谁签的字');
     await new Promise((resolve) => setTimeout(resolve, 2500));
     assert.equal(await lawyer.button('重新生成').count(), 0, 'nobody pays twice');
     readScan();
@@ -246,12 +242,12 @@ describe('a morning', () => {
     await lawyer.ask('证据够不够');
     readScan();
     await lawyer.turn('证据够不够').getByText(LAST_WORDS).waitFor();
-    await holds('一共几卷');
+    await lawyer.holds('一共几卷');
     await lawyer.button('新对话').click();
     await lawyer.page.waitForFunction('!document.querySelector("[aria-label=问题]").readOnly');
     assert.equal(await questionBox().inputValue(), '', 'it came back once');
     await list.getByText('证据够不够').click();
-    await holds('一共几卷');
+    await lawyer.holds('一共几卷');
     await questionBox().fill('');
     for (const name of Object.keys(tooMuch)) await lawyer.button(`不附上 ${name}`).click();
   });
@@ -269,7 +265,7 @@ describe('a morning', () => {
     await lawyer.button('退出登录').click();
     await lawyer.signIn('林律师');
     readScan();
-    await holds('哪天付的款\n\n付给了谁');
+    await lawyer.holds('哪天付的款\n\n付给了谁');
     assert.equal(await entry.count(), 0);
     await lawyer.button('不附上 回单.pdf').click();
   });
@@ -314,8 +310,6 @@ describe('a morning', () => {
 test('a question that is stopped or cut off on its way stands in its box, and one that the host has in its conversation', async () => {
   const lawyer = await ClickedPage.open('林律师');
   const { page } = lawyer;
-  const holds = (text: string) =>
-    page.waitForFunction(`document.querySelector('[aria-label=问题]')?.value === '${text}'`);
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   const asked = lawyer.turn('能不能撤回');
   try {
@@ -330,7 +324,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.ask('能不能撤回');
     await asked.waitFor();
     await lawyer.button(/^停止$/).click();
-    await holds('能不能撤回');
+    await lawyer.holds('能不能撤回');
     await lawyer.button('不附上 证言.txt').waitFor();
     await lawyer.button('不用 合同审核').click();
     await pause(4000);
@@ -346,7 +340,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await asked.waitFor();
     await page.reload();
     await lawyer.button('谁来举证').click();
-    await holds('能不能撤回');
+    await lawyer.holds('能不能撤回');
     await lawyer.turn('先问我再答').waitFor();
     assert.equal(await asked.count(), 0);
 
@@ -358,7 +352,7 @@ test('a question that is stopped or cut off on its way stands in its box, and on
     await lawyer.answerLate();
     await page.reload();
     await lawyer.button('谁来举证').click();
-    await holds('能不能反悔');
+    await lawyer.holds('能不能反悔');
 
     // The disk is so slow that the page never learns what is written.
     await lawyer.answerLate({ 'conversation-cache:write': 60_000, 'conversation-cache:delete': 60_000 });

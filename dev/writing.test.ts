@@ -83,13 +83,12 @@ describe('writing in a file', () => {
 
   test('a document stays open until an input method has made its letters a word', async () => {
     await write('证言.txt', '甲方收到');
-    const keyboard = await lawyer.page.context().newCDPSession(lawyer.page);
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
     await lawyer.page.keyboard.press('Escape');
-    await keyboard.send('Input.imeSetComposition', { text: 'huo', selectionStart: 3, selectionEnd: 3 });
+    const endWord = await lawyer.beginWord('huo');
     await lawyer.answerLate();
     await pause(1500);
-    await keyboard.send('Input.insertText', { text: '货' });
+    await endWord('货');
     await editor('证言.txt').waitFor({ state: 'detached' });
     assert.equal(textOf('证言.txt'), '甲方收到货');
   });

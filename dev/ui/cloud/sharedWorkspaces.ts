@@ -1,16 +1,15 @@
 // Which workspaces are shared with the user's cloud account, for everything that goes there.
 import { desk } from '../desk.ts';
 import { askWorkspace } from '../host.ts';
+import { newWish } from '../wishes.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
 
 /** What the user has chosen last, of which the desk hears a moment later. */
-const choices = new Map<string, { readonly shared: boolean }>();
+const chosen = new Map<string, boolean>();
 
-/** Tells after each wait whether this is still his last choice. */
 export function chooseSharing(workspaceId: string, shared: boolean): () => boolean {
-  const choice = { shared };
-  choices.set(workspaceId, choice);
-  return () => choices.get(workspaceId) === choice;
+  chosen.set(workspaceId, shared);
+  return newWish(`sharing of ${workspaceId}`);
 }
 
 /** Undefined for a workspace that the user keeps to this computer, by now. */
@@ -23,5 +22,5 @@ export const setShared = (workspaceId: string, shared: boolean) =>
 
 /** Has the host tell the cloud once more of a shared workspace. Where that has failed, it doesn't try again by itself. */
 export async function registerAgain(workspaceId: string): Promise<void> {
-  if (choices.get(workspaceId)?.shared !== false) await setShared(workspaceId, true);
+  if (chosen.get(workspaceId) !== false) await setShared(workspaceId, true);
 }

@@ -6,7 +6,7 @@ import { isTooLongToKeep } from '../failures.ts';
 import type { UnsavedText } from '../files/openText.ts';
 import { askCache } from '../host.ts';
 import type { Workspace } from '../workspace/workspaces.ts';
-import type { Draft } from './draft.ts';
+import type { Draft } from './joinedDrafts.ts';
 import { keptKey, keptPlaceOf } from './keptPlace.ts';
 import { turnsToKeep } from './keptTurns.ts';
 import type { ShownTurn } from './question.ts';

@@ -6,7 +6,7 @@ import type {
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { KnowledgeBase } from '../knowledge/knowledgeBases.ts';
-import type { Draft } from './draft.ts';
+import type { Draft } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
 
 /** Otherwise the model would look for the file, and find the other one. */

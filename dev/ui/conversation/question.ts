@@ -2,7 +2,7 @@
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
-import type { Draft } from './draft.ts';
+import type { Draft } from './joinedDrafts.ts';
 
 export interface AttachedFile
   extends Pick<CaseFile, 'id' | 'workspace_id' | 'name' | 'area' | 'content_hash'>,

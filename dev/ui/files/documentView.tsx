@@ -12,8 +12,9 @@ import { commandName, isCommand } from '../keys.ts';
 import { attempt } from '../notices.ts';
 import { Unshown } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
-import { closeDocument, type OpenDocument, OVERWRITTEN, stage } from './openDocument.ts';
+import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
+import { OVERWRITTEN } from './overwritten.ts';
 
 interface DocumentProps {
   readonly document: OpenDocument;
@@ -61,7 +62,7 @@ export function DocumentView({ document }: DocumentProps) {
       {value.kind === 'text' && value.text.isInOldEncoding && (
         <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
       )}
-      {document.overwritten.value && <Overwritten document={document} />}
+      {document.overwritten.lines.value && <Overwritten document={document} />}
       {value.kind === 'text' ? (
         <div class="stage">
           <Editor name={file.name} text={value.text} document={document} />
@@ -102,8 +103,8 @@ function Overwritten({ document }: DocumentProps) {
   return (
     <p class="hint">
       {OVERWRITTEN}
-      <Action run={answerWith(document.saveOverwritten)}>留下文字</Action>
-      <Action run={answerWith(document.declineOverwritten)}>不用</Action>
+      <Action run={answerWith(document.overwritten.save)}>留下文字</Action>
+      <Action run={answerWith(document.overwritten.decline)}>不用</Action>
     </p>
   );
 }

@@ -12,9 +12,11 @@ import { focusWhenDrawn } from '../frame/focus.ts';
 import { afterWord } from '../frame/word.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
+import { newWish } from '../wishes.ts';
 import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
 import { readContent } from './documentContent.ts';
 import type { UnsavedText } from './openText.ts';
+import { OVERWRITTEN } from './overwritten.ts';
 import { comeBackTo } from './returningReader.ts';
 import { isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
 
@@ -24,7 +26,6 @@ export const openDocument = signal<OpenDocument | null>(null);
 /** Takes the focus: the text, or what stands in its place. */
 export const stage = createRef<HTMLElement>();
 
-export const OVERWRITTEN = '文件已在别处改动，盖掉了您写的一些文字';
 const NEW_FILE = '新文档.txt';
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
@@ -39,14 +40,11 @@ addEventListener('beforeunload', () => {
 
 effect(() => openDocument.value?.followFile());
 
-let lastWish = {};
-
 /** A file may take long to open. It is wanted until the user asks for something else in its place, or leaves the case. */
 function wish(): () => boolean {
   const { files } = desk.value;
-  const own = {};
-  lastWish = own;
-  return () => lastWish === own && desk.value.files === files;
+  const isLast = newWish('file');
+  return () => isLast() && desk.value.files === files;
 }
 
 /** Beside the conversation, once the document that is open there is closed. */
@@ -86,7 +84,7 @@ async function close(): Promise<boolean> {
 async function saveAndLeave(): Promise<boolean> {
   const { value: document } = openDocument;
   const error = await document?.saveSomewhere().catch((failure: Error) => failure);
-  if (document?.offerOnceMore()) return false;
+  if (document?.overwritten.offerOnceMore()) return false;
   if (error) askFirst(error.message, '放弃改动', document!.giveUp);
   else leave(document);
   return !error;
@@ -198,7 +196,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     return shown.kind === 'text' ? shown.text : null;
   };
   const safekeeping = safekeepingOf(file, place, { text, wordEnded, readAnew }, unsaved);
-  const { current, isChanged, save, saveAndCompare, forget, overwritten, saveOverwritten } = safekeeping;
+  const { current, isChanged, save, saveAndCompare, forget, overwritten } = safekeeping;
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
@@ -219,7 +217,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       // What was read is older than what was saved or shown meanwhile.
       if (shown.saved().version !== version) return readAnew(isRefused);
       if (isChanged() && !isRefused) return;
-      safekeeping.noteOverwritten(next.text.current, versions.peek());
+      overwritten.note(shown, next.text.current, versions.peek());
     }
     content.value = next;
     if (!isOpen()) return;
@@ -233,12 +231,6 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     if (!isOpen()) return;
     leave(openDocument.value);
     forget();
-  }
-
-  /** What was overwritten is saved or declined before it goes from view. False where nothing was. */
-  function offerOnceMore(): boolean {
-    if (overwritten.peek()) askFirst(OVERWRITTEN, '留下文字', saveOverwritten);
-    return overwritten.peek() !== '';
   }
 
   async function readVersions(): Promise<void> {
@@ -280,7 +272,6 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       );
     },
     giveUp,
-    offerOnceMore,
 
     async saveAndTell(): Promise<void> {
       await saveAndCompare();
@@ -298,7 +289,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
         notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
       if (isCausedBy(error, 'FILE_NOT_FOUND'))
         offer(`《${name}》已不在原处`, () => saveApart(files, { name, text: written.current }));
-      if (overwritten.peek()) offer(`《${name}》：${OVERWRITTEN}`, saveOverwritten);
+      if (overwritten.lines.peek()) offer(`《${name}》：${OVERWRITTEN}`, overwritten.save);
     },
 
     attach,
@@ -334,7 +325,6 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       const { version: present } = await files.read(id);
       await files.restore(id, version.id, present);
       await readAnew();
-      await readVersions();
       notify(`已恢复到 ${whenOf(version.created_at)} 被替换的版本`);
     },
 
@@ -348,7 +338,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     async remove(): Promise<void> {
       // Else it would be written beside the deleted file, as if that were still there.
       await save();
-      if (offerOnceMore()) return;
+      if (overwritten.offerOnceMore()) return;
       const file = current();
       // Once the file is gone, that is soon forgotten.
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);

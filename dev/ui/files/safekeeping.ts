@@ -1,13 +1,12 @@
 // Keeps what is written in an open file safe: in that file or, until it is saved there, in the host's sealed cache. What
 // another program has overwritten is kept there, too, until the user has saved or declined it.
-import { signal } from '@preact/signals';
 import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import type { Desk } from '../desk.ts';
 import { isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
 import { notify } from '../notices.ts';
-import type { CaseFile, CaseFiles, FileVersion } from './caseFiles.ts';
-import { linesOnlyIn } from './lines.ts';
+import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
+import { overwrittenIn } from './overwritten.ts';
 
 /** A workspace with its files, and with what is kept for it. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
@@ -34,15 +33,16 @@ export function safekeepingOf(
   let saving: Promise<void> | null = null;
   let timer = 0;
   let isKept = unsaved !== null;
-  /** What others have written in the file. */
-  const othersLines = [text()?.saved().text ?? ''];
-  /** Lines that were written here and stand nowhere else. */
-  const overwritten = signal(linesOnlyIn(unsaved?.overwritten ?? '', othersLines));
 
   /** As it is called by now. */
   const current = () => files.listed.value.find(({ id }) => id === file.id) ?? file;
+  const overwritten = overwrittenIn(
+    { files, current, noteChange },
+    text()?.saved().text ?? '',
+    unsaved?.overwritten,
+  );
   const isChanged = () => text()?.isChanged() === true;
-  const isSafe = () => !isChanged() && !overwritten.peek();
+  const isSafe = () => !isChanged() && !overwritten.lines.peek();
 
   /** Whoever asks meanwhile waits for the same. */
   function once(work: () => Promise<void>): Promise<void> {
@@ -93,7 +93,7 @@ export function safekeepingOf(
     if (isSafe()) return forget();
     isKept = true;
     const { id, name } = current();
-    const left = { ...text()!.unsaved(), overwritten: overwritten.peek() };
+    const left = { ...text()!.unsaved(), overwritten: overwritten.lines.peek() };
     await conversations.keepUnsaved({ fileId: id, name, ...left });
   }
 
@@ -135,31 +135,6 @@ export function safekeepingOf(
     },
     forget,
     noteChange,
-
-    /** To be called before another text takes the place of this one. */
-    noteOverwritten(next: string, versions: readonly FileVersion[]): void {
-      const saved = text()!.saved();
-      const inVersions = versions.some(({ version }) => version === saved.version) ? saved.text : '';
-      const written = `${overwritten.peek()}\n${text()!.current}`;
-      overwritten.value = linesOnlyIn(written, [next, inVersions, ...othersLines]);
-      othersLines.push(linesOnlyIn(next, [written]));
-    },
-    async saveOverwritten(): Promise<void> {
-      const lines = overwritten.peek();
-      const { name, relative_path: path } = current();
-      const created = await files
-        .create(name, lines, path.slice(0, -name.length - 1))
-        // That folder may have gone.
-        .catch(() => files.create(name, lines));
-      notify(`您写的文字存成了《${created.name}》`);
-      // Others may have been overwritten meanwhile.
-      overwritten.value = linesOnlyIn(overwritten.peek(), [lines]);
-      noteChange();
-    },
-    async declineOverwritten(): Promise<void> {
-      overwritten.value = '';
-      noteChange();
-    },
   };
 }
 

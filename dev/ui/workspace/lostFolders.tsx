@@ -7,6 +7,7 @@ import { desk, goToWorkspace } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst } from '../notices.ts';
+import { newWish } from '../wishes.ts';
 import { takeOffList } from './removal.ts';
 import {
   detailsOf,
@@ -15,7 +16,6 @@ import {
   giveFolder,
   isLost,
   type LostWorkspace,
-  newWish,
   type Workspace,
 } from './workspaces.ts';
 
@@ -54,11 +54,11 @@ export function LostFolders() {
 /** With the folder that lies there now, or an empty one: then a renamed one isn't known again, so the user is asked. */
 async function offerGoingOn(workspace: LostWorkspace): Promise<void> {
   const { id, rootPath } = workspace;
-  const isWanted = newWish();
+  const isWanted = newWish('workspace');
   if (!(await isLost(workspace))) return goOn(id, isWanted);
   const text = `在 ${rootPath} 继续？对话都还在。那里没有文件夹时，会新建一个空的。`;
   askFirst(text, '继续', async () => {
-    const isWanted = newWish();
+    const isWanted = newWish('workspace');
     await giveFolder(id);
     await goOn(id, isWanted);
   });
@@ -83,7 +83,7 @@ export async function offerFormer(added: Workspace): Promise<void> {
   if (!former || desk.value.workspaces.active?.id !== added.id) return;
   const text = `这是“${former.name}”的文件夹吗？它原来在 ${former.rootPath}，对话都还在。`;
   askFirst(former.shared ? `${text}里面的文件会同步到云端。` : text, '是，接着用', async () => {
-    const isWanted = newWish();
+    const isWanted = newWish('workspace');
     await giveFolder(former.id, rootPath);
     await goOn(former.id, isWanted);
     const { entries } = await openConversations(added);

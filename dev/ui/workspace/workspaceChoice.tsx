@@ -7,8 +7,9 @@ import { Action } from '../frame/action.tsx';
 import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { workspaceMenu } from '../places.ts';
+import { newWish } from '../wishes.ts';
 import { offerFormer } from './lostFolders.tsx';
-import { addWorkspace, detailsOf, newWish, pickFolder } from './workspaces.ts';
+import { addWorkspace, detailsOf, pickFolder } from './workspaces.ts';
 
 export function WorkspaceChoice() {
   const { all, active } = desk.value.workspaces;
@@ -64,7 +65,7 @@ async function choose(choice: HTMLSelectElement): Promise<void> {
 }
 
 async function open(workspaceId: string): Promise<void> {
-  const isWanted = newWish();
+  const isWanted = newWish('workspace');
   if (!(await putDocumentAway())) return;
   try {
     await goToWorkspace(workspaceId, isWanted);
@@ -78,7 +79,7 @@ async function open(workspaceId: string): Promise<void> {
 async function add(): Promise<void> {
   const folder = (await putDocumentAway()) && (await pickFolder());
   if (!folder) return;
-  const isWanted = newWish();
+  const isWanted = newWish('workspace');
   const { workspace, restored } = await addWorkspace(folder);
   await goToWorkspace(workspace.id, isWanted);
   if (!restored) await offerFormer(workspace);

@@ -72,15 +72,6 @@ export const giveFolder = (workspaceId: string, rootPath?: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-let lastWish = {};
-
-/** To be called as the user asks for another workspace. Tells after each wait whether he has asked for none since. */
-export function newWish(): () => boolean {
-  const own = {};
-  lastWish = own;
-  return () => lastWish === own;
-}
-
 /** What the host was told, without what it refused. It counts every question that it gets for the last one. */
 let choices: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 

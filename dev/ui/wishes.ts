@@ -1,0 +1,9 @@
+// Of the user's wishes for one thing the last counts, however late the earlier ones are answered.
+const last = new Map<string, object>();
+
+/** To be called as he asks for it. Tells after each wait whether he has asked for nothing else in its place. */
+export function newWish(thing: 'file' | 'workspace' | `sharing of ${string}`): () => boolean {
+  const own = {};
+  last.set(thing, own);
+  return () => last.get(thing) === own;
+}
