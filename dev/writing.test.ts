@@ -165,12 +165,15 @@ describe('writing in a file', () => {
     await offer().waitFor();
     await shown('另一稿');
     await lawyer.button('返回').click();
+    await lawyer.answerLate({ 'local-workspace:create-document': 1000 });
     await keepText();
-    await offer().waitFor({ state: 'detached' });
+    // Before they are saved, and without being asked again.
+    await close(name);
+    await lawyer.answerLate();
     assert.equal(textOf('卷二/和解书 2.txt'), '分期付款\n免除利息');
 
     // Nothing tells the page what happens in a subfolder.
-    await editor(name).fill('三期付清');
+    await write(name, '三期付清');
     await editor(name).press('Control+s');
     await isNotified('已保存');
     writeFileSync(file, '旧稿');

@@ -19,15 +19,18 @@ export function overwrittenIn({ files, current, noteChange }: OverwrittenFile, t
   /** What others have written in the file. */
   const othersLines = [text];
   const lines = signal(linesOnlyIn(left, othersLines));
+  let saving: Promise<unknown> = Promise.resolve();
 
   /** Beside the file. */
   async function save(): Promise<void> {
     const saved = lines.peek();
     const { name, relative_path: path } = current();
-    const created = await files
+    const creating = files
       .create(name, saved, path.slice(0, -name.length - 1))
       // That folder may have gone.
       .catch(() => files.create(name, saved));
+    saving = creating.catch(() => {});
+    const created = await creating;
     notify(`您写的文字存成了《${created.name}》`);
     // Others may have been overwritten meanwhile.
     lines.value = linesOnlyIn(lines.peek(), [saved]);
@@ -37,6 +40,8 @@ export function overwrittenIn({ files, current, noteChange }: OverwrittenFile, t
   return {
     lines,
     save,
+    /** Whoever closes the file before that would be offered the same lines again. */
+    saved: () => saving,
     async decline(): Promise<void> {
       lines.value = '';
       noteChange();

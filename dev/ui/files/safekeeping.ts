@@ -120,11 +120,13 @@ export function safekeepingOf(
       await save();
     },
     /** Also where the file is gone. */
-    saveSomewhere: (): Promise<void> =>
-      save().catch(async (error) => {
+    async saveSomewhere(): Promise<void> {
+      await overwritten.saved();
+      await save().catch(async (error) => {
         if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
         await once(saveBeside);
-      }),
+      });
+    },
     keep,
     /** False where it is saved, or can't be for another reason. Fails where the text is too long for that. */
     async keepWithoutFolder(): Promise<boolean> {
