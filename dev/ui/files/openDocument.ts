@@ -68,7 +68,7 @@ export async function createFile(): Promise<void> {
   if (file && isWanted()) await openFile(file);
 }
 
-/** False when it can't be saved. It stays open then, until the user gives the changes up. */
+/** False while something of it is neither saved nor given up by the user. It stays open then. */
 export function closeDocument(): Promise<boolean> {
   wish();
   return close();
