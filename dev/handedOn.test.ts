@@ -10,6 +10,7 @@ import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
 const DELEGATE = 'POST /morvelin/api/cloud-agent/delegate';
+const CANCEL = 'POST /morvelin/api/cloud-agent/tasks/{task}/cancel';
 
 describe('work that is handed on', () => {
   let lawyer: ClickedPage;
@@ -272,6 +273,26 @@ describe('work that is handed on', () => {
     await lawyer.turn('还有哪些风险').getByRole('button', { name: '重新生成' }).waitFor();
     await showsWhy();
     assert.equal(delegated(), before);
+  });
+
+  test('work that is stopped before the cloud has accepted it costs nothing, though the user quits at once', async () => {
+    const before = delegated();
+    const accept = hold(DELEGATE);
+    await lawyer.button('新对话').click();
+    await lawyer.ask('担保的正式意见');
+    while (delegated() === before) await setTimeout(20);
+    await lawyer.button('停止').click();
+    await lawyer.turn('担保').getByText('已取消').waitFor();
+    const restarted = lawyer.restart();
+    // With nothing to wait for, the application would have ended by then.
+    await setTimeout(1500);
+    accept();
+    await restarted;
+    const cancelled = lawyer.backend.calls.filter(({ service }) => service === CANCEL);
+    assert.deepEqual(
+      cancelled.map(({ userId }) => userId),
+      ['lawyer-lin'],
+    );
   });
 
   test('a review that was paid for outlasts a crash, and its file stands under its answer', async () => {

@@ -58,6 +58,7 @@ import { defaultSidecarHttp } from './sidecarClient.ts';
 import { SidecarManager } from './sidecarManager.ts';
 import type { EngineChild, SpawnFn } from './sidecarProcess.ts';
 import { registerShellTempDir } from './sidecarSandbox.ts';
+import { getSharedCloudAgentToolService } from './tools/toolServices.ts';
 
 const DARWIN_PATH_PREFIX_DEFAULT = '/opt/homebrew/bin';
 
@@ -243,6 +244,8 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       await gatewaySession?.revokeForSidecarStop();
       // The engine's stop has begun it already; the process must not end under it.
       await revocation;
+      // The user would pay for what he has stopped before the cloud had accepted it.
+      await getSharedCloudAgentToolService()?.stopsHeard();
     },
 
     /** What of the final stop is done when this returns. */

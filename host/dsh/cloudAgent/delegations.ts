@@ -28,6 +28,8 @@ interface DelegationsDeps {
 export class Delegations {
   readonly #deps: DelegationsDeps;
   readonly #running = new Set<Delegation>();
+  /** Each settles once the cloud has accepted the task, or won't. */
+  readonly #handovers = new Map<Delegation, unknown>();
 
   constructor(deps: DelegationsDeps) {
     this.#deps = deps;
@@ -64,15 +66,22 @@ export class Delegations {
   }
 
   async #carryOut(delegation: Delegation): Promise<ToolEndpointOutcome> {
-    const { handOver, relayResult, notices } = this.#deps;
+    const { relayResult, notices } = this.#deps;
     this.#running.add(delegation);
     try {
-      const task = delegation.taskId ?? (await handOver(delegation));
+      const task = delegation.taskId ?? (await this.#handOver(delegation));
       return typeof task === 'string' ? await relayResult(delegation, task) : task;
     } finally {
       this.#running.delete(delegation);
+      this.#handovers.delete(delegation);
       notices.tellWork(delegation, false);
     }
+  }
+
+  #handOver(delegation: Delegation): ReturnType<DelegationsDeps['handOver']> {
+    const handover = this.#deps.handOver(delegation);
+    this.#handovers.set(delegation, handover);
+    return handover;
   }
 
   /** Sees those of the conversation's tasks to their end that nobody follows, and tells its pages what is under way. */
@@ -169,6 +178,13 @@ export class Delegations {
       `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${count}`,
     );
     return count;
+  }
+
+  /** Settles once the cloud has heard of each stop that came before it had accepted the task. */
+  async stopsHeard(): Promise<void> {
+    const stopped = [...this.#handovers].filter(([{ isCancelled }]) => isCancelled);
+    await Promise.allSettled(stopped.map(([, handover]) => handover));
+    await Promise.allSettled(stopped.map(([{ lateStop }]) => lateStop));
   }
 
   /** For a conversation that the user deletes. */

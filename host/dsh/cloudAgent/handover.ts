@@ -136,7 +136,7 @@ export function createTaskHandover(deps: HandoverDeps) {
     );
     if (delegation.isCancelled) {
       tasks.markTerminal(taskId, 'cancelled');
-      access.cancelTask(taskId).catch(() => {});
+      delegation.lateStop = access.cancelTasks([taskId]);
     } else notices.tellWork(delegation, true);
   }
 

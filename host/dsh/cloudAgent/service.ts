@@ -109,6 +109,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     /** For an answer that the user has stopped, the end of which may be known already. */
     cancelSessionDelegations: (sessionId: string, stoppedAt = now()) =>
       delegations.stopAnswer(sessionId, stoppedAt),
+    stopsHeard: () => delegations.stopsHeard(),
     noteNothingConcluded: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
       store.clearTurnTerminal(sessionId, endedAt);

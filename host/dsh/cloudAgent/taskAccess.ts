@@ -23,7 +23,10 @@ export interface TaskAccess {
     afterSequence: number,
   ): Promise<CloudAgentStreamHandle>;
   cancelTask(taskId: string): Promise<unknown>;
-  /** All of them, though the user signs out meanwhile. Answers how many the cloud has cancelled. */
+  /**
+   * For what the user has stopped: all of it, though he has signed out since or the application quits. Then the token
+   * serves with which the cloud was asked last. Answers how many the cloud has cancelled.
+   */
   cancelTasks(taskIds: readonly string[]): Promise<number>;
 }
 
@@ -39,9 +42,11 @@ export function createTaskAccess(
   const user = userNow();
   if (user === null) return null;
   const isSignedIn = () => userNow() === user;
+  let lastToken = currentToken() as string;
   const token = () => {
-    if (isSignedIn()) return currentToken() as string;
-    throw new CloudAgentError('auth-required', 'the user of the task is not signed in');
+    if (!isSignedIn()) throw new CloudAgentError('auth-required', 'the user of the task is not signed in');
+    lastToken = currentToken() as string;
+    return lastToken;
   };
   return {
     user,
@@ -51,7 +56,7 @@ export function createTaskAccess(
     streamTask: async (taskId, ...following) => client.streamTask(token(), taskId, ...following),
     cancelTask: async (taskId) => client.cancelTask(token(), taskId),
     async cancelTasks(taskIds) {
-      const heldToken = token();
+      const heldToken = isSignedIn() ? token() : lastToken;
       let count = 0;
       for (const taskId of taskIds) {
         const cancelling = client.cancelTask(heldToken, taskId);
