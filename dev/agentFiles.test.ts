@@ -73,7 +73,7 @@ describe('files of the agent', () => {
     await button('把催款要点整理成文件').waitFor();
   });
 
-  test('a question that another case overtakes is not asked there', async () => {
+  test('a question that another case overtakes is not asked there, and no file is saved there', async () => {
     const cases = clicked.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const folder = await clicked.openFolder('另案', { '另案.md': '别人的材料' });
@@ -90,6 +90,19 @@ describe('files of the agent', () => {
     await clicked.page.getByRole('status').getByText('它留在原来工作空间的输入框里').waitFor();
     await cases.selectOption(own);
     await button('把催款要点整理成文件').click();
+
+    const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
+    const save = () => file.getByRole('button', { name: '保存' }).click();
+    await clicked.answerLate({ 'local-workspace:set-active-workspace': 1500 });
+    await cases.selectOption({ label: '另案' });
+    await save();
+    await clicked.page.getByRole('status').getByText('文件没有保存').waitFor();
+    await button('另案.md').waitFor();
+    await clicked.answerLate();
+    await cases.selectOption(own);
+    await button('把催款要点整理成文件').click();
+    await save();
+    await file.getByRole('button', { name: '下一步安排.md' }).waitFor();
     assert.deepEqual(readdirSync(folder), ['另案.md']);
   });
 
@@ -109,7 +122,7 @@ describe('files of the agent', () => {
     const counts = ['把催款要点', '把材料', '再整理'].map((words) =>
       turn(words).getByRole('list', { name: '助手生成的文件' }).getByRole('listitem').count(),
     );
-    assert.deepEqual(await Promise.all(counts), [1, 4, 4]);
+    assert.deepEqual(await Promise.all(counts), [1, 4, 5]);
   });
 
   test('a question that is on its way when its conversation is deleted is not asked', async () => {

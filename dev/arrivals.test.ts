@@ -72,9 +72,24 @@ describe('what arrives', () => {
     await page.mouse.up();
     await distanceToEnd(0);
 
-    const words = lawyer.turn('细说利息').getByText('以损失为准');
-    assert.equal(await moveAfter('细说利息', () => words.dblclick({ position: { x: 80, y: 10 } })), 0);
-    assert.notEqual(await page.evaluate('getSelection().toString()'), '');
+    const selected = () => page.evaluate('getSelection().toString()');
+    const select = () =>
+      page
+        .getByText('以损失为准')
+        .last()
+        .dblclick({ position: { x: 80, y: 10 } });
+    const selectAndReturn = async () => {
+      await select();
+      await page.mouse.wheel(0, -3);
+      await distanceToEnd(3);
+      await page.mouse.wheel(0, 3);
+      await distanceToEnd(0);
+    };
+    const selectAnew = () => selectAndReturn().then(select);
+    assert.equal(await moveAfter('细说利息', selectAnew), 0);
+    assert.notEqual(await selected(), '');
+    assert.notEqual(await moveAfter('细说押金', selectAndReturn), 0);
+    assert.notEqual(await selected(), '');
   });
 
   test('a source that is read gives way only to those of a later question', async () => {

@@ -16,20 +16,34 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
   const isFollowing = useRef(true);
   /** By a pressed mouse or selected words, while more was written. */
   const isHeldBack = useRef(false);
+  /** The words that were selected when the user went back to the end: they hold the text no more. */
+  const settled = useRef<Range | null>(null);
   /** How far down the text stood, and how far it could. */
   const last = useRef({ top: 0, lowest: 0 });
   const { turns } = conversation;
+  const settleSelected = () => {
+    settled.current = selectedWords(paper.current!);
+  };
   const noteScroll = () => {
     const { top, lowest } = last.current;
     last.current = placeOf(paper.current!);
     // The smallest step up turns back. A text that has got shorter, or more room for it, also moves it up.
     if (last.current.top < top && last.current.lowest >= lowest) isFollowing.current = false;
-    if (last.current.top > top && isNearEnd(paper.current!)) isFollowing.current = true;
+    if (last.current.top > top && isNearEnd(paper.current!)) {
+      isFollowing.current = true;
+      // With the mouse pressed, he may only now be selecting them.
+      if (!paper.current!.matches(':active')) settleSelected();
+    }
     keepPlace(paper.current!);
+  };
+  /** The scroll bar is the paper's own, and all words lie in something else. */
+  const noteScrollBar = ({ target }: PointerEvent) => {
+    if (target === paper.current) settleSelected();
   };
   const followEnd = () => {
     const isPressed = paper.current!.matches(':active');
-    const isSelected = hasSelectedWords(paper.current!);
+    const words = selectedWords(paper.current!);
+    const isSelected = words !== null && words !== settled.current;
     // Whoever has selected words reads on there once the end is out of sight.
     if (isSelected && !isPressed && !isNearEnd(paper.current!)) isFollowing.current = false;
     isHeldBack.current = isFollowing.current && (isPressed || isSelected);
@@ -43,7 +57,7 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     // A new question is shown wherever the user was reading.
     if (turns.length > drawnTurns.current) {
       isFollowing.current = true;
-      if (hasSelectedWords(paper.current!)) getSelection()!.empty();
+      if (selectedWords(paper.current!)) getSelection()!.empty();
     }
     drawnTurns.current = turns.length;
     followEnd();
@@ -64,7 +78,7 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     };
   }, []);
   return (
-    <div class="paper" ref={paper} onScroll={noteScroll}>
+    <div class="paper" ref={paper} onScroll={noteScroll} onPointerDown={noteScrollBar}>
       {turns.length === 0 && <Beginning conversation={conversation} />}
       <div class="turns">
         {turns.map((turn, index) => (
@@ -102,7 +116,8 @@ function keepPlace(paper: HTMLElement): void {
   paper.style.overflowAnchor = isNearEnd(paper) ? 'none' : 'auto';
 }
 
-function hasSelectedWords(paper: HTMLElement): boolean {
+/** The same range as long as nothing is selected anew. */
+function selectedWords(paper: HTMLElement): Range | null {
   const selection = getSelection()!;
-  return !selection.isCollapsed && selection.containsNode(paper, true);
+  return !selection.isCollapsed && selection.containsNode(paper, true) ? selection.getRangeAt(0) : null;
 }

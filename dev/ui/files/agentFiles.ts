@@ -19,7 +19,7 @@ import { wordsForUnsavedFile } from '../failures.ts';
 import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import type { AgentNews } from '../occasions.ts';
-import type { CaseFile } from './caseFiles.ts';
+import { isLeft } from '../workspace/workspaces.ts';
 import { openFile } from './openDocument.ts';
 
 /** What the page reads of the host's record. */
@@ -33,9 +33,11 @@ export interface WaitingFile {
 /** A name that another file has. */
 export interface TakenName {
   readonly suggestedName: string;
-  /** Null where that file can't be replaced from here. */
-  readonly owner: CaseFile | null;
+  /** Missing where that file can't be replaced from here. */
+  readonly replacing?: Choice;
 }
+
+type Choice = Omit<ArtifactDecision, 'candidateId'>;
 
 /** What the host answers where a file in the cloud isn't saved. */
 const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
@@ -112,31 +114,30 @@ async function readFiles(sessionId: string): Promise<void> {
   await desk.value.files?.refresh();
 }
 
+/** The host saves in the case that is open when it is asked. */
+function refuseOnceLeft(): void {
+  if (isLeft(desk.value.conversations.workspaceId))
+    throw new Error('正在打开另一个工作空间，文件没有保存。它留在原来工作空间的回答下面');
+}
+
 /** Gives what stands in the way where that is a name; the user can choose then. */
 export async function saveFile(
   file: WaitingFile,
-  as: { readonly displayName: string } | { readonly inPlaceOf: CaseFile } | null = null,
+  choice: Choice = { decision: 'create' },
 ): Promise<TakenName | null> {
-  const choice: Choice =
-    as && 'inPlaceOf' in as
-      ? {
-          decision: 'overwrite',
-          overwriteFileId: as.inPlaceOf.id,
-          overwriteContentVersion: as.inPlaceOf.version,
-        }
-      : { decision: 'create', ...as };
+  refuseOnceLeft();
   const result = await decide(file, choice);
   if (result.outcome !== 'name-conflict') return null;
   const { suggestedName } = result;
-  const name = as && 'displayName' in as ? as.displayName : file.displayName;
+  const name = choice.displayName ?? file.displayName;
   await desk.value.files?.refresh();
   const owner = desk.value.files?.listed.value.find(({ relative_path }) => relative_path === name);
-  return { suggestedName, owner: owner ?? null };
+  if (!owner) return { suggestedName };
+  const { id: overwriteFileId, version: overwriteContentVersion } = owner;
+  return { suggestedName, replacing: { decision: 'overwrite', overwriteFileId, overwriteContentVersion } };
 }
 
 export const refuseFile = (file: WaitingFile) => decide(file, { decision: 'reject' });
-
-type Choice = Omit<ArtifactDecision, 'candidateId'>;
 
 async function decide(
   { candidateId, sessionId }: WaitingFile,
@@ -165,6 +166,7 @@ async function fetchFile(
   { turnId }: ShownTurn,
   file: ArtifactRefDto,
 ): Promise<void> {
+  refuseOnceLeft();
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
   if (conversation.id === null) return;
   const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId } as const;

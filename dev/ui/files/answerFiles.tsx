@@ -42,7 +42,7 @@ export function AnswerFiles({ turn, conversation }: TurnProps) {
 
 function WaitingRow({ file }: { readonly file: WaitingFile }) {
   const [taken, setTaken] = useState<TakenName | null>(null);
-  const save = async (as?: Parameters<typeof saveFile>[1]) => setTaken(await saveFile(file, as));
+  const save = async (choice?: Parameters<typeof saveFile>[1]) => setTaken(await saveFile(file, choice));
   return (
     <li>
       <b>{file.displayName}</b>
@@ -54,10 +54,10 @@ function WaitingRow({ file }: { readonly file: WaitingFile }) {
       ) : (
         <>
           <span>已有同名文件</span>
-          <Action run={() => save({ displayName: taken.suggestedName })}>
+          <Action run={() => save({ decision: 'create', displayName: taken.suggestedName })}>
             存为《{taken.suggestedName}》
           </Action>
-          {taken.owner && <Action run={() => save({ inPlaceOf: taken.owner! })}>替换原文件</Action>}
+          {taken.replacing && <Action run={() => save(taken.replacing!)}>替换原文件</Action>}
         </>
       )}
       <Action run={() => refuseFile(file)}>不要</Action>
