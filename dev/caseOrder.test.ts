@@ -62,16 +62,12 @@ describe('files and workspaces', () => {
     await editor().fill('第二稿');
     await new Promise((resolve) => setTimeout(resolve, 1500));
     writeFileSync(path.join(folder, '起诉状.txt'), '助理改过的第一稿');
+    // What was written doesn't get beside the file in the last moment.
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.restart();
 
-    await isNotified('这份文件后来有改动');
-    assert.equal(await editor().inputValue(), '第二稿');
-    await lawyer.page.getByLabel('工作空间').selectOption({ label: '默认工作空间' });
-    await isNotified('文件已在别处改动');
-    assert.equal(await lawyer.page.getByLabel('工作空间').locator(':checked').textContent(), '远山案');
-    assert.equal(await editor().inputValue(), '助理改过的第一稿');
-    await lawyer.page.getByRole('status').getByRole('button', { name: '留下文字' }).click();
-    await isNotified('您写的文字存成了《起诉状 2.txt》');
+    await files().getByText('《起诉状.txt》已在别处改动，您写的文字存成了《起诉状 2.txt》').waitFor();
+    assert.equal(readFileSync(path.join(folder, '起诉状.txt'), 'utf8'), '助理改过的第一稿');
     assert.equal(readFileSync(path.join(folder, '起诉状 2.txt'), 'utf8'), '第二稿');
     rmSync(path.join(folder, '起诉状 2.txt'));
     await button('返回').click();

@@ -127,61 +127,90 @@ describe('writing in a file', () => {
     await lawyer.answerLate();
   });
 
-  test('whoever writes goes on behind the same words, though another program adds a line above', async () => {
+  test('whoever writes goes on behind the same words, and undoes only what stands in the present text', async () => {
+    const editing = editor('证言.txt');
     await write('证言.txt', '货已收到\n原告陈述');
-    await editor('证言.txt').press('Control+s');
+    await editing.press('Control+s');
     await isNotified('已保存');
     await lawyer.page.keyboard.press('ArrowUp');
     await lawyer.page.keyboard.press('End');
-    writeFileSync(path.join(folder, '证言.txt'), '助理的一行\n货已收到\n原告陈述');
-    await lawyer.page.waitForFunction(`document.activeElement.value.startsWith('助理')`);
+    writeFileSync(path.join(folder, '证言.txt'), '助理的一行\n货已收到\n原告陈述\n助理又写');
+    await lawyer.page.waitForFunction(`document.activeElement.value?.startsWith('助理')`);
+    await lawyer.page.keyboard.press('Control+z');
     await lawyer.page.keyboard.type('，未验收');
     await close('证言.txt');
-    assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述');
+    assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述\n助理又写');
   });
 
-  test('what another program overwrites is offered until it is kept beside the file', async () => {
+  describe('beside another program', () => {
     const name = '和解书.txt';
-    const file = path.join(folder, '卷二', name);
-    const offer = () => files().getByText('盖掉了您写的一些文字');
+    let own: string;
+    const inFile = (text: string) => writeFileSync(path.join(own, name), text);
     const shown = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
-    const keepText = () => lawyer.page.getByRole('status').getByRole('button', { name: '留下文字' }).click();
-    mkdirSync(path.dirname(file));
-    writeFileSync(file, '旧稿');
-    await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
-    await write(name, '分期付款');
-    await editor(name).press('Control+s');
-    await isNotified('已保存');
-    writeFileSync(file, '旧稿');
-    await editor(name).press('Control+s');
-    await offer().waitFor();
-    await shown('旧稿');
-    await editor(name).fill('免除利息');
-    writeFileSync(file, '另一稿');
-    await editor(name).press('Control+s');
-    await shown('另一稿');
-    await lawyer.page.reload();
-    await offer().waitFor();
-    await shown('另一稿');
-    await lawyer.button('返回').click();
-    await lawyer.answerLate({ 'local-workspace:create-document': 1000 });
-    await keepText();
-    // Before they are saved, and without being asked again.
-    await close(name);
-    await lawyer.answerLate();
-    assert.equal(textOf('卷二/和解书 2.txt'), '分期付款\n免除利息');
+    const states = () =>
+      readdirSync(own)
+        .sort()
+        .map((file) => readFileSync(path.join(own, file), 'utf8'));
+    const save = async () => {
+      await editor(name).press('Control+s');
+      await isNotified('已保存');
+    };
 
-    // Nothing tells the page what happens in a subfolder.
-    await write(name, '三期付清');
-    await editor(name).press('Control+s');
-    await isNotified('已保存');
-    writeFileSync(file, '旧稿');
-    await close(name);
-    await isNotified('《和解书.txt》：');
-    await keepText();
-    await isNotified('存成了《和解书 3.txt》');
-    assert.equal(textOf('卷二/和解书 3.txt'), '三期付清');
+    before(async () => {
+      // Nothing tells the page what happens in a subfolder.
+      own = path.join(folder, '卷二');
+      mkdirSync(own);
+      inFile('旧稿');
+      await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
+      await listed(name).click();
+    });
+
+    test('unsaved words go on in a file of their own, and nothing else is done to that', async () => {
+      await editor(name).fill('分期付款');
+      inFile('别人的稿');
+      await lawyer.answerLate({ 'local-workspace:create-document': 1000 });
+      await lawyer.button(/^删除$/).click();
+      await isNotified('《和解书.txt》已在别处改动，您写的文字存成了《和解书 2.txt》');
+      await lawyer.answerLate();
+      await editor('和解书 2.txt').press('Control+End');
+      await lawyer.page.keyboard.type('，');
+      await lawyer.page.keyboard.type('免除利息');
+      writeFileSync(path.join(own, '和解书 2.txt'), '又一稿');
+      await lawyer.page.keyboard.press('Control+s');
+      await isNotified('《和解书 2.txt》已在别处改动，您写的文字存成了《和解书 3.txt》');
+      await close(name);
+      await isNotified('存成了《和解书 3.txt》');
+      assert.deepEqual(states(), ['又一稿', '分期付款，免除利息', '别人的稿']);
+    });
+
+    test('saved words that a program overwrites unknowingly are offered, and saved for whoever leaves', async () => {
+      await listed(name).click();
+      await editor(name).fill('三期付清');
+      await save();
+      inFile('旧稿');
+      await close(name);
+      await isNotified('《和解书.txt》已在别处改动，盖掉了您写的文字');
+      await lawyer.button('留下文字').click();
+      await isNotified('存成了《和解书 4.txt》');
+
+      await listed(name).click();
+      for (const text of ['四期付清', '五期付清']) {
+        await editor(name).fill(text);
+        await save();
+        inFile('旧稿');
+        await editor(name).press('Control+s');
+        await shown('旧稿');
+      }
+      // The file has these words again.
+      inFile('四期付清，旧稿');
+      await editor(name).press('Control+s');
+      await shown('四期付清，旧稿');
+      await lawyer.page.reload();
+      await editor('和解书 5.txt').waitFor();
+      await close(name);
+      assert.deepEqual(states().slice(2), ['三期付清', '五期付清', '四期付清，旧稿']);
+    });
   });
 
   test('a file that opens slowly takes no place that the user has given to another, or to another case', async () => {
@@ -223,24 +252,16 @@ describe('writing in a file', () => {
     assert.equal(textOf('起诉状.txt'), '请求解除合同');
   });
 
-  test('no copy is made of what another program has written there meanwhile', async () => {
+  test('a copy has what stands here, not what another program has written meanwhile', async () => {
     const copy = path.join(lawyer.folder, '副本.txt');
     await write('证言.txt', '我方的修改');
     writeFileSync(path.join(folder, '证言.txt'), '别人的修改');
     await lawyer.answerDialog({ canceled: false, filePath: copy });
     await lawyer.button('导出副本').click();
-    await isNotified('文件已在别处改动');
-    assert.equal(existsSync(copy), false);
-
-    assert.equal(await editor('证言.txt').inputValue(), '别人的修改');
-    // Whoever asks for something by the keys, out of a text, can answer at once.
-    await editor('证言.txt').press('Control+k');
-    await lawyer.page.locator('.notice :focus').press('Escape');
-    await files().getByRole('button', { name: '不用' }).click();
-    await lawyer.button('导出副本').click();
     await isNotified('副本已存好');
-    assert.equal(readFileSync(copy, 'utf8'), '别人的修改');
+    assert.equal(readFileSync(copy, 'utf8'), '我方的修改');
     await close('证言.txt');
+    assert.equal(textOf('证言.txt'), '别人的修改');
   });
 
   test('what a text in a subfolder holds by now is seen before it is called saved, or copied', async () => {
@@ -266,7 +287,6 @@ describe('writing in a file', () => {
     writeFileSync(file, '');
     await editor(name).press('Control+s');
     await isNotified('文件已在别处改动');
-    await lawyer.button('不用').click();
     await close(name);
     await listed(name).click();
     await copyTo();
@@ -346,7 +366,9 @@ describe('writing in a file', () => {
       if (isRenamed) renameSync(path.join(folder, name), path.join(folder, '定稿.txt'));
       await write('证言.txt', '货已收到');
       await close('证言.txt');
-      assert.equal(textOf(name), '不同意解除合同');
+      // A renamed file is still the same one, once it is found.
+      const places = [name, '定稿.txt'].filter((file) => existsSync(path.join(folder, file)));
+      assert.ok(places.some((file) => textOf(file) === '不同意解除合同'));
       assert.equal(textOf('证言.txt'), '货已收到');
     });
 });

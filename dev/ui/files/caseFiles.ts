@@ -127,8 +127,12 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
     bringIn: (files: readonly DroppedItem[]) => tryEach(files, bringIn).finally(refresh),
-    async create(name: string, content: string, folder = ''): Promise<CaseFile> {
-      const free = freeName(name, (await listFolder(folder)).entries);
+    /** At the path, or beside what is there. Where the folder has gone, at the top. */
+    async create(path: string, content: string): Promise<CaseFile> {
+      const name = path.slice(path.lastIndexOf('/') + 1);
+      const wanted = path.slice(0, -name.length - 1);
+      const { relative_path: folder, entries } = await listFolder(wanted).catch(() => listFolder(''));
+      const free = freeName(name, entries);
       const relativePath = folder ? `${folder}/${free}` : free;
       const created = await askWorkspace('createDocument', {
         workspaceId,
@@ -209,11 +213,14 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
   };
 }
 
-/** The name itself, or one with a number. */
+/** The name itself, or one with a number: 笔录 2.txt, and then 笔录 3.txt. */
 function freeName(wanted: string, entries: readonly FolderEntry[]): string {
   const taken = new Set(entries.map(({ name }) => name));
   const [stem, extension] = splitName(wanted);
-  for (let number = 2, free = wanted; ; free = `${stem} ${number++}${extension}`)
+  const first = stem.replace(/ \d+$/, '');
+  // Other numbers belong to the name, such as a year.
+  const numbered = taken.has(first + extension) ? first : stem;
+  for (let number = 2, free = wanted; ; free = `${numbered} ${number++}${extension}`)
     if (!taken.has(free)) return free;
 }
 

@@ -12,9 +12,8 @@ import { commandName, isCommand } from '../keys.ts';
 import { attempt } from '../notices.ts';
 import { Unshown } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
-import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
+import { closeDocument, type OpenDocument, OVERWRITTEN, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
-import { OVERWRITTEN } from './overwritten.ts';
 
 interface DocumentProps {
   readonly document: OpenDocument;
@@ -37,6 +36,7 @@ export function DocumentView({ document }: DocumentProps) {
   const { content } = document;
   const { value } = content;
   const file = document.current();
+  const whereabouts = document.whereabouts();
   const onKeyDown = (event: KeyboardEvent) => {
     // While a word is being put together, Esc belongs to the input method; with a menu open, to that.
     const isTaken = event.isComposing || (event.currentTarget as Element).querySelector(':popover-open');
@@ -62,10 +62,16 @@ export function DocumentView({ document }: DocumentProps) {
       {value.kind === 'text' && value.text.isInOldEncoding && (
         <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
       )}
-      {document.overwritten.lines.value && <Overwritten document={document} />}
+      {whereabouts && <p class="hint">{whereabouts}</p>}
+      {document.overwritten().length > 0 && (
+        <p class="hint">
+          《{file.name}》{OVERWRITTEN}
+          <Action run={document.saveOverwritten}>留下文字</Action>
+        </p>
+      )}
       {value.kind === 'text' ? (
         <div class="stage">
-          <Editor name={file.name} text={value.text} document={document} />
+          <Editor key={value.text} name={file.name} text={value.text} document={document} />
         </div>
       ) : (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: It is scrolled with the keys.
@@ -94,21 +100,6 @@ export function DocumentView({ document }: DocumentProps) {
   );
 }
 
-/** Its buttons go with it, and the focus back to the text. */
-function Overwritten({ document }: DocumentProps) {
-  const answerWith = (work: () => Promise<void>) => () => {
-    stage.current?.focus({ preventScroll: true });
-    return work();
-  };
-  return (
-    <p class="hint">
-      {OVERWRITTEN}
-      <Action run={answerWith(document.overwritten.save)}>留下文字</Action>
-      <Action run={answerWith(document.overwritten.decline)}>不用</Action>
-    </p>
-  );
-}
-
 interface EditorProps extends DocumentProps {
   readonly name: string;
   readonly text: OpenText;
@@ -117,7 +108,11 @@ interface EditorProps extends DocumentProps {
 /** Whoever turns to something else finds the text saved. */
 function Editor({ name, text, document }: EditorProps) {
   // Nothing is drawn while somebody writes: the text may be long.
-  useLayoutEffect(() => putInto(stage.current as HTMLTextAreaElement, text.current), [text]);
+  useLayoutEffect(() => {
+    const editor = stage.current as HTMLTextAreaElement;
+    editor.value = text.current;
+    editor.setSelectionRange(0, 0);
+  }, []);
   return (
     <textarea
       ref={stage as RefObject<HTMLTextAreaElement>}
@@ -131,16 +126,6 @@ function Editor({ name, text, document }: EditorProps) {
       onBlur={() => void document.saveOrTell()}
     />
   );
-}
-
-/** The view stays where it is, and the cursor behind the same words or before them. */
-function putInto(editor: HTMLTextAreaElement, text: string): void {
-  const { value, selectionStart, selectionEnd, scrollTop } = editor;
-  const placeOf = (cursor: number) =>
-    text.startsWith(value.slice(0, cursor)) ? cursor : Math.max(0, text.length - value.length + cursor);
-  editor.value = text;
-  editor.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
-  editor.scrollTop = scrollTop;
 }
 
 function Picture({ name, image }: { readonly name: string; readonly image: Blob }) {

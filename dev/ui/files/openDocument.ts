@@ -9,16 +9,16 @@ import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
+import { replaceField } from '../frame/textField.ts';
 import { afterWord } from '../frame/word.ts';
 import { askFirst, notice, notify } from '../notices.ts';
 import { showTab } from '../tabs.ts';
 import { newWish } from '../wishes.ts';
 import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
 import { readContent } from './documentContent.ts';
-import type { UnsavedText } from './openText.ts';
-import { OVERWRITTEN } from './overwritten.ts';
+import type { OpenText, UnsavedText } from './openText.ts';
 import { comeBackTo } from './returningReader.ts';
-import { isCausedBy, type OpenCase, safekeepingOf, saveApart } from './safekeeping.ts';
+import { isCausedBy, type OpenCase, safekeepingOf, wordsForCopy } from './safekeeping.ts';
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
@@ -26,6 +26,7 @@ export const openDocument = signal<OpenDocument | null>(null);
 /** Takes the focus: the text, or what stands in its place. */
 export const stage = createRef<HTMLElement>();
 
+export const OVERWRITTEN = '已在别处改动，盖掉了您写的文字';
 const NEW_FILE = '新文档.txt';
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
@@ -34,6 +35,7 @@ const keepOpen = () => openDocument.value?.keep().catch(() => {});
 addEventListener('blur', keepOpen);
 addEventListener('beforeunload', () => {
   void keepOpen();
+  openDocument.value?.keepOverwritten();
   sendAllKept();
   openDocument.value?.save().catch(() => {});
 });
@@ -77,14 +79,23 @@ export function closeDocument(): Promise<boolean> {
 async function close(): Promise<boolean> {
   const { value: document } = openDocument;
   const isClosed = await saveAndLeave();
-  if (isClosed) void document?.offerWhatIsGone();
+  if (isClosed) void document?.tellWhereabouts();
+  return isClosed;
+}
+
+/** For whoever signs out, or gives the workspace up: he can't be offered anything any more. */
+export async function closeForGood(): Promise<boolean> {
+  wish();
+  const { value: document } = openDocument;
+  const isClosed = await saveAndLeave();
+  // Nobody is held for what can't be saved now.
+  if (isClosed) await document?.saveOverwritten().catch(() => {});
   return isClosed;
 }
 
 async function saveAndLeave(): Promise<boolean> {
   const { value: document } = openDocument;
   const error = await document?.saveSomewhere().catch((failure: Error) => failure);
-  if (document?.overwritten.offerOnceMore()) return false;
   if (error) askFirst(error.message, '放弃改动', document!.giveUp);
   else leave(document);
   return !error;
@@ -144,25 +155,26 @@ async function openUnsaved(): Promise<boolean> {
   // It waits for whoever comes back to the workspace.
   if (desk.value.files !== files) return true;
   if (!document) return saveLeft(unsaved, { files, conversations });
-  if (document.isSafe()) document.forget();
-  else {
+  if (document.isChanged()) {
     openDocument.value = document;
     showTab('files');
-    if (document.isOutdated()) notify('这份文件后来有改动，这里是您上次写的文字');
-  }
+    // Where the file has changed since, it is told at once.
+    void document.saveOrTell();
+  } else document.forget();
   return true;
 }
 
 /** Beside its file, which can't be read any more. */
 async function saveLeft(unsaved: UnsavedText, { files, conversations }: OpenCase): Promise<boolean> {
-  const { name, text, overwritten } = unsaved;
+  const { name, text } = unsaved;
   try {
-    await saveApart(files, { name, text: [text, overwritten].filter(Boolean).join('\n\n') });
+    const copy = await files.create(name, text);
+    notify(`《${name}》已不在原处，${wordsForCopy(copy)}`);
   } catch (error) {
     // The file may well be there once the folder is back.
     if (isCausedBy(error, 'WORKSPACE_UNAVAILABLE')) throw error;
     const { message } = error as Error;
-    askFirst(`您上次在《${unsaved.name}》里写的文字还没有保存。${message}`, '放弃改动', async () =>
+    askFirst(`您上次在《${name}》里写的文字还没有保存。${message}`, '放弃改动', async () =>
       conversations.forgetUnsaved(),
     );
     return false;
@@ -184,7 +196,7 @@ async function putLeftAway(): Promise<void> {
     openDocument.value = document;
     throw error;
   }
-  if (!document.isSafe()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
+  if (document.isChanged()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
 }
 
 async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
@@ -196,7 +208,9 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     return shown.kind === 'text' ? shown.text : null;
   };
   const safekeeping = safekeepingOf(file, place, { text, wordEnded, readAnew }, unsaved);
-  const { current, isChanged, save, saveAndCompare, forget, overwritten } = safekeeping;
+  const { current, isChanged, whereabouts, save, saveInPlace, saveAndCompare, forget } = safekeeping;
+  /** Texts over which others have written without knowing what was saved there last. */
+  const lost = signal<readonly OpenText[]>([]);
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
@@ -205,26 +219,50 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     return new Promise((resolve) => afterWord(isOpen() ? stage.current : null, resolve));
   }
 
-  /** Shows what another program has written in the file. Whoever is writing here goes on until his text is refused. */
-  async function readAnew(isRefused = false): Promise<void> {
+  /** Shows what another program has written in the file, unless somebody is writing here. */
+  async function readAnew(): Promise<boolean> {
     const version = text()?.saved().version;
     const next = await readContent(current(), files);
     await readVersions();
     await wordEnded();
     const shown = text();
     if (shown && next.kind === 'text') {
-      if (shown.isStillIn(next.text.saved())) return;
+      if (shown.isStillIn(next.text.saved())) return true;
       // What was read is older than what was saved or shown meanwhile.
-      if (shown.saved().version !== version) return readAnew(isRefused);
-      if (isChanged() && !isRefused) return;
-      overwritten.note(shown, next.text.current, versions.peek());
+      if (shown.saved().version !== version) return readAnew();
+      if (isChanged()) return false;
+      noteOverwriting(shown, next.text);
     }
-    content.value = next;
-    if (!isOpen()) return;
-    // Whatever is written from now on belongs to this content.
-    drawNow();
-    safekeeping.noteChange();
+    if (isOpen())
+      replaceField(stage, () => {
+        content.value = next;
+        // Whatever is written from now on belongs to this content.
+        drawNow();
+      });
+    else content.value = next;
+    return true;
   }
+
+  function noteOverwriting(shown: OpenText, next: OpenText): void {
+    if (!shown.isUnknownTo(next)) next.newClauses = shown.newClauses;
+    else if (!versions.peek().some(({ version }) => version === shown.saved().version))
+      lost.value = [...lost.peek(), shown];
+  }
+
+  /** Some may have been written there again. */
+  const overwritten = () => lost.value.filter((one) => one.isUnknownTo(text() ?? { current: '' }));
+
+  async function saveOverwritten(): Promise<void> {
+    // Whoever asks for that as he leaves may not have seen it yet.
+    await readAnew().catch(() => {});
+    for (const one of overwritten()) {
+      await saveCopyOf(one);
+      lost.value = lost.peek().filter((other) => other !== one);
+    }
+  }
+
+  const saveCopyOf = async ({ current: written }: OpenText): Promise<void> =>
+    notify(wordsForCopy(await files.create(current().relative_path, written)));
 
   async function giveUp(): Promise<void> {
     // Since the user was asked, it may have been put away, and stand here again.
@@ -260,7 +298,15 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       // A file that is gone for the moment stays in view.
       readAnew().catch(() => {});
     },
-    isOutdated: () => text()?.isOutdated === true,
+    overwritten,
+    saveOverwritten,
+    /** The next page saves it beside the file. */
+    keepOverwritten(): void {
+      const { id, name } = current();
+      const [one] = overwritten();
+      if (one && !isChanged())
+        void place.conversations.keepUnsaved({ fileId: id, name, ...one.unsaved() }).catch(() => {});
+    },
 
     async saveOrTell(): Promise<void> {
       // What was put away loses the focus as it goes from view, and may be open anew by then.
@@ -275,21 +321,22 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     async saveAndTell(): Promise<void> {
       await saveAndCompare();
-      if (text()?.canChange) notify('已保存，原来的版本也留着');
+      if (text()?.canChange) notify(whereabouts() || '已保存，原来的版本也留着');
     },
 
     /** To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. */
-    async offerWhatIsGone(): Promise<void> {
+    async tellWhereabouts(): Promise<void> {
       const { name } = current();
       const written = text();
-      if (!written?.canChange || !written.current) return;
+      if (!written?.canChange) return;
       const error = await readAnew().catch((failure: Error) => failure);
       const offer = (told: string, saveText: () => Promise<unknown>): void =>
         // The text is nowhere else, so it is offered again.
         notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
-      if (isCausedBy(error, 'FILE_NOT_FOUND'))
-        offer(`《${name}》已不在原处`, () => saveApart(files, { name, text: written.current }));
-      if (overwritten.lines.peek()) offer(`《${name}》：${OVERWRITTEN}`, overwritten.save);
+      if (isCausedBy(error, 'FILE_NOT_FOUND') && written.current)
+        offer(`《${name}》已不在原处`, () => saveCopyOf(written));
+      else if (overwritten().length > 0) offer(`《${name}》${OVERWRITTEN}`, saveOverwritten);
+      else if (whereabouts()) notify(whereabouts());
     },
 
     attach,
@@ -315,7 +362,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
-      await save();
+      if (!(await saveInPlace())) return;
       const { id, name } = current();
       if (version.name !== name) {
         const { name } = await files.restoreBeside(id, version.id);
@@ -337,8 +384,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     async remove(): Promise<void> {
       // Else it would be written beside the deleted file, as if that were still there.
-      await save();
-      if (overwritten.offerOnceMore()) return;
+      if (!(await saveInPlace())) return;
       const file = current();
       // Once the file is gone, that is soon forgotten.
       const hasCopy = await hasCopyOnWeb(file).catch(() => false);

@@ -1,11 +1,13 @@
 // The text of an open file. It goes back with the line ends that it came with, and only where it can be written as it
 // was read.
 import type { FileContent } from './caseFiles.ts';
+import { areMostMissing, newClausesIn } from './clauses.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 
 interface SavedText {
-  readonly text: string;
+  /** Null where another program has changed the file since. */
+  readonly text: string | null;
   readonly version: string;
   readonly canChange: boolean;
 }
@@ -14,53 +16,56 @@ interface SavedText {
 export interface UnsavedText {
   readonly fileId: string;
   readonly name: string;
-  /** Null where all of it is saved. */
-  readonly text: string | null;
+  readonly text: string;
   /** Of the file into which it was written. */
   readonly version: string;
   /** An earlier state of it, which was being saved: the file may hold that by now. */
   readonly onWay?: string;
-  /** What was written before, and stands nowhere else since another program has written over it. */
-  readonly overwritten?: string;
 }
 
 export function openText(
   { bytes, version }: FileContent,
   mayChange: boolean,
-  found: UnsavedText | null = null,
+  unsaved: UnsavedText | null = null,
 ) {
   const { text, isUtf8 } = decode(bytes);
   const hasWindowsLines = text.includes('\r\n');
   // As editors give it back.
-  let savedText = text.replace(/\r\n?/g, '\n');
-  // It may have reached the file in the last moment.
-  const unsaved = (found?.text ?? savedText) === savedText ? null : found;
-  let savedVersion = unsaved && unsaved.onWay !== savedText ? unsaved.version : version;
+  const found = text.replace(/\r\n?/g, '\n');
+  // What was written may have reached the file in the last moment.
+  const isKnown = !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(found);
+  let savedText = isKnown ? found : null;
+  let savedVersion = isKnown ? version : unsaved.version;
   let onWay: string | undefined;
   const canChange = mayChange && isUtf8;
   return {
     /** As it was read, or has been written since. */
-    current: unsaved?.text ?? savedText,
+    current: unsaved?.text ?? found,
+    /** What the last save has brought into the file. */
+    newClauses: [] as readonly string[],
     canChange,
     /** Could be changed if it were in the encoding in which the host writes. */
     isInOldEncoding: mayChange && !isUtf8,
-    /** Somebody else has changed the file since the text was written. */
-    isOutdated: savedVersion !== version,
     isChanged(): boolean {
       return this.current !== savedText;
     },
     /** What the file holds, so far as that is known here. */
     saved: (): SavedText => ({ text: savedText, version: savedVersion, canChange }),
-    /** Whether the file still holds what was read or saved here. It may have got another time, which is taken over. */
+    /** Whether the file holds what was saved or stands here. It may have got another time, which is taken over. */
     isStillIn(file: SavedText): boolean {
       if (file.version === savedVersion) return true;
-      // What an outdated text was written into isn't known any more.
-      if (this.isOutdated || file.text !== savedText || file.canChange !== canChange) return false;
+      if (![savedText, this.current].includes(file.text) || file.canChange !== canChange) return false;
+      savedText = file.text;
       savedVersion = file.version;
       return true;
     },
+    /** Whether the other text was written by somebody who didn't know what was saved here last, or since the reading. */
+    isUnknownTo(other: { readonly current: string }): boolean {
+      const lacks = (clauses: readonly string[]) => areMostMissing(clauses, this.current, other.current);
+      return lacks(this.newClauses) || lacks(newClausesIn(this.current, found));
+    },
     unsaved(): Omit<UnsavedText, 'fileId' | 'name'> {
-      return { text: this.isChanged() ? this.current : null, version: savedVersion, onWay };
+      return { text: this.current, version: savedVersion, onWay };
     },
     async save(write: (content: string, expectedVersion: string) => Promise<string>): Promise<void> {
       const { current } = this;
@@ -68,6 +73,8 @@ export function openText(
       onWay = current;
       try {
         savedVersion = await write(content, savedVersion);
+        const added = newClausesIn(current, savedText ?? '');
+        if (added.length > 0) this.newClauses = added;
         savedText = current;
       } finally {
         onWay = undefined;

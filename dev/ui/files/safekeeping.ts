@@ -1,25 +1,27 @@
-// Keeps what is written in an open file safe: in that file or, until it is saved there, in the host's sealed cache. What
-// another program has overwritten is kept there, too, until the user has saved or declined it.
+// Keeps what is written in an open file safe: in that file or, where another program has changed or taken that, in one
+// beside it; until it is saved there, in the host's sealed cache.
+import { signal } from '@preact/signals';
 import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import type { Desk } from '../desk.ts';
 import { isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
 import { notify } from '../notices.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
-import { overwrittenIn } from './overwritten.ts';
 
 /** A workspace with its files, and with what is kept for it. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
 
 const KEPT_AFTER_MS = 1000;
+/** Until then, whoever presses a button means what stood there before. */
+const READ_AFTER_MS = 500;
 
 interface ShownText {
   /** Null for files that can't be written here. */
   text(): OpenText | null;
   /** Until then an input method has its letters in the place of the Chinese word. */
   wordEnded(): Promise<void>;
-  /** Shows what another program has written in the file. */
-  readAnew(isRefused: boolean): Promise<void>;
+  /** Shows what another program has written in the file. False where something is unsaved, and stays in view. */
+  readAnew(): Promise<boolean>;
 }
 
 export function safekeepingOf(
@@ -30,19 +32,18 @@ export function safekeepingOf(
 ) {
   /** Another one once its text was saved beside it. */
   let file = opened;
+  /** What has happened to the one before. */
+  const loss = signal('');
+  let readFrom = 0;
   let saving: Promise<void> | null = null;
   let timer = 0;
   let isKept = unsaved !== null;
 
   /** As it is called by now. */
   const current = () => files.listed.value.find(({ id }) => id === file.id) ?? file;
-  const overwritten = overwrittenIn(
-    { files, current, noteChange },
-    text()?.saved().text ?? '',
-    unsaved?.overwritten,
-  );
   const isChanged = () => text()?.isChanged() === true;
-  const isSafe = () => !isChanged() && !overwritten.lines.peek();
+  /** Where it isn't in the file that was opened any more. */
+  const whereabouts = () => loss.value && `${loss.value}，${wordsForCopy(current())}`;
 
   /** Whoever asks meanwhile waits for the same. */
   function once(work: () => Promise<void>): Promise<void> {
@@ -62,27 +63,21 @@ export function safekeepingOf(
       if (!isChanged()) return void keep().catch(() => {});
       await text()!
         .save((content, version) => files.write(file.id, content, version))
-        .catch((error) => {
+        .catch(async (error) => {
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
-          return compare(true);
+          if (!(await readAnew())) await saveBeside('已在别处改动');
         });
     }
   }
 
-  /** Fails where another text stands in the file by now, which is shown then. */
-  async function compare(isRefused = false): Promise<void> {
-    const before = text();
-    if (!before) return;
-    await readAnew(isRefused);
-    if (text() !== before) throw new Error(wordsForWorkspaceFailure('VERSION_CONFLICT'));
-  }
-
-  async function saveBeside(): Promise<void> {
+  async function saveBeside(event: string): Promise<void> {
+    const before = current();
     await text()!.save(async (content) => {
-      file = await saveApart(files, { name: current().name, text: content });
+      file = await files.create(before.relative_path, content);
       return file.version;
     });
-    await saveChanges();
+    loss.value = `《${before.name}》${event}`;
+    readFrom = performance.now() + READ_AFTER_MS;
   }
 
   const save = () => once(saveChanges);
@@ -90,11 +85,10 @@ export function safekeepingOf(
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
-    if (isSafe()) return forget();
+    if (!isChanged()) return forget();
     isKept = true;
     const { id, name } = current();
-    const left = { ...text()!.unsaved(), overwritten: overwritten.lines.peek() };
-    await conversations.keepUnsaved({ fileId: id, name, ...left });
+    await conversations.keepUnsaved({ fileId: id, name, ...text()!.unsaved() });
   }
 
   function noteChange(): void {
@@ -111,20 +105,34 @@ export function safekeepingOf(
   return {
     current,
     isChanged,
-    isSafe,
-    overwritten,
+    whereabouts,
     save,
-    /** For whoever relies on the file. What is written is compared as it is written, and mustn't wait. */
+    /** For what is meant for this very file. False where the text has only just gone to another, which is told. */
+    async saveInPlace(): Promise<boolean> {
+      const { id } = file;
+      await save();
+      if (file.id === id && performance.now() >= readFrom) return true;
+      notify(whereabouts());
+      return false;
+    },
+    /**
+     * For whoever relies on the file: fails where another text stands there by now, which is shown then. What is written
+     * is compared as it is written, and mustn't wait.
+     */
     async saveAndCompare(): Promise<void> {
-      if (!isChanged()) await compare();
+      const shown = text();
+      if (shown && !isChanged()) await readAnew();
+      if (text() !== shown) throw new Error(wordsForWorkspaceFailure('VERSION_CONFLICT'));
       await save();
     },
     /** Also where the file is gone. */
     async saveSomewhere(): Promise<void> {
-      await overwritten.saved();
       await save().catch(async (error) => {
         if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
-        await once(saveBeside);
+        await once(async () => {
+          await saveBeside('已不在原处');
+          await saveChanges();
+        });
       });
     },
     keep,
@@ -140,15 +148,7 @@ export function safekeepingOf(
   };
 }
 
-/** For text whose file another program has renamed or deleted. */
-export async function saveApart(
-  files: CaseFiles,
-  { name, text }: { readonly name: string; readonly text: string },
-): Promise<CaseFile> {
-  const created = await files.create(name, text);
-  notify(`《${name}》已不在原处，您写的文字存成了《${created.name}》`);
-  return created;
-}
+export const wordsForCopy = ({ name }: CaseFile) => `您写的文字存成了《${name}》`;
 
 export const isCausedBy = (error: unknown, code: UserErrorCode): boolean =>
   error instanceof Error && String(error.cause).endsWith(code);

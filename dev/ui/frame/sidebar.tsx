@@ -3,7 +3,7 @@ import { signOut, user } from '../account/account.ts';
 import { ConversationList } from '../conversation/conversationList.tsx';
 import { takeBackDrafts } from '../conversation/draft.ts';
 import { openConversation } from '../desk.ts';
-import { closeDocument } from '../files/openDocument.ts';
+import { closeForGood } from '../files/openDocument.ts';
 import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { isSidebarWanted } from '../tabs.ts';
@@ -13,10 +13,10 @@ import { Action } from './action.tsx';
 
 /** What is being written belongs to whom is signed in. */
 async function leave(): Promise<void> {
-  if (!(await closeDocument())) return;
+  if (!(await closeForGood())) return;
   await takeBackDrafts();
   // Another one may have been opened meanwhile.
-  if (await closeDocument()) await signOut();
+  if (await closeForGood()) await signOut();
 }
 
 export function Sidebar() {

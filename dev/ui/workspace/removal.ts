@@ -2,7 +2,7 @@
 import { endSharing } from '../cloud/sharing.ts';
 import { forgetConversations, openConversations } from '../conversation/conversations.ts';
 import { deleteConversation, desk, openActive, refreshWorkspaces } from '../desk.ts';
-import { closeDocument } from '../files/openDocument.ts';
+import { closeForGood } from '../files/openDocument.ts';
 import { removeOnce } from '../goingAway.ts';
 import { askFirst } from '../notices.ts';
 import { activateInsteadOf, isLost, removeWorkspace, type Workspace } from './workspaces.ts';
@@ -15,7 +15,7 @@ export async function offerRemoval(workspace: Workspace): Promise<void> {
 }
 
 async function remove(workspace: Workspace): Promise<void> {
-  if (!(await closeDocument())) return;
+  if (!(await closeForGood())) return;
   // The host keeps it then, and its conversations must not go alone.
   if (await isLost(workspace)) throw new Error(`找不到“${workspace.name}”的文件夹，还没有移出`);
   const next = await findNext(workspace);
