@@ -282,7 +282,6 @@ describe('work that is handed on', () => {
     await lawyer.ask('担保的正式意见');
     while (delegated() === before) await setTimeout(20);
     await lawyer.button('停止').click();
-    await lawyer.turn('担保').getByText('已取消').waitFor();
     const restarted = lawyer.restart();
     // With nothing to wait for, the application would have ended by then.
     await setTimeout(1500);

@@ -28,8 +28,6 @@ export interface Delegation {
   /** The cloud may have it, but its answer is late, or got lost and is being asked for. */
   isUncertain: boolean;
   isCancelled: boolean;
-  /** Settles once the cloud has answered a stop that came before it had accepted the task. */
-  lateStop: Promise<unknown> | null;
   /** With its conversation. */
   isDeleted: boolean;
   /** Null while the turn runs that has asked for it, and whose answer will tell the result. */
@@ -54,7 +52,6 @@ export function newDelegation(
     taskId: null,
     isUncertain: false,
     isCancelled: false,
-    lateStop: null,
     isDeleted: false,
     turnEndedAt: how.isFallback ? how.askedAt : null,
     unseenFiles: [],

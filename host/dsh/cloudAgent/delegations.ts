@@ -28,7 +28,7 @@ interface DelegationsDeps {
 export class Delegations {
   readonly #deps: DelegationsDeps;
   readonly #running = new Set<Delegation>();
-  /** Each settles once the cloud has accepted the task, or won't. */
+  /** Each settles once the cloud has accepted the task, or won't, and has heard of a stop that came before. */
   readonly #handovers = new Map<Delegation, unknown>();
 
   constructor(deps: DelegationsDeps) {
@@ -169,10 +169,11 @@ export class Delegations {
     }
     // What the cloud hasn't accepted yet is cancelled once it has.
     const active = cancelled.flatMap(({ taskId }) => taskId ?? []);
-    openTasks?.strike(({ taskId }) => active.includes(taskId));
     for (const taskId of active) tasks.markTerminal(taskId, 'cancelled');
     const access = accessNow();
+    // Without a token the cloud goes on with it: the user pays, and the next run brings him the result.
     if (active.length === 0 || !access) return 0;
+    openTasks?.strike(({ taskId }) => active.includes(taskId));
     const count = await access.cancelTasks(active);
     logger?.info(
       `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${count}`,
@@ -184,7 +185,6 @@ export class Delegations {
   async stopsHeard(): Promise<void> {
     const stopped = [...this.#handovers].filter(([{ isCancelled }]) => isCancelled);
     await Promise.allSettled(stopped.map(([, handover]) => handover));
-    await Promise.allSettled(stopped.map(([{ lateStop }]) => lateStop));
   }
 
   /** For a conversation that the user deletes. */

@@ -69,6 +69,7 @@ export function createTaskHandover(deps: HandoverDeps) {
       return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
     }
     noteAccepted(delegation, accepted);
+    if (delegation.isCancelled) await delegation.access.cancelTasks([accepted.taskId]);
     return accepted.taskId;
   }
 
@@ -134,10 +135,8 @@ export function createTaskHandover(deps: HandoverDeps) {
     logger?.info(
       `cloud delegate accepted: task=${taskId} capability=${capabilityId} replay=${idempotentReplay}`,
     );
-    if (delegation.isCancelled) {
-      tasks.markTerminal(taskId, 'cancelled');
-      delegation.lateStop = access.cancelTasks([taskId]);
-    } else notices.tellWork(delegation, true);
+    if (delegation.isCancelled) tasks.markTerminal(taskId, 'cancelled');
+    else notices.tellWork(delegation, true);
   }
 
   return handOver;

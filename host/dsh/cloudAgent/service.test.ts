@@ -584,7 +584,10 @@ test('another session, and another capability, go on unhindered', async () => {
   await clock.advance(0);
   assert.deepEqual(cancelled, ['task1', 'task3']);
   for (const place of [0, 1, 2])
-    await tell(place, [place === 1 ? 'completed' : 'cancelled', { answer_preview: '好' }]);
+    await tell(place, [
+      cancelled.includes(followed[place]!.taskId) ? 'cancelled' : 'completed',
+      { answer_preview: '好' },
+    ]);
   const statuses = (await Promise.all(answers)).map(({ status }) => status);
   assert.deepEqual(statuses, ['cancelled', 'completed', 'cancelled']);
   const again = call({ sessionId: 'dshs_b' });
@@ -842,4 +845,12 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   isDiskFull = false;
   again.service.clearTurnTerminal(SESSION);
   assert.equal(left(), 1, 'the disk has room again');
+
+  let token: string | null = 'token';
+  const quitting = start({ voktTokenProvider: () => token });
+  void quitting.call();
+  await quitting.clock.advance(0);
+  token = null;
+  await quitting.service.cancelSessionDelegations(SESSION);
+  assert.equal(left(), 2, 'the cloud has not heard that the user stopped it');
 });

@@ -303,6 +303,21 @@ test('the user stops a prompt before the engine has it', async () => {
   assert.deepEqual(calls, ['prompt r2']);
 });
 
+test('a stop reaches the work in the cloud, though the engine ends before it can answer', async () => {
+  const stopped: string[] = [];
+  putInCloudAgent({ cancelSessionDelegations: async (sessionId) => stopped.push(sessionId) });
+  const { request, engine } = createTestBridge({
+    client: { sessionCancel: () => Promise.reject(new TypeError('fetch failed')) },
+  });
+  const failed = refusal('internal-error', 'internal error', false);
+  assert.deepEqual(await request('dsh.cancel', { sessionId: SESSION }), failed);
+  assert.deepEqual(stopped, [], 'the answer goes on');
+  const asked = request('dsh.cancel', { sessionId: SESSION });
+  engine('stopped');
+  assert.deepEqual(await asked, failed);
+  assert.deepEqual(stopped, [SESSION]);
+});
+
 test('a prompt goes to the engine only while whoever asked is signed in', async () => {
   let signIn: number | null = 1;
   const reading = Promise.withResolvers<PromptFileResolution>();

@@ -67,15 +67,15 @@ export async function handleCancel(
     const accepted = answer.ok ? answer.value?.accepted : false;
     if (typeof accepted !== 'boolean')
       return err('sidecar-rpc-failed', 'sidecar rpc returned invalid cancel info', false);
-    // What the user sees as running may still be on its way to the engine.
-    if (!accepted && stopHandovers(bridge, sessionId)) return ok({ accepted: true });
-    if (!answer.ok) return answer;
-    if (accepted)
+    // An engine that has ended, as it does when the user quits at once, can't answer any more.
+    if (accepted || (!answer.ok && requireClient(bridge) === null))
       void Promise.allSettled([
         getSharedCloudAgentToolService()?.cancelSessionDelegations(sessionId, stoppedAt),
         getSharedSpawnAgentToolService()?.cancelByParentSession(sessionId),
       ]);
-    return ok({ accepted });
+    // What the user sees as running may still be on its way to the engine.
+    if (!accepted && stopHandovers(bridge, sessionId)) return ok({ accepted: true });
+    return answer.ok ? ok({ accepted }) : answer;
   } finally {
     call?.release();
   }
