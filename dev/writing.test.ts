@@ -142,6 +142,19 @@ describe('writing in a file', () => {
     assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述\n助理又写');
   });
 
+  test('what another program writes before a slow disk has answered is seen', async () => {
+    const name = '起诉状.txt';
+    const old = textOf(name);
+    await write(name, `${old}，利息，费用`);
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 2000 });
+    await editor(name).press('Control+s');
+    while (textOf(name) === old) await pause(10);
+    writeFileSync(path.join(folder, name), old);
+    await files().getByText('文件已在别处改动，盖掉了您写的文字').waitFor();
+    await lawyer.answerLate();
+    await close(name);
+  });
+
   describe('beside another program', () => {
     const name = '和解书.txt';
     let own: string;
@@ -190,7 +203,7 @@ describe('writing in a file', () => {
       await save();
       inFile('旧稿');
       await close(name);
-      await isNotified('《和解书.txt》已在别处改动，盖掉了您写的文字');
+      await isNotified('文件已在别处改动，盖掉了您写的文字');
       await lawyer.button('留下文字').click();
       await isNotified('存成了《和解书 4.txt》');
 

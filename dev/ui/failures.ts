@@ -158,3 +158,6 @@ export function wordsForWorkspaceFailure(error: unknown): string {
   const isFull = String(error).endsWith('database or disk is full');
   return ownValue(DISK_FAILURES, isFull ? 'ENOSPC' : diskCode) ?? '没有完成，请稍后再试';
 }
+
+export const isCausedBy = (error: unknown, code: UserErrorCode): boolean =>
+  error instanceof Error && String(error.cause).endsWith(code);

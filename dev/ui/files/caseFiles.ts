@@ -9,7 +9,7 @@ import {
   MAX_CASE_FILE_BYTES,
   USER_FILE_AREAS,
 } from '../../../src/services/dsh/workspaceRecords.ts';
-import { wordsForWorkspaceFailure } from '../failures.ts';
+import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
 import { type DroppedItem, tryEach } from './droppedFiles.ts';
@@ -132,16 +132,18 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       const name = path.slice(path.lastIndexOf('/') + 1);
       const wanted = path.slice(0, -name.length - 1);
       const { relative_path: folder, entries } = await listFolder(wanted).catch(() => listFolder(''));
-      const free = freeName(name, entries);
-      const relativePath = folder ? `${folder}/${free}` : free;
-      const created = await askWorkspace('createDocument', {
-        workspaceId,
-        relativePath,
-        content,
-        area: 'my_file',
-      });
-      await refresh();
-      return listed.value.find(({ id }) => id === created.file_id)!;
+      const taken = new Set(entries.map((entry) => entry.name));
+      for (;;) {
+        const free = freeName(name, taken);
+        const relativePath = folder ? `${folder}/${free}` : free;
+        const request = { workspaceId, relativePath, content, area: 'my_file' } as const;
+        const created = await askWorkspace('createDocument', request).catch((error) => {
+          // The list of a large folder isn't whole.
+          if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
+          taken.add(free);
+        });
+        if (created) return refresh().then(() => listed.value.find(({ id }) => id === created.file_id)!);
+      }
     },
 
     /** A file dropped into a conversation belongs to that alone. */
@@ -214,8 +216,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 }
 
 /** The name itself, or one with a number: 笔录 2.txt, and then 笔录 3.txt. */
-function freeName(wanted: string, entries: readonly FolderEntry[]): string {
-  const taken = new Set(entries.map(({ name }) => name));
+function freeName(wanted: string, taken: ReadonlySet<string>): string {
   const [stem, extension] = splitName(wanted);
   const first = stem.replace(/ \d+$/, '');
   // Other numbers belong to the name, such as a year.

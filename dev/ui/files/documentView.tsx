@@ -65,7 +65,7 @@ export function DocumentView({ document }: DocumentProps) {
       {whereabouts && <p class="hint">{whereabouts}</p>}
       {document.overwritten().length > 0 && (
         <p class="hint">
-          《{file.name}》{OVERWRITTEN}
+          {OVERWRITTEN}
           <Action run={document.saveOverwritten}>留下文字</Action>
         </p>
       )}
@@ -139,7 +139,7 @@ function Picture({ name, image }: { readonly name: string; readonly image: Blob 
 }
 
 function Versions({ document }: DocumentProps) {
-  const versions = document.versions.value;
+  const versions = document.versions.value.filter(({ file_id }) => file_id === document.current().id);
   return (
     <details onToggle={() => void attempt(document.readVersions)}>
       <summary>早先的版本</summary>

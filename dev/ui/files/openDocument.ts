@@ -7,6 +7,7 @@ import { sendAllKept } from '../conversation/conversations.ts';
 import { attachTo, turnToQuestion } from '../conversation/draft.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
+import { isCausedBy } from '../failures.ts';
 import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { replaceField } from '../frame/textField.ts';
@@ -18,7 +19,7 @@ import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
 import { readContent } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
 import { comeBackTo } from './returningReader.ts';
-import { isCausedBy, type OpenCase, safekeepingOf, wordsForCopy } from './safekeeping.ts';
+import { type OpenCase, safekeepingOf, wordsForCopy } from './safekeeping.ts';
 
 export type OpenDocument = Awaited<ReturnType<typeof readDocument>>;
 
@@ -26,7 +27,7 @@ export const openDocument = signal<OpenDocument | null>(null);
 /** Takes the focus: the text, or what stands in its place. */
 export const stage = createRef<HTMLElement>();
 
-export const OVERWRITTEN = '已在别处改动，盖掉了您写的文字';
+export const OVERWRITTEN = '文件已在别处改动，盖掉了您写的文字';
 const NEW_FILE = '新文档.txt';
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
@@ -40,7 +41,7 @@ addEventListener('beforeunload', () => {
   openDocument.value?.save().catch(() => {});
 });
 
-effect(() => openDocument.value?.followFile());
+effect(() => void openDocument.value?.followFile());
 
 /** A file may take long to open. It is wanted until the user asks for something else in its place, or leaves the case. */
 function wish(): () => boolean {
@@ -197,6 +198,7 @@ async function putLeftAway(): Promise<void> {
     throw error;
   }
   if (document.isChanged()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
+  else void document.tellWhereabouts();
 }
 
 async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
@@ -233,13 +235,9 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       if (isChanged()) return false;
       noteOverwriting(shown, next.text);
     }
-    if (isOpen())
-      replaceField(stage, () => {
-        content.value = next;
-        // Whatever is written from now on belongs to this content.
-        drawNow();
-      });
-    else content.value = next;
+    replaceField(stage, () => {
+      content.value = next;
+    });
     return true;
   }
 
@@ -253,11 +251,17 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   const overwritten = () => lost.value.filter((one) => one.isUnknownTo(text() ?? { current: '' }));
 
   async function saveOverwritten(): Promise<void> {
-    // Whoever asks for that as he leaves may not have seen it yet.
-    await readAnew().catch(() => {});
+    // The button goes.
+    if (isOpen()) stage.current?.focus({ preventScroll: true });
+    // Whoever asks for that as he leaves may not have seen it yet, and what is being saved may take a free name, too.
+    await saveAndCompare().catch(() => {});
     for (const one of overwritten()) {
-      await saveCopyOf(one);
+      // Whoever closes the file meanwhile isn't offered it again.
       lost.value = lost.peek().filter((other) => other !== one);
+      await saveCopyOf(one).catch((error) => {
+        lost.value = [...lost.peek(), one];
+        throw error;
+      });
     }
   }
 
@@ -291,19 +295,18 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     versions,
     readVersions,
     /** To be called with each change of the list. */
-    followFile(): void {
-      const { version } = current();
-      if (version === listedVersion) return;
-      listedVersion = version;
-      // A file that is gone for the moment stays in view.
-      readAnew().catch(() => {});
+    async followFile(): Promise<void> {
+      if (current().version === listedVersion) return;
+      listedVersion = current().version;
+      // A file that is gone for the moment stays in view. While words are being saved, it is too early to tell.
+      if (!(await readAnew().catch(() => true))) listedVersion = '';
     },
     overwritten,
     saveOverwritten,
     /** The next page saves it beside the file. */
     keepOverwritten(): void {
       const { id, name } = current();
-      const [one] = overwritten();
+      const one = overwritten().at(-1);
       if (one && !isChanged())
         void place.conversations.keepUnsaved({ fileId: id, name, ...one.unsaved() }).catch(() => {});
     },
@@ -335,7 +338,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
         notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
       if (isCausedBy(error, 'FILE_NOT_FOUND') && written.current)
         offer(`《${name}》已不在原处`, () => saveCopyOf(written));
-      else if (overwritten().length > 0) offer(`《${name}》${OVERWRITTEN}`, saveOverwritten);
+      else if (overwritten().length > 0) offer(OVERWRITTEN, saveOverwritten);
       else if (whereabouts()) notify(whereabouts());
     },
 

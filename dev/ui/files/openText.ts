@@ -19,8 +19,8 @@ export interface UnsavedText {
   readonly text: string;
   /** Of the file into which it was written. */
   readonly version: string;
-  /** An earlier state of it, which was being saved: the file may hold that by now. */
-  readonly onWay?: string;
+  /** An earlier state of it, which was saved last, or was being saved: the file may hold that by now. */
+  readonly onWay: string | null;
 }
 
 export function openText(
@@ -36,7 +36,8 @@ export function openText(
   const isKnown = !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(found);
   let savedText = isKnown ? found : null;
   let savedVersion = isKnown ? version : unsaved.version;
-  let onWay: string | undefined;
+  /** What the file holds once it is written. */
+  let onWay = savedText;
   const canChange = mayChange && isUtf8;
   return {
     /** As it was read, or has been written since. */
@@ -51,11 +52,12 @@ export function openText(
     },
     /** What the file holds, so far as that is known here. */
     saved: (): SavedText => ({ text: savedText, version: savedVersion, canChange }),
-    /** Whether the file holds what was saved or stands here. It may have got another time, which is taken over. */
+    /** Whether the file holds what was or is being saved, or stands here. A new time of it is taken over. */
     isStillIn(file: SavedText): boolean {
       if (file.version === savedVersion) return true;
-      if (![savedText, this.current].includes(file.text) || file.canChange !== canChange) return false;
+      if (![onWay, this.current].includes(file.text) || file.canChange !== canChange) return false;
       savedText = file.text;
+      onWay = file.text;
       savedVersion = file.version;
       return true;
     },
@@ -70,14 +72,14 @@ export function openText(
     async save(write: (content: string, expectedVersion: string) => Promise<string>): Promise<void> {
       const { current } = this;
       const content = hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
+      const added = newClausesIn(current, savedText ?? found);
       onWay = current;
       try {
         savedVersion = await write(content, savedVersion);
-        const added = newClausesIn(current, savedText ?? '');
         if (added.length > 0) this.newClauses = added;
         savedText = current;
       } finally {
-        onWay = undefined;
+        onWay = savedText;
       }
     },
   };

@@ -1,9 +1,8 @@
 // Keeps what is written in an open file safe: in that file or, where another program has changed or taken that, in one
 // beside it; until it is saved there, in the host's sealed cache.
 import { signal } from '@preact/signals';
-import type { UserErrorCode } from '../../../host/localWorkspace/store/errors.ts';
 import type { Desk } from '../desk.ts';
-import { isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
+import { isCausedBy, isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
 import { notify } from '../notices.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
@@ -78,6 +77,7 @@ export function safekeepingOf(
     });
     loss.value = `《${before.name}》${event}`;
     readFrom = performance.now() + READ_AFTER_MS;
+    await saveChanges();
   }
 
   const save = () => once(saveChanges);
@@ -129,10 +129,7 @@ export function safekeepingOf(
     async saveSomewhere(): Promise<void> {
       await save().catch(async (error) => {
         if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
-        await once(async () => {
-          await saveBeside('已不在原处');
-          await saveChanges();
-        });
+        await once(() => saveBeside('已不在原处'));
       });
     },
     keep,
@@ -149,9 +146,6 @@ export function safekeepingOf(
 }
 
 export const wordsForCopy = ({ name }: CaseFile) => `您写的文字存成了《${name}》`;
-
-export const isCausedBy = (error: unknown, code: UserErrorCode): boolean =>
-  error instanceof Error && String(error.cause).endsWith(code);
 
 function notifyUnkept(error: Error): void {
   notify(isTooLongToKeep(error) ? '这份文件太长，请随时自己保存' : error.message);
