@@ -95,10 +95,13 @@ describe('files of the agent', () => {
     const save = () => file.getByRole('button', { name: '保存' }).click();
     await clicked.answerLate({ 'local-workspace:set-active-workspace': 1500 });
     await cases.selectOption({ label: '另案' });
+    // The host may still open the other one before it is back.
+    await cases.selectOption(own);
     await save();
     await clicked.page.getByRole('status').getByText('文件没有保存').waitFor();
-    await button('另案.md').waitFor();
     await clicked.answerLate();
+    await cases.selectOption({ label: '另案' });
+    await button('另案.md').waitFor();
     await cases.selectOption(own);
     await button('把催款要点整理成文件').click();
     await save();

@@ -53,7 +53,7 @@ describe('what arrives', () => {
         const distance = Math.round(scrollHeight - scrollTop - clientHeight);
         ${least} === 0 ? distance === 0 : distance >= ${least};
       }`);
-    const { x, y, width } = (await page.locator('.paper').boundingBox())!;
+    const { x, y, width, height } = (await page.locator('.paper').boundingBox())!;
     await page.mouse.move(x + width / 2, y + 100);
 
     const turnBack = async () => {
@@ -90,6 +90,18 @@ describe('what arrives', () => {
     assert.notEqual(await selected(), '');
     assert.notEqual(await moveAfter('细说押金', selectAndReturn), 0);
     assert.notEqual(await selected(), '');
+    assert.notEqual(await moveAfter('细说租金', () => select().then(() => questionBox().click())), 0);
+
+    const selectDownToEnd = async () => {
+      await page.mouse.move(x + width / 2, y + 100);
+      await page.mouse.wheel(0, -200);
+      await distanceToEnd(200);
+      await page.mouse.down();
+      await page.mouse.move(x + width / 2, y + height + 20, { steps: 3 });
+      await distanceToEnd(0);
+      await page.mouse.up();
+    };
+    assert.equal(await moveAfter('细说佣金', selectDownToEnd), 0);
   });
 
   test('a source that is read gives way only to those of a later question', async () => {

@@ -1,5 +1,5 @@
 // The conversation's text. It follows the answer that is being written, unless the user has turned back from its end or
-// is selecting words.
+// selected words. Going to the end makes it follow again.
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Action } from '../frame/action.tsx';
 import type { Conversation } from './conversation.ts';
@@ -14,39 +14,23 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
   const paper = useRef<HTMLDivElement>(null);
   const drawnTurns = useRef(0);
   const isFollowing = useRef(true);
-  /** By a pressed mouse or selected words, while more was written. */
+  /** By a pressed mouse, while more was written. */
   const isHeldBack = useRef(false);
-  /** The words that were selected when the user went back to the end: they hold the text no more. */
-  const settled = useRef<Range | null>(null);
   /** How far down the text stood, and how far it could. */
   const last = useRef({ top: 0, lowest: 0 });
   const { turns } = conversation;
-  const settleSelected = () => {
-    settled.current = selectedWords(paper.current!);
-  };
   const noteScroll = () => {
     const { top, lowest } = last.current;
     last.current = placeOf(paper.current!);
     // The smallest step up turns back. A text that has got shorter, or more room for it, also moves it up.
     if (last.current.top < top && last.current.lowest >= lowest) isFollowing.current = false;
-    if (last.current.top > top && isNearEnd(paper.current!)) {
-      isFollowing.current = true;
-      // With the mouse pressed, he may only now be selecting them.
-      if (!paper.current!.matches(':active')) settleSelected();
-    }
+    // Whoever selects words down to the end has the mouse pressed outside. On the scroll bar it counts as inside.
+    const isSelecting = paper.current!.matches(':active:not(:hover)');
+    if (last.current.top > top && isNearEnd(paper.current!) && !isSelecting) isFollowing.current = true;
     keepPlace(paper.current!);
   };
-  /** The scroll bar is the paper's own, and all words lie in something else. */
-  const noteScrollBar = ({ target }: PointerEvent) => {
-    if (target === paper.current) settleSelected();
-  };
   const followEnd = () => {
-    const isPressed = paper.current!.matches(':active');
-    const words = selectedWords(paper.current!);
-    const isSelected = words !== null && words !== settled.current;
-    // Whoever has selected words reads on there once the end is out of sight.
-    if (isSelected && !isPressed && !isNearEnd(paper.current!)) isFollowing.current = false;
-    isHeldBack.current = isFollowing.current && (isPressed || isSelected);
+    isHeldBack.current = isFollowing.current && paper.current!.matches(':active');
     if (isFollowing.current && !isHeldBack.current) {
       paper.current!.scrollTop = paper.current!.scrollHeight;
       last.current = placeOf(paper.current!);
@@ -55,10 +39,7 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
   };
   useLayoutEffect(() => {
     // A new question is shown wherever the user was reading.
-    if (turns.length > drawnTurns.current) {
-      isFollowing.current = true;
-      if (selectedWords(paper.current!)) getSelection()!.empty();
-    }
+    if (turns.length > drawnTurns.current) isFollowing.current = true;
     drawnTurns.current = turns.length;
     followEnd();
   });
@@ -71,14 +52,22 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
       requestAnimationFrame(() => {
         if (paper.current && isHeldBack.current) followEnd();
       });
+    const noteSelection = () => {
+      const { top, lowest } = last.current;
+      if (hasSelectedWords(paper.current!)) isFollowing.current = false;
+      // Nothing is selected any more, and he hasn't turned back.
+      else if (lowest - top < 1 && isNearEnd(paper.current!)) isFollowing.current = true;
+    };
     addEventListener('pointerup', noteRelease);
+    document.addEventListener('selectionchange', noteSelection);
     return () => {
       observer.disconnect();
       removeEventListener('pointerup', noteRelease);
+      document.removeEventListener('selectionchange', noteSelection);
     };
   }, []);
   return (
-    <div class="paper" ref={paper} onScroll={noteScroll} onPointerDown={noteScrollBar}>
+    <div class="paper" ref={paper} onScroll={noteScroll}>
       {turns.length === 0 && <Beginning conversation={conversation} />}
       <div class="turns">
         {turns.map((turn, index) => (
@@ -116,8 +105,7 @@ function keepPlace(paper: HTMLElement): void {
   paper.style.overflowAnchor = isNearEnd(paper) ? 'none' : 'auto';
 }
 
-/** The same range as long as nothing is selected anew. */
-function selectedWords(paper: HTMLElement): Range | null {
+function hasSelectedWords(paper: HTMLElement): boolean {
   const selection = getSelection()!;
-  return !selection.isCollapsed && selection.containsNode(paper, true) ? selection.getRangeAt(0) : null;
+  return !selection.isCollapsed && selection.containsNode(paper, true);
 }

@@ -72,15 +72,15 @@ export const giveFolder = (workspaceId: string, rootPath?: string) =>
 
 export const removeWorkspace = (workspaceId: string) => askWorkspace('deleteWorkspace', { workspaceId });
 
-/** What the host was told, without what it refused. It counts every question that it gets for the last one. */
+/** The last one that the host has opened, and those that it was told since: any of them may be open there. */
 let choices: readonly { readonly workspaceId: string; readonly answer: Promise<unknown> }[] = [];
 
 /** False as long as the host's own choice holds, which is that of a start. */
 export const hasChosen = () => choices.length > 0;
 
-/** Never true for a place without a workspace, which has an empty id. */
+/** Until the host is surely back in it. Never true for a place without a workspace, which has an empty id. */
 export const isLeft = (workspaceId: string) =>
-  workspaceId !== '' && hasChosen() && choices.at(-1)?.workspaceId !== workspaceId;
+  workspaceId !== '' && choices.some((choice) => choice.workspaceId !== workspaceId);
 
 /** The host may look long for a lost folder, and the user have chosen another one by then. */
 export async function activateWorkspace(workspaceId: string): Promise<void> {
@@ -89,6 +89,8 @@ export async function activateWorkspace(workspaceId: string): Promise<void> {
   choices = [...choices, choice];
   try {
     await choice.answer;
+    // It opens none of the earlier ones any more, however late it finds them.
+    if (choices.includes(choice)) choices = choices.slice(choices.indexOf(choice));
   } catch (error) {
     choices = choices.filter((other) => other !== choice);
     throw error;
