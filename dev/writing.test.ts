@@ -201,7 +201,10 @@ describe('writing in a file', () => {
       await listed(name).click();
       await editor(name).fill('三期付清');
       await save();
+      await close(name);
       inFile('旧稿');
+      await listed(name).click();
+      await files().getByText('文件已在别处改动，盖掉了您写的文字').waitFor();
       await close(name);
       await isNotified('文件已在别处改动，盖掉了您写的文字');
       await lawyer.button('留下文字').click();
@@ -219,9 +222,9 @@ describe('writing in a file', () => {
       inFile('四期付清，旧稿');
       await editor(name).press('Control+s');
       await shown('四期付清，旧稿');
-      await lawyer.page.reload();
-      await editor('和解书 5.txt').waitFor();
-      await close(name);
+      await lawyer.button('退出登录').click();
+      await lawyer.signIn('林律师');
+      await listed(name).waitFor();
       assert.deepEqual(states().slice(2), ['三期付清', '五期付清', '四期付清，旧稿']);
     });
   });

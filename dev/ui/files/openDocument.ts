@@ -30,13 +30,15 @@ export const stage = createRef<HTMLElement>();
 export const OVERWRITTEN = '文件已在别处改动，盖掉了您写的文字';
 const NEW_FILE = '新文档.txt';
 
+/** Texts that were closed, by their files' ids. Until they open again, others may write over them. */
+const closed = new Map<string, () => OpenText | null>();
+
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
 // the folder.
 const keepOpen = () => openDocument.value?.keep().catch(() => {});
 addEventListener('blur', keepOpen);
 addEventListener('beforeunload', () => {
   void keepOpen();
-  openDocument.value?.keepOverwritten();
   sendAllKept();
   openDocument.value?.save().catch(() => {});
 });
@@ -84,12 +86,10 @@ async function close(): Promise<boolean> {
   return isClosed;
 }
 
-/** For whoever signs out, or gives the workspace up: he can't be offered anything any more. */
+/** For whoever signs out, or gives the workspace up: nothing can be offered to him any more, nor is he held. */
 export async function closeForGood(): Promise<boolean> {
-  wish();
   const { value: document } = openDocument;
-  const isClosed = await saveAndLeave();
-  // Nobody is held for what can't be saved now.
+  const isClosed = await closeDocument();
   if (isClosed) await document?.saveOverwritten().catch(() => {});
   return isClosed;
 }
@@ -116,6 +116,7 @@ export async function putDocumentAway(): Promise<boolean> {
 function leave(document: OpenDocument | null): void {
   if (!document || openDocument.value !== document) return;
   openDocument.value = null;
+  if (document.text()) closed.set(document.current().id, document.text);
   // Its last word may still be put together there.
   stage.current?.blur();
   comeBackTo(document.current().id);
@@ -268,6 +269,12 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   const saveCopyOf = async ({ current: written }: OpenText): Promise<void> =>
     notify(wordsForCopy(await files.create(current().relative_path, written)));
 
+  const before = closed.get(file.id)?.();
+  if (before && !before.isChanged() && text()) {
+    await readVersions();
+    noteOverwriting(before, text()!);
+  }
+
   async function giveUp(): Promise<void> {
     // Since the user was asked, it may have been put away, and stand here again.
     if (!isOpen()) return;
@@ -292,6 +299,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     ...safekeeping,
     files,
     content,
+    text,
     versions,
     readVersions,
     /** To be called with each change of the list. */
@@ -303,13 +311,6 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     },
     overwritten,
     saveOverwritten,
-    /** The next page saves it beside the file. */
-    keepOverwritten(): void {
-      const { id, name } = current();
-      const one = overwritten().at(-1);
-      if (one && !isChanged())
-        void place.conversations.keepUnsaved({ fileId: id, name, ...one.unsaved() }).catch(() => {});
-    },
 
     async saveOrTell(): Promise<void> {
       // What was put away loses the focus as it goes from view, and may be open anew by then.
@@ -329,7 +330,6 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     /** To be called once it is closed. The file may have been renamed or deleted on purpose, so it isn't written anew. */
     async tellWhereabouts(): Promise<void> {
-      const { name } = current();
       const written = text();
       if (!written?.canChange) return;
       const error = await readAnew().catch((failure: Error) => failure);
@@ -337,7 +337,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
         // The text is nowhere else, so it is offered again.
         notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
       if (isCausedBy(error, 'FILE_NOT_FOUND') && written.current)
-        offer(`《${name}》已不在原处`, () => saveCopyOf(written));
+        offer(`《${current().name}》已不在原处`, () => saveCopyOf(written));
       else if (overwritten().length > 0) offer(OVERWRITTEN, saveOverwritten);
       else if (whereabouts()) notify(whereabouts());
     },

@@ -115,10 +115,7 @@ export function safekeepingOf(
       notify(whereabouts());
       return false;
     },
-    /**
-     * For whoever relies on the file: fails where another text stands there by now, which is shown then. What is written
-     * is compared as it is written, and mustn't wait.
-     */
+    /** Fails where the file has another text by now, which is shown. Unsaved words meet it as they're saved. */
     async saveAndCompare(): Promise<void> {
       const shown = text();
       if (shown && !isChanged()) await readAnew();
