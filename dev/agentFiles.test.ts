@@ -73,7 +73,7 @@ describe('files of the agent', () => {
     await button('把催款要点整理成文件').waitFor();
   });
 
-  test('a question that another case overtakes is not asked there, and no file is saved there', async () => {
+  test('a question that another case overtakes is not asked there', async () => {
     const cases = clicked.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const folder = await clicked.openFolder('另案', { '另案.md': '别人的材料' });
@@ -90,7 +90,12 @@ describe('files of the agent', () => {
     await clicked.page.getByRole('status').getByText('它留在原来工作空间的输入框里').waitFor();
     await cases.selectOption(own);
     await button('把催款要点整理成文件').click();
+    assert.deepEqual(readdirSync(folder), ['另案.md']);
+  });
 
+  test('a file that is saved while another case opens does not get there', async () => {
+    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const own = await cases.inputValue();
     const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
     const save = () => file.getByRole('button', { name: '保存' }).click();
     await clicked.answerLate({ 'local-workspace:set-active-workspace': 1500 });
@@ -106,7 +111,7 @@ describe('files of the agent', () => {
     await button('把催款要点整理成文件').click();
     await save();
     await file.getByRole('button', { name: '下一步安排.md' }).waitFor();
-    assert.deepEqual(readdirSync(folder), ['另案.md']);
+    assert.deepEqual(readdirSync(path.join(clicked.folder, '另案')), ['另案.md']);
   });
 
   test('a conversation is exported as a document', async () => {

@@ -180,6 +180,10 @@ describe('writing in a file', () => {
     });
 
     test('unsaved words go on in a file of their own, and nothing else is done to that', async () => {
+      await editor(name).fill('分期');
+      await save();
+      await close(name);
+      await listed(name).click();
       await editor(name).fill('分期付款');
       inFile('别人的稿');
       await lawyer.answerLate({ 'local-workspace:create-document': 1000 });
@@ -195,6 +199,11 @@ describe('writing in a file', () => {
       await close(name);
       await isNotified('存成了《和解书 3.txt》');
       assert.deepEqual(states(), ['又一稿', '分期付款，免除利息', '别人的稿']);
+      // What the copy holds isn't offered once more.
+      await listed(name).click();
+      await shown('别人的稿');
+      assert.equal(await files().getByText('盖掉了您写的文字').count(), 0);
+      await close(name);
     });
 
     test('saved words that a program overwrites unknowingly are offered, and saved for whoever leaves', async () => {

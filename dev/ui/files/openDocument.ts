@@ -63,6 +63,7 @@ export async function openFile(file: CaseFile): Promise<void> {
   });
   if (!opened || !isWanted()) return;
   openDocument.value = opened;
+  closed.delete(file.id);
   showTab('files');
   focusWhenDrawn(stage, activeElement);
 }
@@ -86,7 +87,7 @@ async function close(): Promise<boolean> {
   return isClosed;
 }
 
-/** For whoever signs out, or gives the workspace up: nothing can be offered to him any more, nor is he held. */
+/** For whoever signs out, or gives the workspace up: what was overwritten can't be offered any more, so it is saved. */
 export async function closeForGood(): Promise<boolean> {
   const { value: document } = openDocument;
   const isClosed = await closeDocument();
@@ -214,6 +215,8 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   const { current, isChanged, whereabouts, save, saveInPlace, saveAndCompare, forget } = safekeeping;
   /** Texts over which others have written without knowing what was saved there last. */
   const lost = signal<readonly OpenText[]>([]);
+  /** Some may have been written there again. */
+  const overwritten = () => lost.value.filter((one) => one.isUnknownTo(text() ?? { current: '' }));
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
@@ -242,19 +245,17 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     return true;
   }
 
+  /** Where his words are known, they stay his: another program may not know them later. */
   function noteOverwriting(shown: OpenText, next: OpenText): void {
     if (!shown.isUnknownTo(next)) next.newClauses = shown.newClauses;
     else if (!versions.peek().some(({ version }) => version === shown.saved().version))
       lost.value = [...lost.peek(), shown];
   }
 
-  /** Some may have been written there again. */
-  const overwritten = () => lost.value.filter((one) => one.isUnknownTo(text() ?? { current: '' }));
-
   async function saveOverwritten(): Promise<void> {
     // The button goes.
     if (isOpen()) stage.current?.focus({ preventScroll: true });
-    // Whoever asks for that as he leaves may not have seen it yet, and what is being saved may take a free name, too.
+    // On leaving, this is the first look at the file. What is being saved beside it takes its name first.
     await saveAndCompare().catch(() => {});
     for (const one of overwritten()) {
       // Whoever closes the file meanwhile isn't offered it again.
@@ -266,13 +267,8 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     }
   }
 
-  const saveCopyOf = async ({ current: written }: OpenText): Promise<void> =>
+  async function saveCopyOf({ current: written }: OpenText): Promise<void> {
     notify(wordsForCopy(await files.create(current().relative_path, written)));
-
-  const before = closed.get(file.id)?.();
-  if (before && !before.isChanged() && text()) {
-    await readVersions();
-    noteOverwriting(before, text()!);
   }
 
   async function giveUp(): Promise<void> {
@@ -293,6 +289,12 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     turnToQuestion();
     await save();
     await attachTo(conversation, { ...current(), truncationLimit });
+  }
+
+  const before = closed.get(file.id)?.();
+  if (before && !before.isChanged() && text()) {
+    await readVersions();
+    noteOverwriting(before, text()!);
   }
 
   return {

@@ -36,7 +36,7 @@ export function openText(
   const isKnown = !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(found);
   let savedText = isKnown ? found : null;
   let savedVersion = isKnown ? version : unsaved.version;
-  /** What the file holds once it is written. */
+  /** What the file holds once a save that is under way is done. */
   let onWay = savedText;
   const canChange = mayChange && isUtf8;
   return {

@@ -31,9 +31,9 @@ export function safekeepingOf(
 ) {
   /** Another one once its text was saved beside it. */
   let file = opened;
-  /** What has happened to the one before. */
-  const loss = signal('');
-  let readFrom = 0;
+  /** Why, in words for the user. */
+  const reason = signal('');
+  let movedAt = Number.NEGATIVE_INFINITY;
   let saving: Promise<void> | null = null;
   let timer = 0;
   let isKept = unsaved !== null;
@@ -42,7 +42,7 @@ export function safekeepingOf(
   const current = () => files.listed.value.find(({ id }) => id === file.id) ?? file;
   const isChanged = () => text()?.isChanged() === true;
   /** Where it isn't in the file that was opened any more. */
-  const whereabouts = () => loss.value && `${loss.value}，${wordsForCopy(current())}`;
+  const whereabouts = () => reason.value && `${reason.value}，${wordsForCopy(current())}`;
 
   /** Whoever asks meanwhile waits for the same. */
   function once(work: () => Promise<void>): Promise<void> {
@@ -75,8 +75,8 @@ export function safekeepingOf(
       file = await files.create(before.relative_path, content);
       return file.version;
     });
-    loss.value = `《${before.name}》${event}`;
-    readFrom = performance.now() + READ_AFTER_MS;
+    reason.value = `《${before.name}》${event}`;
+    movedAt = performance.now();
     await saveChanges();
   }
 
@@ -111,7 +111,7 @@ export function safekeepingOf(
     async saveInPlace(): Promise<boolean> {
       const { id } = file;
       await save();
-      if (file.id === id && performance.now() >= readFrom) return true;
+      if (file.id === id && performance.now() - movedAt >= READ_AFTER_MS) return true;
       notify(whereabouts());
       return false;
     },

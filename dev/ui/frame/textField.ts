@@ -26,7 +26,7 @@ export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () 
 }
 
 /** Between the same words, or beside them, wherever lines have come or gone. */
-export function placeIn(text: string, old: string, cursor: number): number {
+function placeIn(text: string, old: string, cursor: number): number {
   // At the very beginning the words behind the cursor tell.
   if (text.startsWith(old.slice(0, cursor || MOST_LETTERS))) return cursor;
   const moved = text.length - old.length;

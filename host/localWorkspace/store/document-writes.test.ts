@@ -11,7 +11,7 @@ import fs, {
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { SealedDatabase } from '../sealed-database.ts';
 import { fillDatabase, fillDisk, openTestWorkspace } from '../testStore.ts';
 
@@ -163,27 +163,45 @@ test('a write that is refused changes nothing', async (t) => {
   assert.deepEqual(store.listDocumentBackups(scope), []);
 });
 
-test('what a colleague saves while a file is deleted stays', async (t) => {
-  const { store, scope, root, addFile } = openTestWorkspace(t);
-  addFile('a.txt', 'old');
-  store.scanWorkspace(scope);
-  const [{ id: fileId, version }] = store.listFiles(scope);
+/** Once a file has got a name with that end. */
+function afterRenaming(t: TestContext, end: string, work: () => void): void {
   const { renameSync } = fs;
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
     renameSync(from, to);
-    if (to.endsWith('.enc')) addFile('a.txt', 'saved just now');
+    if (to.endsWith(end)) work();
   });
   syncBuiltinESMExports();
   t.after(() => {
     t.mock.restoreAll();
     syncBuiltinESMExports();
   });
+}
+
+test('what a colleague saves while a file is deleted stays', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('a.txt', 'old');
+  store.scanWorkspace(scope);
+  const [{ id: fileId, version }] = store.listFiles(scope);
+  afterRenaming(t, '.enc', () => addFile('a.txt', 'saved just now'));
   for (const expectedVersion of [version, undefined]) {
     addFile('a.txt', 'old');
     const deleted = store.deleteDocument({ ...scope, fileId, expectedVersion });
     await assert.rejects(deleted, { message: 'VERSION_CONFLICT' });
     assert.equal(read(root, 'a.txt'), 'saved just now');
   }
+});
+
+test('whoever saves learns of what a colleague has saved right after him', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('a.txt', 'old');
+  store.scanWorkspace(scope);
+  const [{ id: fileId, version: expectedVersion }] = store.listFiles(scope);
+  afterRenaming(t, 'a.txt', () => addFile('a.txt', 'saved just now'));
+  const file = { ...scope, fileId };
+  const { version } = await store.updateDocumentById({ ...file, expectedVersion, content: 'own' });
+  const next = store.updateDocumentById({ ...file, expectedVersion: version, content: 'own, too' });
+  await assert.rejects(next, { message: 'VERSION_CONFLICT' });
+  assert.equal(read(root, 'a.txt'), 'saved just now');
 });
 
 test('a name can be spelled with other capitals where the disk takes both for one', async (t) => {

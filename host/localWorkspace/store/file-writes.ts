@@ -1,5 +1,6 @@
 // The ways in which a workspace's files change: content comes as a new file or in place of what is there, and a file gets
 // another place. All run within their turn (see target-lock.ts), and end with the file in the index.
+import { hash } from 'node:crypto';
 import { existsSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import { renameFile } from '../../common/smallDocument.ts';
@@ -74,5 +75,8 @@ export function replaceContent(
     backUp(location, { id, area: file?.area ?? 'my_file' });
     writeFileAtomically(target, bytes, { lastCheck });
   });
-  return indexFile(context, workspace, target, { area, preferredFileId: id, isReplaced: true });
+  const found = indexFile(context, workspace, target, { area, preferredFileId: id, isReplaced: true });
+  const written = hash('sha256', bytes);
+  // Another program may have written there since. Its version would let the caller replace what he hasn't seen.
+  return found.content_hash === written ? found : { ...found, version: written };
 }
