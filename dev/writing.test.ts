@@ -210,12 +210,21 @@ describe('writing in a file', () => {
       await listed(name).click();
       await editor(name).fill('三期付清');
       await save();
+      // A folder that is being synchronised may go back and forth.
+      for (const text of ['旧稿', '三期付清']) {
+        inFile(text);
+        await editor(name).press('Control+s');
+        await shown(text);
+      }
       await close(name);
       inFile('旧稿');
-      await listed(name).click();
-      await files().getByText('文件已在别处改动，盖掉了您写的文字').waitFor();
-      await close(name);
-      await isNotified('文件已在别处改动，盖掉了您写的文字');
+      // Whoever has missed the offer finds it there again.
+      for (let times = 0; times < 2; times += 1) {
+        await listed(name).click();
+        await files().getByText('文件已在别处改动，盖掉了您写的文字').waitFor();
+        await close(name);
+        await isNotified('文件已在别处改动，盖掉了您写的文字');
+      }
       await lawyer.button('留下文字').click();
       await isNotified('存成了《和解书 4.txt》');
 
@@ -295,18 +304,18 @@ describe('writing in a file', () => {
     const copy = path.join(lawyer.folder, '陈述副本.txt');
     const copyTo = () => lawyer.answerDialog({ canceled: false, filePath: copy });
     mkdirSync(path.dirname(file));
-    writeFileSync(file, '第一稿');
+    writeFileSync(file, '第一稿\n');
     await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
-    await write(name, '我方的陈述');
-    // Only its time is another.
-    utimesSync(file, 1, 1);
+    await write(name, '我方的\n陈述');
+    // Only its line ends are others, and then its time.
+    writeFileSync(file, '第一稿\r\n');
     await lawyer.button('保存').click();
     await isNotified('已保存');
     utimesSync(file, 1, 1);
     await copyTo();
     await lawyer.button('导出副本').click();
     await isNotified('副本已存好');
-    assert.equal(readFileSync(copy, 'utf8'), '我方的陈述');
+    assert.equal(readFileSync(copy, 'utf8'), '我方的\r\n陈述');
 
     // Once that is told, the page also takes it over.
     writeFileSync(file, '');

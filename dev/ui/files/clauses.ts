@@ -8,7 +8,7 @@ export const newClausesIn = (text: string, other: string): readonly string[] =>
 /** Of those that still stand in the text. */
 export function areMostMissing(clauses: readonly string[], text: string, other: string): boolean {
   const countIn = (others: readonly string[]) => clauses.length - without(clauses, others).length;
-  return countIn(newClausesIn(text, other)) * 2 > countIn(clausesOf(text));
+  return clauses.length > 0 && countIn(newClausesIn(text, other)) * 2 > countIn(clausesOf(text));
 }
 
 /** Whole ones: 同意 also stands in 不同意调解. */

@@ -30,8 +30,8 @@ export const stage = createRef<HTMLElement>();
 export const OVERWRITTEN = '文件已在别处改动，盖掉了您写的文字';
 const NEW_FILE = '新文档.txt';
 
-/** Texts that were closed, by their files' ids. Until they open again, others may write over them. */
-const closed = new Map<string, () => OpenText | null>();
+/** What was written in closed files, by their ids. Until they open again, others may write over it. */
+const closed = new Map<string, Set<OpenText>>();
 
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
 // the folder.
@@ -62,8 +62,8 @@ export async function openFile(file: CaseFile): Promise<void> {
     if (isWanted()) throw error;
   });
   if (!opened || !isWanted()) return;
-  openDocument.value = opened;
   closed.delete(file.id);
+  openDocument.value = opened;
   showTab('files');
   focusWhenDrawn(stage, activeElement);
 }
@@ -117,7 +117,8 @@ export async function putDocumentAway(): Promise<boolean> {
 function leave(document: OpenDocument | null): void {
   if (!document || openDocument.value !== document) return;
   openDocument.value = null;
-  if (document.text()) closed.set(document.current().id, document.text);
+  const text = document.text();
+  if (text) closed.set(document.current().id, new Set([...document.overwritten(), text]));
   // Its last word may still be put together there.
   stage.current?.blur();
   comeBackTo(document.current().id);
@@ -245,11 +246,10 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     return true;
   }
 
-  /** Where his words are known, they stay his: another program may not know them later. */
   function noteOverwriting(shown: OpenText, next: OpenText): void {
-    if (!shown.isUnknownTo(next)) next.newClauses = shown.newClauses;
-    else if (!versions.peek().some(({ version }) => version === shown.saved().version))
-      lost.value = [...lost.peek(), shown];
+    next.newClauses = shown.newClauses;
+    const isInVersions = versions.peek().some(({ version }) => version === shown.saved().version);
+    if (!isInVersions && shown.isUnknownTo(next)) lost.value = [...overwritten(), shown];
   }
 
   async function saveOverwritten(): Promise<void> {
@@ -264,6 +264,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
         lost.value = [...lost.peek(), one];
         throw error;
       });
+      closed.get(current().id)?.delete(one);
     }
   }
 
@@ -291,11 +292,9 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     await attachTo(conversation, { ...current(), truncationLimit });
   }
 
-  const before = closed.get(file.id)?.();
-  if (before && !before.isChanged() && text()) {
-    await readVersions();
-    noteOverwriting(before, text()!);
-  }
+  const before = closed.get(file.id);
+  if (before) await readVersions();
+  for (const one of before ?? []) if (!one.isChanged() && text()) noteOverwriting(one, text()!);
 
   return {
     ...safekeeping,

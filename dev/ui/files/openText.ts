@@ -10,6 +10,7 @@ interface SavedText {
   readonly text: string | null;
   readonly version: string;
   readonly canChange: boolean;
+  readonly hasWindowsLines: boolean;
 }
 
 /** What was written, and isn't in its file. */
@@ -29,7 +30,7 @@ export function openText(
   unsaved: UnsavedText | null = null,
 ) {
   const { text, isUtf8 } = decode(bytes);
-  const hasWindowsLines = text.includes('\r\n');
+  let hasWindowsLines = text.includes('\r\n');
   // As editors give it back.
   const found = text.replace(/\r\n?/g, '\n');
   // What was written may have reached the file in the last moment.
@@ -42,7 +43,7 @@ export function openText(
   return {
     /** As it was read, or has been written since. */
     current: unsaved?.text ?? found,
-    /** What the last save has brought into the file. */
+    /** What the last save has brought into the file. The next text has them too: others may write over that. */
     newClauses: [] as readonly string[],
     canChange,
     /** Could be changed if it were in the encoding in which the host writes. */
@@ -51,14 +52,15 @@ export function openText(
       return this.current !== savedText;
     },
     /** What the file holds, so far as that is known here. */
-    saved: (): SavedText => ({ text: savedText, version: savedVersion, canChange }),
-    /** Whether the file holds what was or is being saved, or stands here. A new time of it is taken over. */
+    saved: (): SavedText => ({ text: savedText, version: savedVersion, canChange, hasWindowsLines }),
+    /** Whether the file holds what was or is being saved, or stands here. Its new time and line ends are taken over. */
     isStillIn(file: SavedText): boolean {
       if (file.version === savedVersion) return true;
       if (![onWay, this.current].includes(file.text) || file.canChange !== canChange) return false;
       savedText = file.text;
       onWay = file.text;
       savedVersion = file.version;
+      hasWindowsLines = file.hasWindowsLines;
       return true;
     },
     /** Whether the other text was written by somebody who didn't know what was saved here last, or since the reading. */

@@ -12,6 +12,7 @@ export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () 
   const before = old instanceof HTMLTextAreaElement && {
     text: old.value,
     cursors: [old.selectionStart, old.selectionEnd] as const,
+    direction: old.selectionDirection,
     scrollTop: old.scrollTop,
   };
   showNext();
@@ -20,7 +21,7 @@ export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () 
   const field = stage.current;
   if (!before || field === old || !(field instanceof HTMLTextAreaElement)) return;
   const [start, end] = before.cursors.map((cursor) => placeIn(field.value, before.text, cursor));
-  field.setSelectionRange(start!, end!);
+  field.setSelectionRange(start!, end!, before.direction);
   if (hasFocus) field.focus({ preventScroll: true });
   field.scrollTop = before.scrollTop;
 }
