@@ -216,15 +216,9 @@ describe('writing in a file', () => {
         await editor(name).press('Control+s');
         await shown(text);
       }
-      await close(name);
       inFile('旧稿');
-      // Whoever has missed the offer finds it there again.
-      for (let times = 0; times < 2; times += 1) {
-        await listed(name).click();
-        await files().getByText('文件已在别处改动，盖掉了您写的文字').waitFor();
-        await close(name);
-        await isNotified('文件已在别处改动，盖掉了您写的文字');
-      }
+      await close(name);
+      await isNotified('《和解书.txt》：文件已在别处改动，盖掉了您写的文字');
       await lawyer.button('留下文字').click();
       await isNotified('存成了《和解书 4.txt》');
 
@@ -244,6 +238,27 @@ describe('writing in a file', () => {
       await lawyer.signIn('林律师');
       await listed(name).waitFor();
       assert.deepEqual(states().slice(2), ['三期付清', '五期付清', '四期付清，旧稿']);
+    });
+
+    test('overwritten words that are offered outlast the page, and the file', async () => {
+      const overwrite = async (text: string) => {
+        await listed(name).click();
+        await editor(name).fill(text);
+        await save();
+        inFile('旧稿');
+        await editor(name).press('Control+s');
+        await shown('旧稿');
+      };
+      await overwrite('六期付清');
+      await lawyer.page.reload();
+      await editor('和解书 6.txt').waitFor();
+      await close(name);
+      await overwrite('七期付清');
+      await lawyer.button(/^删除$/).click();
+      await isNotified('已删除《和解书.txt》');
+      await lawyer.button('留下文字').click();
+      await isNotified('存成了《和解书.txt》');
+      assert.deepEqual(states().slice(4), ['六期付清', '七期付清']);
     });
   });
 
@@ -296,6 +311,7 @@ describe('writing in a file', () => {
     assert.equal(readFileSync(copy, 'utf8'), '我方的修改');
     await close('证言.txt');
     assert.equal(textOf('证言.txt'), '别人的修改');
+    assert.equal(textOf('证言 2.txt'), '我方的修改');
   });
 
   test('what a text in a subfolder holds by now is seen before it is called saved, or copied', async () => {

@@ -35,7 +35,7 @@ const TOLD_WITHIN_MS = 1000;
 const WORTH_KEEPING = /^(turn\.|citations\.)/;
 /** Whoever signs out waits no longer for a host that is busy. */
 const WITHDRAWN_WITHIN_MS = 3000;
-const NOT_SENT = '智能助手还没启动好，问题没有发出。它留在原来工作空间的输入框里';
+const NOT_SENT = '刚才切换了工作空间，问题没有发出。它留在原来工作空间的输入框里';
 const CANCELLED = '已取消发送';
 
 export class Conversation {

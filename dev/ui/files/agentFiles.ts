@@ -117,7 +117,7 @@ async function readFiles(sessionId: string): Promise<void> {
 /** The host saves in the case that is open when it is asked. */
 function refuseOnceLeft(): void {
   if (isLeft(desk.value.conversations.workspaceId))
-    throw new Error('正在打开另一个工作空间，文件没有保存。它留在原来工作空间的回答下面');
+    throw new Error('刚才切换了工作空间，文件没有保存。它留在原来工作空间的回答下面');
 }
 
 /** Gives what stands in the way where that is a name; the user can choose then. */

@@ -215,14 +215,16 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
   };
 }
 
-/** The name itself, or one with a number: 笔录 2.txt, and then 笔录 3.txt. */
+/** The name itself or the next with a number: after 笔录 2.txt comes 笔录 3.txt. 判决 2023.txt is no such copy. */
 function freeName(wanted: string, taken: ReadonlySet<string>): string {
   const [stem, extension] = splitName(wanted);
-  const first = stem.replace(/ \d+$/, '');
-  // Other numbers belong to the name, such as a year.
-  const numbered = taken.has(first + extension) ? first : stem;
-  for (let number = 2, free = wanted; ; free = `${numbered} ${number++}${extension}`)
-    if (!taken.has(free)) return free;
+  const namesFrom = (first: string): readonly string[] => {
+    const names = [first + extension];
+    while (taken.has(names.at(-1)!)) names.push(`${first} ${names.length + 1}${extension}`);
+    return names;
+  };
+  const copies = namesFrom(stem.replace(/ \d+$/, ''));
+  return (copies.includes(wanted) ? copies : namesFrom(stem)).at(-1)!;
 }
 
 /** Before its extension, and that with the dot. */

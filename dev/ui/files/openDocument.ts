@@ -30,9 +30,6 @@ export const stage = createRef<HTMLElement>();
 export const OVERWRITTEN = '文件已在别处改动，盖掉了您写的文字';
 const NEW_FILE = '新文档.txt';
 
-/** What was written in closed files, by their ids. Until they open again, others may write over it. */
-const closed = new Map<string, Set<OpenText>>();
-
 // What is being written is saved when its writer leaves, be it for good. The host may not come to that any more, or miss
 // the folder.
 const keepOpen = () => openDocument.value?.keep().catch(() => {});
@@ -62,7 +59,6 @@ export async function openFile(file: CaseFile): Promise<void> {
     if (isWanted()) throw error;
   });
   if (!opened || !isWanted()) return;
-  closed.delete(file.id);
   openDocument.value = opened;
   showTab('files');
   focusWhenDrawn(stage, activeElement);
@@ -117,8 +113,8 @@ export async function putDocumentAway(): Promise<boolean> {
 function leave(document: OpenDocument | null): void {
   if (!document || openDocument.value !== document) return;
   openDocument.value = null;
-  const text = document.text();
-  if (text) closed.set(document.current().id, new Set([...document.overwritten(), text]));
+  // The page may go while a folder is still being missed.
+  document.keep().catch(() => {});
   // Its last word may still be put together there.
   stage.current?.blur();
   comeBackTo(document.current().id);
@@ -192,8 +188,6 @@ async function putLeftAway(): Promise<void> {
   const { value: document } = openDocument;
   if (!document || document.files === desk.value.files) return;
   leave(document);
-  // The page may go while a folder is still being missed.
-  document.keep().catch(() => {});
   try {
     await document.save().catch(document.keep);
   } catch (error) {
@@ -212,12 +206,14 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     const shown = content.peek();
     return shown.kind === 'text' ? shown.text : null;
   };
-  const safekeeping = safekeepingOf(file, place, { text, wordEnded, readAnew }, unsaved);
-  const { current, isChanged, whereabouts, save, saveInPlace, saveAndCompare, forget } = safekeeping;
   /** Texts over which others have written without knowing what was saved there last. */
   const lost = signal<readonly OpenText[]>([]);
   /** Some may have been written there again. */
   const overwritten = () => lost.value.filter((one) => one.isUnknownTo(text() ?? { current: '' }));
+  /** Whoever closes the file without taking it lets it go. */
+  const offered = () => (isOpen() ? overwritten().at(-1) : undefined);
+  const safekeeping = safekeepingOf(file, place, { text, offered, wordEnded, readAnew }, unsaved);
+  const { current, isChanged, whereabouts, save, saveInPlace, saveAndCompare, forget } = safekeeping;
   let listedVersion = current().version;
 
   const isOpen = (): boolean => openDocument.value?.content === content;
@@ -250,6 +246,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     next.newClauses = shown.newClauses;
     const isInVersions = versions.peek().some(({ version }) => version === shown.saved().version);
     if (!isInVersions && shown.isUnknownTo(next)) lost.value = [...overwritten(), shown];
+    safekeeping.noteChange();
   }
 
   async function saveOverwritten(): Promise<void> {
@@ -264,12 +261,17 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
         lost.value = [...lost.peek(), one];
         throw error;
       });
-      closed.get(current().id)?.delete(one);
     }
+    safekeeping.noteChange();
   }
 
   async function saveCopyOf({ current: written }: OpenText): Promise<void> {
     notify(wordsForCopy(await files.create(current().relative_path, written)));
+  }
+
+  /** The text is nowhere else, so it is offered again where that fails. */
+  function offer(told: string, saveText: () => Promise<unknown>): void {
+    notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
   }
 
   async function giveUp(): Promise<void> {
@@ -292,15 +294,10 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     await attachTo(conversation, { ...current(), truncationLimit });
   }
 
-  const before = closed.get(file.id);
-  if (before) await readVersions();
-  for (const one of before ?? []) if (!one.isChanged() && text()) noteOverwriting(one, text()!);
-
   return {
     ...safekeeping,
     files,
     content,
-    text,
     versions,
     readVersions,
     /** To be called with each change of the list. */
@@ -334,12 +331,9 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       const written = text();
       if (!written?.canChange) return;
       const error = await readAnew().catch((failure: Error) => failure);
-      const offer = (told: string, saveText: () => Promise<unknown>): void =>
-        // The text is nowhere else, so it is offered again.
-        notify(told, '留下文字', () => saveText().catch(({ message }: Error) => offer(message, saveText)));
       if (isCausedBy(error, 'FILE_NOT_FOUND') && written.current)
         offer(`《${current().name}》已不在原处`, () => saveCopyOf(written));
-      else if (overwritten().length > 0) offer(OVERWRITTEN, saveOverwritten);
+      else if (overwritten().length > 0) offer(`《${current().name}》：${OVERWRITTEN}`, saveOverwritten);
       else if (whereabouts()) notify(whereabouts());
     },
 
@@ -366,7 +360,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
 
     /** The present text becomes a version itself. */
     async restore(version: FileVersion): Promise<void> {
-      if (!(await saveInPlace())) return;
+      if (!(await saveInPlace())) return stage.current?.focus({ preventScroll: true });
       const { id, name } = current();
       if (version.name !== name) {
         const { name } = await files.restoreBeside(id, version.id);
@@ -396,6 +390,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       // What was written meanwhile isn't with the deleted file.
       if (!(await saveAndLeave())) return;
       const deleted = `已删除《${file.name}》`;
+      if (overwritten().length > 0) return offer(`${deleted}，您写的文字先前被别处盖掉了`, saveOverwritten);
       notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () =>
         files.takeBackRemoval(file.id),
       );

@@ -17,6 +17,8 @@ const READ_AFTER_MS = 500;
 interface ShownText {
   /** Null for files that can't be written here. */
   text(): OpenText | null;
+  /** What others have written over, as long as it is offered. */
+  offered(): OpenText | undefined;
   /** Until then an input method has its letters in the place of the Chinese word. */
   wordEnded(): Promise<void>;
   /** Shows what another program has written in the file. False where something is unsaved, and stays in view. */
@@ -26,7 +28,7 @@ interface ShownText {
 export function safekeepingOf(
   opened: CaseFile,
   { files, conversations }: OpenCase,
-  { text, wordEnded, readAnew }: ShownText,
+  { text, offered, wordEnded, readAnew }: ShownText,
   unsaved: UnsavedText | null,
 ) {
   /** Another one once its text was saved beside it. */
@@ -85,10 +87,11 @@ export function safekeepingOf(
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
-    if (!isChanged()) return forget();
+    const left = isChanged() ? text() : offered();
+    if (!left) return forget();
     isKept = true;
     const { id, name } = current();
-    await conversations.keepUnsaved({ fileId: id, name, ...text()!.unsaved() });
+    await conversations.keepUnsaved({ fileId: id, name, ...left.unsaved() });
   }
 
   function noteChange(): void {
