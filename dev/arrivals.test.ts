@@ -88,6 +88,8 @@ describe('what arrives', () => {
     const selectAnew = () => selectAndReturn().then(select);
     assert.equal(await moveAfter('细说利息', selectAnew), 0);
     assert.notEqual(await selected(), '');
+    await questionBox().click();
+    await distanceToEnd(0);
     assert.notEqual(await moveAfter('细说押金', selectAndReturn), 0);
     assert.notEqual(await selected(), '');
     assert.notEqual(await moveAfter('细说租金', () => select().then(() => questionBox().click())), 0);

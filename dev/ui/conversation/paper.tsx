@@ -56,7 +56,11 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
       const { top, lowest } = last.current;
       if (hasSelectedWords(paper.current!)) isFollowing.current = false;
       // Nothing is selected any more, and he hasn't turned back.
-      else if (lowest - top < 1 && isNearEnd(paper.current!)) isFollowing.current = true;
+      else if (lowest - top < 1 && isNearEnd(paper.current!)) {
+        isFollowing.current = true;
+        // The answer may have ended meanwhile. A click into the text moves nothing under the mouse.
+        if (!paper.current!.matches(':hover')) followEnd();
+      }
     };
     addEventListener('pointerup', noteRelease);
     document.addEventListener('selectionchange', noteSelection);
