@@ -253,12 +253,19 @@ describe('writing in a file', () => {
       await lawyer.page.reload();
       await editor('和解书 6.txt').waitFor();
       await close(name);
+      // Also beside what is being written.
+      await overwrite('八期付清');
+      await editor(name).fill('旧稿，另议');
+      await lawyer.answerLate({ 'local-workspace:update-document-by-id': 60_000 });
+      await lawyer.page.reload();
+      await isNotified('存成了《和解书 7.txt》');
+      await lawyer.answerLate();
       await overwrite('七期付清');
       await lawyer.button(/^删除$/).click();
       await isNotified('已删除《和解书.txt》');
       await lawyer.button('留下文字').click();
       await isNotified('存成了《和解书.txt》');
-      assert.deepEqual(states().slice(4), ['六期付清', '七期付清']);
+      assert.deepEqual(states().slice(4), ['六期付清', '八期付清', '七期付清']);
     });
   });
 

@@ -134,11 +134,11 @@ export function conversationsOf(workspaceId = '') {
     keepDraft: (id: string | null, draft: Draft | null) =>
       keep('files', draftKey(id), () => draft && [draft]),
     /** The text of a document that is being written. None where that was just given up, or has reached its file. */
-    async readUnsaved(): Promise<UnsavedText | undefined> {
+    async readUnsaved(): Promise<readonly UnsavedText[]> {
       const last = unwritten('files', UNSAVED);
-      return ((last ? last() : await read('files', UNSAVED)) as UnsavedText[] | null)?.[0];
+      return ((last ? last() : await read('files', UNSAVED)) as UnsavedText[] | null) ?? [];
     },
-    keepUnsaved: (unsaved: UnsavedText) => keep('files', UNSAVED, () => [unsaved]),
+    keepUnsaved: (unsaved: readonly UnsavedText[]) => keep('files', UNSAVED, () => unsaved),
     /** Where that fails, it is tried again without anybody's doing. */
     forgetUnsaved: () => void keep('files', UNSAVED, () => null).catch(() => {}),
   };

@@ -13,6 +13,7 @@ import { focusWhenDrawn } from '../frame/focus.ts';
 import { replaceField } from '../frame/textField.ts';
 import { afterWord } from '../frame/word.ts';
 import { askFirst, notice, notify } from '../notices.ts';
+import { sharedWork } from '../sharedWork.ts';
 import { showTab } from '../tabs.ts';
 import { newWish } from '../wishes.ts';
 import { type CaseFile, type FileVersion, splitName } from './caseFiles.ts';
@@ -146,10 +147,13 @@ function isNothingLeft(): Promise<boolean> {
 async function openUnsaved(): Promise<boolean> {
   const { files, conversations } = desk.value;
   await putLeftAway();
-  const unsaved = files && (await conversations.readUnsaved());
-  if (!unsaved) return true;
+  const [unsaved, ...offered] = await conversations.readUnsaved();
+  if (!files || !unsaved) return true;
   await files.refresh();
   const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
+  for (const { name, text } of offered)
+    notify(wordsForCopy(await files.create(file?.relative_path ?? name, text)));
+  if (offered.length > 0) await conversations.keepUnsaved([unsaved]);
   // The list may still have one that is gone.
   const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
   // It waits for whoever comes back to the workspace.
@@ -211,10 +215,11 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   /** Some may have been written there again. */
   const overwritten = () => lost.value.filter((one) => one.isUnknownTo(text() ?? { current: '' }));
   /** Whoever closes the file without taking it lets it go. */
-  const offered = () => (isOpen() ? overwritten().at(-1) : undefined);
+  const offered = () => (isOpen() ? overwritten() : []);
   const safekeeping = safekeepingOf(file, place, { text, offered, wordEnded, readAnew }, unsaved);
   const { current, isChanged, whereabouts, save, saveInPlace, saveAndCompare, forget } = safekeeping;
   let listedVersion = current().version;
+  const copy = sharedWork();
 
   const isOpen = (): boolean => openDocument.value?.content === content;
 
@@ -249,18 +254,19 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     safekeeping.noteChange();
   }
 
-  async function saveOverwritten(): Promise<void> {
+  function saveOverwritten(): Promise<void> {
     // The button goes.
     if (isOpen()) stage.current?.focus({ preventScroll: true });
+    return copy(saveCopies);
+  }
+
+  async function saveCopies(): Promise<void> {
     // On leaving, this is the first look at the file. What is being saved beside it takes its name first.
     await saveAndCompare().catch(() => {});
     for (const one of overwritten()) {
-      // Whoever closes the file meanwhile isn't offered it again.
+      await saveCopyOf(one);
+      // Until then it is kept: the page may go.
       lost.value = lost.peek().filter((other) => other !== one);
-      await saveCopyOf(one).catch((error) => {
-        lost.value = [...lost.peek(), one];
-        throw error;
-      });
     }
     safekeeping.noteChange();
   }

@@ -4,6 +4,7 @@ import { signal } from '@preact/signals';
 import type { Desk } from '../desk.ts';
 import { isCausedBy, isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
 import { notify } from '../notices.ts';
+import { sharedWork } from '../sharedWork.ts';
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
 
@@ -18,7 +19,7 @@ interface ShownText {
   /** Null for files that can't be written here. */
   text(): OpenText | null;
   /** What others have written over, as long as it is offered. */
-  offered(): OpenText | undefined;
+  offered(): readonly OpenText[];
   /** Until then an input method has its letters in the place of the Chinese word. */
   wordEnded(): Promise<void>;
   /** Shows what another program has written in the file. False where something is unsaved, and stays in view. */
@@ -36,7 +37,7 @@ export function safekeepingOf(
   /** Why, in words for the user. */
   const reason = signal('');
   let movedAt = Number.NEGATIVE_INFINITY;
-  let saving: Promise<void> | null = null;
+  const once = sharedWork();
   let timer = 0;
   let isKept = unsaved !== null;
 
@@ -45,14 +46,6 @@ export function safekeepingOf(
   const isChanged = () => text()?.isChanged() === true;
   /** Where it isn't in the file that was opened any more. */
   const whereabouts = () => reason.value && `${reason.value}，${wordsForCopy(current())}`;
-
-  /** Whoever asks meanwhile waits for the same. */
-  function once(work: () => Promise<void>): Promise<void> {
-    saving ??= work().finally(() => {
-      saving = null;
-    });
-    return saving;
-  }
 
   /**
    * Somebody may go on writing meanwhile, so it ends in a moment in which nothing is unsaved: nothing is awaited after the
@@ -87,11 +80,11 @@ export function safekeepingOf(
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
-    const left = isChanged() ? text() : offered();
-    if (!left) return forget();
+    const left = isChanged() ? [text()!, ...offered()] : offered();
+    if (left.length === 0) return forget();
     isKept = true;
     const { id, name } = current();
-    await conversations.keepUnsaved({ fileId: id, name, ...left.unsaved() });
+    await conversations.keepUnsaved(left.map((one) => ({ fileId: id, name, ...one.unsaved() })));
   }
 
   function noteChange(): void {
