@@ -114,6 +114,8 @@ describe('who is impatient', () => {
     const add = async (chosen: string) => {
       await lawyer.answerDialog({ canceled: false, filePaths: [chosen] });
       await lawyer.button('选择另一个文件夹').click();
+      // Until then he can't choose another case.
+      while (await lawyer.application.run(({ desk }) => desk.answers.length > 0)) await pause(20);
     };
     await add(`${folder}（改名）`);
     await lawyer.button('遗嘱.txt').click();
