@@ -133,7 +133,7 @@ export function conversationsOf(workspaceId = '') {
     /** Null for one that was sent. */
     keepDraft: (id: string | null, draft: Draft | null) =>
       keep('files', draftKey(id), () => draft && [draft]),
-    /** The text of a document that is being written. None where that was just given up, or has reached its file. */
+    /** Of one document: what is being written, and what others have written over. None once all that is settled. */
     async readUnsaved(): Promise<readonly UnsavedText[]> {
       const last = unwritten('files', UNSAVED);
       return ((last ? last() : await read('files', UNSAVED)) as UnsavedText[] | null) ?? [];
