@@ -142,50 +142,37 @@ describe('writing in a file', () => {
     assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述\n助理又写');
   });
 
-  test('what another program writes before a slow disk has answered is seen', async () => {
-    const name = '起诉状.txt';
-    const old = textOf(name);
-    await write(name, `${old}，利息，费用`);
-    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 2000 });
-    await editor(name).press('Control+s');
-    while (textOf(name) === old) await pause(10);
-    writeFileSync(path.join(folder, name), old);
-    await files().getByText('文件已在别处改动，盖掉了您写的文字').waitFor();
-    await lawyer.answerLate();
-    await close(name);
-  });
-
   describe('beside another program', () => {
-    const name = '和解书.txt';
-    let own: string;
-    const inFile = (text: string) => writeFileSync(path.join(own, name), text);
+    const inFile = (name: string, text: string) => writeFileSync(path.join(folder, '卷二', name), text);
     const shown = (text: string) =>
       lawyer.page.waitForFunction(`document.querySelector('.document textarea')?.value === '${text}'`);
-    const states = () =>
-      readdirSync(own)
+    /** Of the file and its copies. */
+    const textsOf = (stem: string) =>
+      readdirSync(path.join(folder, '卷二'))
+        .filter((file) => file.startsWith(stem))
         .sort()
-        .map((file) => readFileSync(path.join(own, file), 'utf8'));
-    const save = async () => {
+        .map((file) => readFileSync(path.join(folder, '卷二', file), 'utf8'));
+    const save = async (name: string) => {
       await editor(name).press('Control+s');
       await isNotified('已保存');
     };
+    /** Nothing tells the page what happens in a subfolder. */
+    const look = () => lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
 
-    before(async () => {
-      // Nothing tells the page what happens in a subfolder.
-      own = path.join(folder, '卷二');
-      mkdirSync(own);
-      inFile('旧稿');
-      await lawyer.page.evaluate("dispatchEvent(new Event('focus'))");
-      await listed(name).click();
-    });
+    async function writeNew(name: string, text: string): Promise<void> {
+      mkdirSync(path.join(folder, '卷二'), { recursive: true });
+      inFile(name, '旧稿');
+      await look();
+      await write(name, text);
+    }
 
     test('unsaved words go on in a file of their own, and nothing else is done to that', async () => {
-      await editor(name).fill('分期');
-      await save();
+      const name = '和解书.txt';
+      await writeNew(name, '分期');
+      await save(name);
       await close(name);
-      await listed(name).click();
-      await editor(name).fill('分期付款');
-      inFile('别人的稿');
+      await write(name, '分期付款');
+      inFile(name, '别人的稿');
       await lawyer.answerLate({ 'local-workspace:create-document': 1000 });
       await lawyer.button(/^删除$/).click();
       await isNotified('《和解书.txt》已在别处改动，您写的文字存成了《和解书 2.txt》');
@@ -193,79 +180,119 @@ describe('writing in a file', () => {
       await editor('和解书 2.txt').press('Control+End');
       await lawyer.page.keyboard.type('，');
       await lawyer.page.keyboard.type('免除利息');
-      writeFileSync(path.join(own, '和解书 2.txt'), '又一稿');
+      inFile('和解书 2.txt', '又一稿');
       await lawyer.page.keyboard.press('Control+s');
       await isNotified('《和解书 2.txt》已在别处改动，您写的文字存成了《和解书 3.txt》');
+      await save('和解书 3.txt');
       await close(name);
       await isNotified('存成了《和解书 3.txt》');
-      assert.deepEqual(states(), ['又一稿', '分期付款，免除利息', '别人的稿']);
-      // What the copy holds isn't offered once more.
-      await listed(name).click();
-      await shown('别人的稿');
-      assert.equal(await files().getByText('盖掉了您写的文字').count(), 0);
-      await close(name);
+      assert.deepEqual(textsOf('和解书'), ['又一稿', '分期付款，免除利息', '别人的稿']);
     });
 
-    test('saved words that a program overwrites unknowingly are offered, and saved for whoever leaves', async () => {
+    test('saved words that a program overwrites unknowingly are in a copy before its text is shown', async () => {
+      const name = '承诺书.txt';
+      const written = '承诺人于2023年5月1日前付清全部货款。';
+      await writeNew(name, written);
+      await save(name);
+      await close(name);
       await listed(name).click();
-      await editor(name).fill('三期付清');
-      await save();
-      // A folder that is being synchronised may go back and forth.
-      for (const text of ['旧稿', '三期付清']) {
-        inFile(text);
-        await editor(name).press('Control+s');
+      await shown(written);
+      // Somebody corrects a date.
+      const corrected = written.replace('5月1日', '6月30日');
+      inFile(name, corrected);
+      await look();
+      await shown(corrected);
+      // A folder that is synchronised may go back and forth.
+      for (const text of ['旧稿', corrected, '旧稿']) {
+        inFile(name, text);
+        await look();
         await shown(text);
       }
-      inFile('旧稿');
-      await close(name);
-      await isNotified('《和解书.txt》：文件已在别处改动，盖掉了您写的文字');
-      await lawyer.button('留下文字').click();
-      await isNotified('存成了《和解书 4.txt》');
-
-      await listed(name).click();
-      for (const text of ['四期付清', '五期付清']) {
-        await editor(name).fill(text);
-        await save();
-        inFile('旧稿');
-        await editor(name).press('Control+s');
-        await shown('旧稿');
-      }
-      // The file has these words again.
-      inFile('四期付清，旧稿');
+      const told = '《承诺书.txt》已在别处改动，您写的文字存成了《承诺书 2.txt》';
+      await files().getByText(told).waitFor();
       await editor(name).press('Control+s');
-      await shown('四期付清，旧稿');
-      await lawyer.button('退出登录').click();
-      await lawyer.signIn('林律师');
-      await listed(name).waitFor();
-      assert.deepEqual(states().slice(2), ['三期付清', '五期付清', '四期付清，旧稿']);
+      await isNotified(told);
+      await editor(name).fill(corrected);
+      await save(name);
+      inFile(name, '旧稿');
+      await editor(name).press('Control+s');
+      await shown('旧稿');
+      await isNotified(told);
+      await save(name);
+      await close(name);
+      assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
     });
 
-    test('overwritten words that are offered outlast the page, and the file', async () => {
-      const overwrite = async (text: string) => {
-        await listed(name).click();
-        await editor(name).fill(text);
-        await save();
-        inFile('旧稿');
-        await editor(name).press('Control+s');
-        await shown('旧稿');
-      };
-      await overwrite('六期付清');
-      await lawyer.page.reload();
-      await editor('和解书 6.txt').waitFor();
-      await close(name);
-      // Also beside what is being written.
-      await overwrite('八期付清');
-      await editor(name).fill('旧稿，另议');
-      await lawyer.answerLate({ 'local-workspace:update-document-by-id': 60_000 });
-      await lawyer.page.reload();
-      await isNotified('存成了《和解书 7.txt》');
+    test('what another program writes before a slow disk has answered is seen', async () => {
+      const name = '收据.txt';
+      await writeNew(name, '利息，费用');
+      await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
+      await editor(name).press('Control+s');
+      while (textsOf('收据')[0] === '旧稿') await pause(10);
+      inFile(name, '旧稿');
+      await look();
+      await files().getByText('您写的文字存成了《收据 2.txt》').waitFor();
       await lawyer.answerLate();
-      await overwrite('七期付清');
-      await lawyer.button(/^删除$/).click();
-      await isNotified('已删除《和解书.txt》');
+      await shown('旧稿');
+      await close(name);
+    });
+
+    test('what cannot be copied stays in view, or is offered to whoever has closed it', async () => {
+      // There is no room for a number.
+      const name = `${'长'.repeat(83)}ab.txt`;
+      await writeNew(name, '借款十万元');
+      await save(name);
+      inFile(name, '旧稿');
+      await look();
+      await isNotified('名称');
+      await shown('借款十万元');
+      await lawyer.button('返回').click();
+      await lawyer.button('放弃改动').click();
+      await write(name, '借款二十万元');
+      await save(name);
+      inFile(name, '旧稿');
+      await lawyer.button('退出登录').click();
       await lawyer.button('留下文字').click();
-      await isNotified('存成了《和解书.txt》');
-      assert.deepEqual(states().slice(4), ['六期付清', '八期付清', '七期付清']);
+      await isNotified('名称');
+      rmSync(path.join(folder, '卷二', name));
+      await lawyer.button('留下文字').click();
+      await isNotified('您写的文字存成了');
+      assert.deepEqual(textsOf('长'), ['借款二十万元']);
+    });
+
+    test('a file that was away for a moment is found where it was last', async () => {
+      const name = '欠条.txt';
+      await writeNew('借条.txt', '欠款五万元');
+      await save('借条.txt');
+      await files().getByRole('button', { name: '更多' }).click();
+      await files().getByLabel('名称').fill('欠条');
+      await lawyer.page.keyboard.press('Enter');
+      await editor(name).waitFor();
+      rmSync(path.join(folder, '卷二', name));
+      inFile('借条.txt', '另一位客户的借条');
+      await look();
+      // The host takes it off its list.
+      await pause(500);
+      inFile(name, '欠款五万元，已还一万元');
+      await look();
+      await shown('欠款五万元，已还一万元');
+      await editor(name).fill('欠款四万元');
+      await save(name);
+      await close(name);
+      assert.deepEqual([...textsOf('借条'), ...textsOf('欠条')], ['另一位客户的借条', '欠款四万元']);
+    });
+
+    test('whoever signs out waits until what was overwritten is safe', async () => {
+      const name = '收条.txt';
+      await writeNew(name, '今收到货款');
+      await save(name);
+      inFile(name, '旧稿');
+      await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 1000 });
+      await close(name);
+      await lawyer.button('退出登录').click();
+      await lawyer.signIn('林律师');
+      await lawyer.answerLate();
+      assert.deepEqual(textsOf('收条'), ['今收到货款', '旧稿']);
     });
   });
 
@@ -341,7 +368,7 @@ describe('writing in a file', () => {
     assert.equal(readFileSync(copy, 'utf8'), '我方的\r\n陈述');
 
     // Once that is told, the page also takes it over.
-    writeFileSync(file, '');
+    writeFileSync(file, '我方的陈述，补充');
     await editor(name).press('Control+s');
     await isNotified('文件已在别处改动');
     await close(name);
@@ -349,9 +376,9 @@ describe('writing in a file', () => {
     await copyTo();
     await lawyer.button('导出副本').click();
     await isNotified('副本已存好');
-    assert.equal(readFileSync(copy, 'utf8'), '');
+    assert.equal(readFileSync(copy, 'utf8'), '我方的陈述，补充');
     rmSync(copy);
-    writeFileSync(file, '第三稿');
+    writeFileSync(file, '我方的陈述');
     await copyTo();
     await lawyer.button('导出副本').click();
     await isNotified('文件已在别处改动');

@@ -133,12 +133,12 @@ export function conversationsOf(workspaceId = '') {
     /** Null for one that was sent. */
     keepDraft: (id: string | null, draft: Draft | null) =>
       keep('files', draftKey(id), () => draft && [draft]),
-    /** Of one document: what is being written, and what others have written over. None once all that is settled. */
-    async readUnsaved(): Promise<readonly UnsavedText[]> {
+    async readUnsaved(): Promise<UnsavedText | undefined> {
       const last = unwritten('files', UNSAVED);
-      return ((last ? last() : await read('files', UNSAVED)) as UnsavedText[] | null) ?? [];
+      const [unsaved] = (last ? last() : await read('files', UNSAVED)) ?? [];
+      return unsaved as UnsavedText | undefined;
     },
-    keepUnsaved: (unsaved: readonly UnsavedText[]) => keep('files', UNSAVED, () => unsaved),
+    keepUnsaved: (unsaved: UnsavedText) => keep('files', UNSAVED, () => [unsaved]),
     /** Where that fails, it is tried again without anybody's doing. */
     forgetUnsaved: () => void keep('files', UNSAVED, () => null).catch(() => {}),
   };

@@ -12,7 +12,18 @@ import { commandName, isCommand } from '../keys.ts';
 import { attempt } from '../notices.ts';
 import { Unshown } from '../preview/unshown.tsx';
 import { splitName } from './caseFiles.ts';
-import { closeDocument, type OpenDocument, OVERWRITTEN, stage } from './openDocument.ts';
+import {
+  attach,
+  openInSystem,
+  remove,
+  removeVersion,
+  rename,
+  restore,
+  save,
+  saveCopy,
+  showInFolder,
+} from './documentActions.ts';
+import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
 
 interface DocumentProps {
@@ -25,11 +36,11 @@ const WordPreview = later(async () => (await import('../preview/word/wordPreview
 const documentMenu: readonly MenuItem<OpenDocument>[] = [
   {
     component: ({ subject }) => (
-      <NameField name={splitName(subject.current().name)[0]} rename={subject.rename} />
+      <NameField name={splitName(subject.current().name)[0]} rename={(stem) => rename(subject, stem)} />
     ),
   },
-  { label: '用默认程序打开', run: (document) => document.openInSystem() },
-  { label: '在文件夹中显示', run: (document) => document.showInFolder() },
+  { label: '用默认程序打开', run: openInSystem },
+  { label: '在文件夹中显示', run: showInFolder },
 ];
 
 export function DocumentView({ document }: DocumentProps) {
@@ -43,7 +54,7 @@ export function DocumentView({ document }: DocumentProps) {
     if (event.key === 'Escape' && !isTaken) void attempt(closeDocument);
     if (!isCommand(event, 's')) return;
     event.preventDefault();
-    void attempt(document.saveAndTell);
+    void attempt(() => save(document));
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: The keys belong to whatever has the focus in here.
@@ -54,7 +65,7 @@ export function DocumentView({ document }: DocumentProps) {
         </Action>
         <h2 title={file.relative_path}>{file.name}</h2>
         {value.kind === 'text' && value.text.canChange && (
-          <Action title={commandName('s')} run={document.saveAndTell}>
+          <Action title={commandName('s')} run={() => save(document)}>
             保存
           </Action>
         )}
@@ -63,12 +74,6 @@ export function DocumentView({ document }: DocumentProps) {
         <p class="hint">不是 UTF-8 编码，在这里改不了。{MAKE_IT_UTF8}</p>
       )}
       {whereabouts && <p class="hint">{whereabouts}</p>}
-      {document.overwritten().length > 0 && (
-        <p class="hint">
-          {OVERWRITTEN}
-          <Action run={document.saveOverwritten}>留下文字</Action>
-        </p>
-      )}
       {value.kind === 'text' ? (
         <div class="stage">
           <Editor key={value.text} name={file.name} text={value.text} document={document} />
@@ -84,14 +89,14 @@ export function DocumentView({ document }: DocumentProps) {
       )}
       <Versions document={document} />
       <footer>
-        <Action run={() => document.attach()}>附到对话</Action>
+        <Action run={() => attach(document)}>附到对话</Action>
         {value.kind === 'text' && file.size > WORKSPACE_FILE_MAX_BYTES && (
-          <Action run={document.attachBeginning}>只附开头</Action>
+          <Action run={() => attach(document, WORKSPACE_FILE_MAX_BYTES)}>只附开头</Action>
         )}
         {file.area !== 'session_attachment' && (
           <>
-            <Action run={document.saveCopy}>导出副本</Action>
-            <Action run={document.remove}>删除</Action>
+            <Action run={() => saveCopy(document)}>导出副本</Action>
+            <Action run={() => remove(document)}>删除</Action>
             <Menu items={documentMenu} subject={document} />
           </>
         )}
@@ -148,8 +153,8 @@ function Versions({ document }: DocumentProps) {
         {versions.map((version) => (
           <li key={version.id}>
             {whenOf(version.created_at)} 被替换
-            <Action run={() => document.restore(version)}>恢复</Action>
-            <Action run={() => document.removeVersion(version)}>清除</Action>
+            <Action run={() => restore(document, version)}>恢复</Action>
+            <Action run={() => removeVersion(document, version)}>清除</Action>
           </li>
         ))}
       </ol>

@@ -1,7 +1,6 @@
 // The text of an open file. It goes back with the line ends that it came with, and only where it can be written as it
 // was read.
 import type { FileContent } from './caseFiles.ts';
-import { areMostMissing, newClausesIn } from './clauses.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 
@@ -39,12 +38,12 @@ export function openText(
   let savedVersion = isKnown ? version : unsaved.version;
   /** What the file holds once a save that is under way is done. */
   let onWay = savedText;
+  /** What was saved, and others have written over. */
+  let overwritten: string | null = null;
   const canChange = mayChange && isUtf8;
   return {
     /** As it was read, or has been written since. */
     current: unsaved?.text ?? found,
-    /** What the last save has brought into the file. The next text has them too: others may write over that. */
-    newClauses: [] as readonly string[],
     canChange,
     /** Could be changed if it were in the encoding in which the host writes. */
     isInOldEncoding: mayChange && !isUtf8,
@@ -63,23 +62,28 @@ export function openText(
       hasWindowsLines = file.hasWindowsLines;
       return true;
     },
-    /** Whether the other text was written by somebody who didn't know what was saved here last, or since the reading. */
-    isUnknownTo(other: { readonly current: string }): boolean {
-      const lacks = (clauses: readonly string[]) => areMostMissing(clauses, this.current, other.current);
-      return lacks(this.newClauses) || lacks(newClausesIn(this.current, found));
+    /** From then on what stands here is in no file. */
+    noteOverwriting(): void {
+      overwritten = savedText;
+      savedText = null;
+    },
+    /** False once somebody has written on. */
+    isOverwritten(): boolean {
+      return this.current === overwritten;
     },
     unsaved(): Omit<UnsavedText, 'fileId' | 'name'> {
       return { text: this.current, version: savedVersion, onWay };
     },
-    async save(write: (content: string, expectedVersion: string) => Promise<string>): Promise<void> {
+    /** Gives what was saved before, and what is now. */
+    async save(write: (content: string, expectedVersion: string) => Promise<string>) {
       const { current } = this;
       const content = hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
-      const added = newClausesIn(current, savedText ?? found);
+      const before = savedText ?? found;
       onWay = current;
       try {
         savedVersion = await write(content, savedVersion);
-        if (added.length > 0) this.newClauses = added;
         savedText = current;
+        return { before, saved: current };
       } finally {
         onWay = savedText;
       }

@@ -1,12 +1,17 @@
-// Keeps what is written in an open file safe: in that file or, where another program has changed or taken that, in one
+// Keeps what is written in an open file safe while others write there, too: in that file or, where it would go, in one
 // beside it; until it is saved there, in the host's sealed cache.
-import { signal } from '@preact/signals';
+import { type Signal, signal } from '@preact/signals';
+import type { RefObject } from 'preact';
 import type { Desk } from '../desk.ts';
 import { isCausedBy, isTooLongToKeep, wordsForWorkspaceFailure } from '../failures.ts';
+import { replaceField } from '../frame/textField.ts';
+import { afterWord } from '../frame/word.ts';
 import { notify } from '../notices.ts';
 import { sharedWork } from '../sharedWork.ts';
-import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import type { CaseFile, CaseFiles, FileVersion } from './caseFiles.ts';
+import { type Content, readContent } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
+import { ownWordsIn } from './ownWords.ts';
 
 /** A workspace with its files, and with what is kept for it. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
@@ -15,37 +20,89 @@ const KEPT_AFTER_MS = 1000;
 /** Until then, whoever presses a button means what stood there before. */
 const READ_AFTER_MS = 500;
 
-interface ShownText {
-  /** Null for files that can't be written here. */
-  text(): OpenText | null;
-  /** What others have written over, as long as it is offered. */
-  offered(): readonly OpenText[];
-  /** Until then an input method has its letters in the place of the Chinese word. */
-  wordEnded(): Promise<void>;
-  /** Shows what another program has written in the file. False where something is unsaved, and stays in view. */
-  readAnew(): Promise<boolean>;
+interface Shown {
+  readonly content: Signal<Content>;
+  /** Null unless it is in view. */
+  readonly field: RefObject<HTMLElement | null>;
 }
 
 export function safekeepingOf(
   opened: CaseFile,
   { files, conversations }: OpenCase,
-  { text, offered, wordEnded, readAnew }: ShownText,
+  { content, field }: Shown,
   unsaved: UnsavedText | null,
 ) {
-  /** Another one once its text was saved beside it. */
   let file = opened;
-  /** Why, in words for the user. */
-  const reason = signal('');
+  let own = ownWordsIn(opened.id);
+  const versions = signal<readonly FileVersion[]>([]);
+  /** The last one that was made beside the file, and why, in words for the user. */
+  const copy = signal<{ readonly file: CaseFile; readonly reason: string } | null>(null);
+  let isCopyTold = true;
+  /** When the text in view went there. */
   let movedAt = Number.NEGATIVE_INFINITY;
   const once = sharedWork();
   let timer = 0;
   let isKept = unsaved !== null;
 
-  /** As it is called by now. */
-  const current = () => files.listed.value.find(({ id }) => id === file.id) ?? file;
+  const text = (): OpenText | null => {
+    const shown = content.peek();
+    return shown.kind === 'text' ? shown.text : null;
+  };
   const isChanged = () => text()?.isChanged() === true;
-  /** Where it isn't in the file that was opened any more. */
-  const whereabouts = () => reason.value && `${reason.value}，${wordsForCopy(current())}`;
+  const asListed = ({ id }: CaseFile) => files.listed.value.find((one) => one.id === id);
+
+  /** As it is called by now. One that was away for a moment comes back to its place as another one. */
+  function current(): CaseFile {
+    const isInItsPlace = ({ relative_path }: CaseFile) => relative_path === file.relative_path;
+    file = asListed(file) ?? files.listed.value.find(isInItsPlace) ?? file;
+    return file;
+  }
+
+  function whereabouts(): string {
+    const { value: made } = copy;
+    return made ? `${made.reason}，${wordsForCopy(asListed(made.file) ?? made.file)}` : '';
+  }
+
+  /** Until then an input method has its letters in the place of the Chinese word. */
+  const wordEnded = () => new Promise<void>((resolve) => afterWord(field.current, resolve));
+
+  async function readVersions(): Promise<void> {
+    versions.value = await files.listVersions(current().id);
+  }
+
+  /** Shows what another program has written in the file. False where something is in no file then, and stays in view. */
+  async function readAnew(): Promise<boolean> {
+    const version = text()?.saved().version;
+    const next = await readContent(current(), files);
+    await readVersions();
+    await wordEnded();
+    const shown = text();
+    if (shown && next.kind === 'text') {
+      if (shown.isStillIn(next.text.saved())) return true;
+      // What was read is older than what was saved or shown meanwhile.
+      if (shown.saved().version !== version) return readAnew();
+      if (isChanged()) return false;
+      const isInVersions = versions.peek().some(({ version }) => version === shown.saved().version);
+      if (!isInVersions && own.areLost(shown.current, next.text.current)) {
+        shown.noteOverwriting();
+        noteChange();
+        return false;
+      }
+      own.noteChange(shown.current, next.text.current);
+    }
+    replaceField(field, () => {
+      content.value = next;
+    });
+    return true;
+  }
+
+  /** For whoever isn't saving. Only where somebody is writing here, the other text isn't shown yet. */
+  async function follow(): Promise<boolean> {
+    if (await readAnew()) return true;
+    const isOverwritten = text()!.isOverwritten();
+    if (isOverwritten) await save();
+    return isOverwritten;
+  }
 
   /**
    * Somebody may go on writing meanwhile, so it ends in a moment in which nothing is unsaved: nothing is awaited after the
@@ -56,7 +113,8 @@ export function safekeepingOf(
       await wordEnded();
       if (!isChanged()) return void keep().catch(() => {});
       await text()!
-        .save((content, version) => files.write(file.id, content, version))
+        .save((written, version) => files.write(current().id, written, version))
+        .then(({ before, saved }) => own.noteSaving(before, saved))
         .catch(async (error) => {
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
           if (!(await readAnew())) await saveBeside('已在别处改动');
@@ -64,15 +122,37 @@ export function safekeepingOf(
     }
   }
 
+  /** Its writer goes on there. Whoever has written nothing since his last save sees what the others have written. */
   async function saveBeside(event: string): Promise<void> {
-    const before = current();
-    await text()!.save(async (content) => {
-      file = await files.create(before.relative_path, content);
-      return file.version;
+    const original = current();
+    const shown = text()!;
+    let made = original;
+    const { saved } = await shown.save(async (content) => {
+      made = await copyOf(content);
+      return made.version;
     });
-    reason.value = `《${before.name}》${event}`;
+    copy.value = { file: made, reason: `《${original.name}》${event}` };
+    isCopyTold = false;
     movedAt = performance.now();
+    own.forget();
+    if (shown.isOverwritten()) {
+      await readAnew().catch(() => {});
+      return;
+    }
+    file = made;
+    own = ownWordsIn(made.id);
+    own.noteSaving('', saved);
     await saveChanges();
+  }
+
+  /** One that holds the same still is enough: a folder that is synchronised may go back and forth. */
+  async function copyOf(content: string): Promise<CaseFile> {
+    const last = own.copy?.content === content ? own.copy : null;
+    const known = files.listed.value.find(({ id, version }) => id === last?.id && version === last.version);
+    if (known) return known;
+    const made = await files.create(current().relative_path, content);
+    own.copy = { id: made.id, version: made.version, content };
+    return made;
   }
 
   const save = () => once(saveChanges);
@@ -80,11 +160,10 @@ export function safekeepingOf(
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
-    const left = isChanged() ? [text()!, ...offered()] : offered();
-    if (left.length === 0) return forget();
+    if (!isChanged()) return forget();
     isKept = true;
     const { id, name } = current();
-    await conversations.keepUnsaved(left.map((one) => ({ fileId: id, name, ...one.unsaved() })));
+    await conversations.keepUnsaved({ fileId: id, name, ...text()!.unsaved() });
   }
 
   function noteChange(): void {
@@ -98,25 +177,37 @@ export function safekeepingOf(
     isKept = false;
   }
 
+  /** The copy that was made last, to whoever doesn't know of it yet. */
+  function newCopy(): string {
+    const told = isCopyTold ? '' : whereabouts();
+    isCopyTold = true;
+    return told;
+  }
+
   return {
+    text,
+    versions,
+    readVersions,
     current,
     isChanged,
     whereabouts,
+    newCopy,
+    follow,
     save,
     /** For what is meant for this very file. False where the text has only just gone to another, which is told. */
     async saveInPlace(): Promise<boolean> {
-      const { id } = file;
+      const before = movedAt;
       await save();
-      if (file.id === id && performance.now() - movedAt >= READ_AFTER_MS) return true;
+      if (movedAt === before && performance.now() - movedAt >= READ_AFTER_MS) return true;
       notify(whereabouts());
       return false;
     },
     /** Fails where the file has another text by now, which is shown. Unsaved words meet it as they're saved. */
     async saveAndCompare(): Promise<void> {
       const shown = text();
-      if (shown && !isChanged()) await readAnew();
-      if (text() !== shown) throw new Error(wordsForWorkspaceFailure('VERSION_CONFLICT'));
+      if (shown && !isChanged()) await follow();
       await save();
+      if (text() !== shown) throw new Error(newCopy() || wordsForWorkspaceFailure('VERSION_CONFLICT'));
     },
     /** Also where the file is gone. */
     async saveSomewhere(): Promise<void> {

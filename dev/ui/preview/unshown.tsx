@@ -1,4 +1,5 @@
 // Stands where a file can't be shown: why, and what opens it.
+import { openInSystem } from '../files/documentActions.ts';
 import type { OpenDocument } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
 
@@ -6,7 +7,7 @@ export function Unshown({ why, document }: { readonly why: string; readonly docu
   return (
     <>
       <p class="hint">{why}</p>
-      <Action run={document.openInSystem}>用默认程序打开</Action>
+      <Action run={() => openInSystem(document)}>用默认程序打开</Action>
     </>
   );
 }

@@ -1,7 +1,9 @@
 // A Word file as its text, with its tables and pictures.
+
 import { useEffect, useState } from 'preact/hooks';
 import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { isForUser } from '../../failures.ts';
+import { openInSystem } from '../../files/documentActions.ts';
 import type { PagedContent } from '../../files/documentContent.ts';
 import { Action } from '../../frame/action.tsx';
 import type { PreviewProps } from '../preview.ts';
@@ -36,7 +38,7 @@ export function WordPreview({ document, content }: PreviewProps) {
         {/* Another program may still be writing it. */}
         {problem ? `${problem}下面是改动之前的文字。` : '只显示正文，没有页眉、页脚、批注和版式。'}
         {!problem && page.hasTrackedChanges && '修订按已接受显示。'}
-        <Action run={document.openInSystem}>用默认程序打开</Action>
+        <Action run={() => openInSystem(document)}>用默认程序打开</Action>
       </p>
       <WordFrame name={document.current().name} html={page.html} />
     </div>

@@ -1,0 +1,77 @@
+// What can be done with the open file besides writing in it.
+import { hasCopyOnWeb } from '../cloud/sharing.ts';
+import { attachTo, turnToQuestion } from '../conversation/draft.ts';
+import { whenOf } from '../dates.ts';
+import { desk } from '../desk.ts';
+import { askFirst, notify } from '../notices.ts';
+import { type FileVersion, splitName } from './caseFiles.ts';
+import { type OpenDocument, saveAndLeave, stage } from './openDocument.ts';
+
+export async function save(document: OpenDocument): Promise<void> {
+  await document.saveAndCompare();
+  if (document.text()?.canChange) notify(document.newCopy() || '已保存，原来的版本也留着');
+}
+
+export async function attach(document: OpenDocument, truncationLimit?: number): Promise<void> {
+  const { conversation, files } = desk.value;
+  // A text that can't be saved stays in view, whichever case is open.
+  if (files !== document.files) return document.save();
+  turnToQuestion();
+  await document.save();
+  await attachTo(conversation, { ...document.current(), truncationLimit });
+}
+
+/** It stays a file of its kind. */
+export async function rename({ files, current }: OpenDocument, stem: string): Promise<void> {
+  const { id, name } = current();
+  const [, extension] = splitName(name);
+  await files.rename(id, stem + extension);
+}
+
+export async function saveCopy({ saveAndCompare, files, current }: OpenDocument): Promise<void> {
+  await saveAndCompare();
+  if (await files.saveCopy(current().id)) notify('副本已存好');
+}
+
+export async function openInSystem({ save, files, current }: OpenDocument): Promise<void> {
+  await save();
+  await files.openInSystem(current().id);
+}
+
+export const showInFolder = ({ files, current }: OpenDocument) => files.showInFolder(current().id);
+
+/** The present text becomes a version itself. */
+export async function restore(document: OpenDocument, version: FileVersion): Promise<void> {
+  const { files, current, readVersions } = document;
+  if (!(await document.saveInPlace())) return stage.current?.focus({ preventScroll: true });
+  const { id, name } = current();
+  if (version.name !== name) {
+    const { name } = await files.restoreBeside(id, version.id);
+    await readVersions();
+    return notify(`这份文件后来改了名，${whenOf(version.created_at)} 被替换的版本存成了《${name}》`);
+  }
+  const { version: present } = await files.read(id);
+  await files.restore(id, version.id, present);
+  await document.follow();
+  notify(`已恢复到 ${whenOf(version.created_at)} 被替换的版本`);
+}
+
+export async function removeVersion({ files, readVersions }: OpenDocument, version: FileVersion) {
+  askFirst(`清除 ${whenOf(version.created_at)} 被替换的版本？不能再恢复。`, '清除', async () => {
+    await files.removeVersion(version.id);
+    await readVersions();
+  });
+}
+
+export async function remove({ saveInPlace, files, current }: OpenDocument): Promise<void> {
+  // Else it would be written beside the deleted file, as if that were still there.
+  if (!(await saveInPlace())) return;
+  const file = current();
+  // Once the file is gone, that is soon forgotten.
+  const hasCopy = await hasCopyOnWeb(file).catch(() => false);
+  await files.remove(file.id);
+  // What was written meanwhile isn't with the deleted file.
+  if (!(await saveAndLeave())) return;
+  const deleted = `已删除《${file.name}》`;
+  notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () => files.takeBackRemoval(file.id));
+}
