@@ -1,7 +1,7 @@
 // Files that the agent makes, and a conversation that is deleted for good, clicked through on the page with the whole road
 // behind it. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, renameSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
@@ -50,8 +50,25 @@ describe('files of the agent', () => {
     renameSync(`${folder} renamed`, folder);
     await again.getByRole('button', { name: '保存' }).click();
     await again.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();
+
+    // One that was renamed to be kept isn't replaced, and another program writes a new one.
+    const files = clicked.page.getByRole('complementary', { name: '文件' });
+    await files.getByRole('button', { name: '诉讼请求.md' }).click();
+    await files.getByRole('button', { name: '更多' }).click();
+    await files.getByLabel('名称').fill('第一稿');
+    await clicked.page.keyboard.press('Enter');
+    await files.getByRole('heading', { name: '第一稿.md' }).waitFor();
+    await button('返回').click();
+    const kept = readFileSync(path.join(folder, '第一稿.md'), 'utf8');
+    writeFileSync(path.join(folder, '诉讼请求.md'), '当事人的意见');
+    await files.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+    await again.getByRole('button', { name: '替换原文件' }).click();
+    await clicked.page.getByText('原文件刚有改动，没有替换').waitFor();
+    await again.getByRole('button', { name: '保存' }).click();
     await again.getByRole('button', { name: '替换原文件' }).click();
     await again.getByRole('button', { name: '诉讼请求.md' }).waitFor();
+    const texts = ['第一稿.md', '诉讼请求.md'].map((name) => readFileSync(path.join(folder, name), 'utf8'));
+    assert.deepEqual(texts, [kept, kept]);
   });
 
   test('a draft is handed over as its own case left it, whatever another case writes meanwhile', async () => {

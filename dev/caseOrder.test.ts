@@ -42,8 +42,10 @@ describe('files and workspaces', () => {
 
     await button(/^删除$/).click();
     await button('最近删除').click();
+    const deleted = files().getByRole('listitem').filter({ hasText: '催款函.txt' });
+    const deletedAt = await deleted.getByRole('time').innerText();
     await button('恢复').click();
-    await isNotified('已恢复《催款函.txt》');
+    await isNotified(`已恢复《催款函.txt》在 ${deletedAt} 之前的内容`);
     assert.equal(readFileSync(path.join(folder, '催款函.txt'), 'utf8'), '七日内付款');
 
     await button('最近').first().click();

@@ -125,16 +125,25 @@ export async function saveFile(
   file: WaitingFile,
   choice: Choice = { decision: 'create' },
 ): Promise<TakenName | null> {
+  const displayName = choice.displayName ?? file.displayName;
+  // The host would also replace one that was renamed to be kept.
+  if (choice.overwriteFileId && (await findOriginal(displayName))?.overwriteFileId !== choice.overwriteFileId)
+    throw new Error(wordsForUnsavedFile('version-mismatch'));
   refuseOnceLeft();
   const result = await decide(file, choice);
   if (result.outcome !== 'name-conflict') return null;
-  const { suggestedName } = result;
-  const name = choice.displayName ?? file.displayName;
-  await desk.value.files?.refresh();
-  const owner = desk.value.files?.listed.value.find(({ relative_path }) => relative_path === name);
-  if (!owner) return { suggestedName };
-  const { id: overwriteFileId, version: overwriteContentVersion } = owner;
-  return { suggestedName, replacing: { decision: 'overwrite', overwriteFileId, overwriteContentVersion } };
+  const replacing = await findOriginal(displayName).catch(() => undefined);
+  return { suggestedName: result.suggestedName, replacing };
+}
+
+/** As it is on the disk: the list may not tell yet what another program has done to it. */
+async function findOriginal(displayName: string): Promise<Choice | undefined> {
+  const { files } = desk.value;
+  await files?.refresh();
+  const listed = files?.listed.value.find(({ relative_path }) => relative_path === displayName);
+  if (!listed) return undefined;
+  const { version } = await files!.read(listed.id);
+  return { decision: 'overwrite', displayName, overwriteFileId: listed.id, overwriteContentVersion: version };
 }
 
 export const refuseFile = (file: WaitingFile) => decide(file, { decision: 'reject' });

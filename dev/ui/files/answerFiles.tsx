@@ -42,7 +42,12 @@ export function AnswerFiles({ turn, conversation }: TurnProps) {
 
 function WaitingRow({ file }: { readonly file: WaitingFile }) {
   const [taken, setTaken] = useState<TakenName | null>(null);
-  const save = async (choice?: Parameters<typeof saveFile>[1]) => setTaken(await saveFile(file, choice));
+  const save = (choice?: Parameters<typeof saveFile>[1]) =>
+    saveFile(file, choice).then(setTaken, (error) => {
+      // What it was to replace has changed.
+      setTaken(null);
+      throw error;
+    });
   return (
     <li>
       <b>{file.displayName}</b>

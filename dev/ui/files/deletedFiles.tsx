@@ -12,9 +12,10 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   const read = () => files.listDeleted().then(setDeleted, notifyFailure);
   useEffect(() => void read(), [files, listed]);
 
-  const restore = async ({ file_id, name }: FileVersion) => {
+  const restore = async ({ file_id, name, created_at }: FileVersion) => {
     await files.takeBackRemoval(file_id).finally(read);
-    notify(`已恢复《${name}》`);
+    // Where another program has deleted the file, what was saved last is missing.
+    notify(`已恢复《${name}》在 ${whenOf(created_at)} 之前的内容`);
   };
   const offerRemoval = async ({ file_id, name }: FileVersion) =>
     askFirst(`清除《${name}》和它早先的版本？不能再恢复。`, '清除', () =>
