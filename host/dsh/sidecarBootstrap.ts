@@ -244,9 +244,9 @@ export function createDshRuntimeHost(host: RuntimeHostPlatform) {
       await gatewaySession?.revokeForSidecarStop();
       // The engine's stop has begun it already; the process must not end under it.
       await revocation;
-      // The user would pay for what he has stopped before the cloud had accepted it. The engine's end comes first: a stop
+      // The user would pay for work that nobody has noted, or that he has stopped. The engine's end comes first: a stop
       // that it hasn't answered counts only then.
-      await getSharedCloudAgentToolService()?.stopsHeard();
+      await getSharedCloudAgentToolService()?.allAnswered();
     },
 
     /** What of the final stop is done when this returns. */

@@ -27,6 +27,8 @@ export interface Delegation {
   taskId: string | null;
   /** The cloud may have it, but its answer is late, or got lost and is being asked for. */
   isUncertain: boolean;
+  /** The cloud's answer got lost, and it hasn't been asked again yet. */
+  isLost: boolean;
   isCancelled: boolean;
   /** With its conversation. */
   isDeleted: boolean;
@@ -51,6 +53,7 @@ export function newDelegation(
     isResumed: false,
     taskId: null,
     isUncertain: false,
+    isLost: false,
     isCancelled: false,
     isDeleted: false,
     turnEndedAt: how.isFallback ? how.askedAt : null,

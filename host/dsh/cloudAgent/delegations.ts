@@ -12,8 +12,8 @@ import type { TaskNotices } from './taskNotices.ts';
 import type { CloudDelegateTaskRegistry } from './taskRegistry.ts';
 import type { createResultRelay } from './taskResult.ts';
 
-interface DelegationsDeps {
-  readonly handOver: ReturnType<typeof createTaskHandover>;
+interface DelegationsDeps
+  extends Pick<ReturnType<typeof createTaskHandover>, 'handOver' | 'cancel' | 'cancelSoon'> {
   readonly relayResult: ReturnType<typeof createResultRelay>;
   /** For the user who is signed in now; null where nobody is. */
   readonly accessNow: () => TaskAccess | null;
@@ -28,8 +28,8 @@ interface DelegationsDeps {
 export class Delegations {
   readonly #deps: DelegationsDeps;
   readonly #running = new Set<Delegation>();
-  /** Each settles once the cloud has accepted the task, or won't, and has heard of a stop that came before. */
-  readonly #handovers = new Map<Delegation, unknown>();
+  /** They are over for the user, though the cloud may not have heard of it: only the next run follows them again. */
+  readonly #stopped = new Set<Delegation>();
 
   constructor(deps: DelegationsDeps) {
     this.#deps = deps;
@@ -66,22 +66,15 @@ export class Delegations {
   }
 
   async #carryOut(delegation: Delegation): Promise<ToolEndpointOutcome> {
-    const { relayResult, notices } = this.#deps;
+    const { handOver, relayResult, notices } = this.#deps;
     this.#running.add(delegation);
     try {
-      const task = delegation.taskId ?? (await this.#handOver(delegation));
+      const task = delegation.taskId ?? (await handOver(delegation));
       return typeof task === 'string' ? await relayResult(delegation, task) : task;
     } finally {
       this.#running.delete(delegation);
-      this.#handovers.delete(delegation);
       notices.tellWork(delegation, false);
     }
-  }
-
-  #handOver(delegation: Delegation): ReturnType<DelegationsDeps['handOver']> {
-    const handover = this.#deps.handOver(delegation);
-    this.#handovers.set(delegation, handover);
-    return handover;
   }
 
   /** Sees those of the conversation's tasks to their end that nobody follows, and tells its pages what is under way. */
@@ -101,10 +94,10 @@ export class Delegations {
     queueMicrotask(tellAll);
   }
 
-  /** What nobody follows. */
+  /** What nobody follows, or has stopped. */
   #leftFor(user: string): readonly OpenTask[] {
-    const followed = new Set([...this.#running].map(({ taskId }) => taskId));
-    return (this.#deps.openTasks?.leftFor(user) ?? []).filter(({ taskId }) => !followed.has(taskId));
+    const known = new Set([...this.#running, ...this.#stopped].map(({ taskId }) => taskId));
+    return (this.#deps.openTasks?.leftFor(user) ?? []).filter(({ taskId }) => !known.has(taskId));
   }
 
   #resume(task: OpenTask, access: TaskAccess): void {
@@ -158,33 +151,30 @@ export class Delegations {
   }
 
   async #cancel(sessionId: string, isMeant: (delegation: Delegation) => boolean): Promise<number> {
-    const { tasks, openTasks, notices, accessNow, logger } = this.#deps;
+    const { cancel, cancelSoon, accessNow, tasks, notices, logger } = this.#deps;
     tasks.clearTurnTerminal(sessionId);
     const cancelled = [...this.#running].filter(
       (one) => one.askingSessionId === sessionId && !one.isCancelled && isMeant(one),
     );
     for (const delegation of cancelled) {
       delegation.isCancelled = true;
+      this.#stopped.add(delegation);
+      if (delegation.taskId !== null) tasks.markTerminal(delegation.taskId, 'cancelled');
       notices.tellWork(delegation, false);
     }
     // What the cloud hasn't accepted yet is cancelled once it has.
-    const active = cancelled.flatMap(({ taskId }) => taskId ?? []);
-    for (const taskId of active) tasks.markTerminal(taskId, 'cancelled');
-    const access = accessNow();
-    // Without a token the cloud goes on with it: the user pays, and the next run brings him the result.
-    if (active.length === 0 || !access) return 0;
-    openTasks?.strike(({ taskId }) => active.includes(taskId));
-    const count = await access.cancelTasks(active);
+    const active = cancelled.filter(({ taskId }) => taskId !== null);
+    if (active.length === 0) return 0;
+    if (!accessNow()) {
+      active.forEach(cancelSoon);
+      return 0;
+    }
+    let count = 0;
+    for (const delegation of active) if (await cancel(delegation)) count += 1;
     logger?.info(
       `cloud delegate cancel cascade: session=${sessionId} requested=${active.length} ok=${count}`,
     );
     return count;
-  }
-
-  /** Settles once the cloud has heard of each stop that came before it had accepted the task. */
-  async stopsHeard(): Promise<void> {
-    const stopped = [...this.#handovers].filter(([{ isCancelled }]) => isCancelled);
-    await Promise.allSettled(stopped.map(([, handover]) => handover));
   }
 
   /** For a conversation that the user deletes. */

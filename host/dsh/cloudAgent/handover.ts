@@ -1,5 +1,5 @@
 // Buys a task from the cloud, once: through answers that get lost, call ids that were used for another task before, and a
-// stop that comes before the cloud has accepted it.
+// stop that comes before the cloud has accepted it. Gives back what the user has stopped.
 import { createAwakeClock } from '../../common/awakeClock.ts';
 import { type Clock, pause } from '../../common/clock.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
@@ -23,6 +23,7 @@ import { reasonForRefusal } from './undoneReasons.ts';
 const ASKED_FOR_MS = 60_000;
 /** After that the user would ask for it once more, thinking that nothing is done. */
 const ACCEPTED_WITHIN_MS = 500;
+const ANSWERED_POLL_MS = 50;
 
 const REFUSALS: Readonly<Record<CloudAgentErrorKind, readonly [status: number, code: string]>> = {
   'version-conflict': [409, 'CLOUD_DELEGATE_VERSION_CONFLICT'],
@@ -50,6 +51,13 @@ interface HandoverDeps {
 
 export function createTaskHandover(deps: HandoverDeps) {
   const { callNames, tasks, openTasks, notices, clock, now, logger } = deps;
+  /** Those that the cloud is being asked to begin or to cancel. */
+  const asked = new Set<Delegation>();
+
+  function asking<T>(delegation: Delegation, answer: Promise<T>): Promise<T> {
+    asked.add(delegation);
+    return answer.finally(() => asked.delete(delegation));
+  }
 
   /** Answers the id of the task that the cloud has accepted, or why there is none. */
   async function handOver(delegation: Delegation): Promise<string | ToolEndpointOutcome> {
@@ -69,8 +77,20 @@ export function createTaskHandover(deps: HandoverDeps) {
       return refuseCall(...(kind ? REFUSALS[kind] : ([500, 'CLOUD_DELEGATE_INTERNAL'] as const)));
     }
     noteAccepted(delegation, accepted);
-    if (delegation.isCancelled) await delegation.access.cancelTasks([accepted.taskId]);
+    if (delegation.isCancelled) await cancel(delegation);
     return accepted.taskId;
+  }
+
+  /** False where the cloud hasn't heard of it: the user pays, and the next run brings him the result. */
+  async function cancel({ access, taskId }: Delegation): Promise<boolean> {
+    if (taskId === null) return false;
+    try {
+      await access.lasting.cancelTask(taskId);
+    } catch {
+      return false;
+    }
+    openTasks?.strike((task) => task.taskId === taskId);
+    return true;
   }
 
   /** Where the engine uses the id of an earlier call again, the cloud answers with that call's task. */
@@ -95,7 +115,7 @@ export function createTaskHandover(deps: HandoverDeps) {
       delegation.isUncertain = true;
       if (!delegation.isCancelled) notices.tellWork(delegation, true);
     };
-    return askUntilAnswered(delegation.access, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
+    return askUntilAnswered(delegation, request, { clock, intervalMs: deps.pollIntervalMs, onLate });
   }
 
   /** Whether that is the task of an earlier turn, from before the host was started or long ago. */
@@ -115,7 +135,7 @@ export function createTaskHandover(deps: HandoverDeps) {
     // Before it has its id: of several that are being asked for, a page tells by that which one it is.
     notices.tellWork(delegation, false);
     delegation.taskId = taskId;
-    if (!delegation.isCancelled)
+    if (!delegation.isDeleted)
       openTasks?.note({
         taskId,
         capabilityId,
@@ -139,7 +159,21 @@ export function createTaskHandover(deps: HandoverDeps) {
     else notices.tellWork(delegation, true);
   }
 
-  return handOver;
+  return {
+    handOver: (delegation: Delegation) => asking(delegation, handOver(delegation)),
+    cancel: (delegation: Delegation) => asking(delegation, cancel(delegation)),
+    /** For whoever has signed out or quits, and isn't told what comes of it. */
+    cancelSoon: (delegation: Delegation) =>
+      void asking(
+        delegation,
+        pause(0, clock).then(() => cancel(delegation)),
+      ),
+    /** Doesn't wait for what would only be asked for again, unless it was stopped: its id is to be learned. */
+    async allAnswered(): Promise<void> {
+      const isAwaited = ({ isCancelled, isLost }: Delegation) => isCancelled || !isLost;
+      while ([...asked].some(isAwaited)) await pause(ANSWERED_POLL_MS, clock);
+    },
+  };
 }
 
 /**
@@ -147,7 +181,7 @@ export function createTaskHandover(deps: HandoverDeps) {
  * user doesn't pay again. Fails at once where the cloud can't have got the request, or has refused it.
  */
 async function askUntilAnswered(
-  access: TaskAccess,
+  delegation: Delegation,
   request: CloudAgentDelegateInput,
   {
     clock: given,
@@ -166,13 +200,18 @@ async function askUntilAnswered(
   try {
     for (let wasAskedAgain = false; ; wasAskedAgain = true) {
       try {
-        return { ...(await access.delegate(request)), wasAskedAgain };
+        const { access, isCancelled } = delegation;
+        // Not the rest: whoever has signed out may ask the same question again, and would pay for both.
+        const { delegate } = isCancelled ? access.lasting : access;
+        return { ...(await delegate(request)), wasAskedAgain };
       } catch (error) {
         if (isTimeUp || !(error instanceof CloudAgentError)) throw error;
         // Once an answer got lost, others than the cloud may speak up: a gateway, or a sign-in that is being renewed.
         if (!error.mayBeDone && (!wasAskedAgain || error.kind === 'version-conflict')) throw error;
       }
+      delegation.isLost = true;
       await pause(intervalMs, clock);
+      delegation.isLost = false;
     }
   } finally {
     for (const timer of timers) clock.clearTimeout(timer);
@@ -181,7 +220,7 @@ async function askUntilAnswered(
 
 /** False where the cloud doesn't say so: the user would pay for the same task again. */
 function isAnother(access: TaskAccess, taskId: string, capabilityId: string): Promise<boolean> {
-  return access.getTask(taskId).then(
+  return access.lasting.getTask(taskId).then(
     (task) => task.isTerminal || (task.capabilityId !== '' && task.capabilityId !== capabilityId),
     () => false,
   );

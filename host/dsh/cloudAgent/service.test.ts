@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
-import { pause } from '../../common/clock.ts';
+import { type Clock, pause } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { temporaryFolder } from '../../common/testFolder.ts';
@@ -37,6 +37,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   const notes = (name: string) => (notice: object) => told.push([name, { ...notice }]) > 0;
   const cloud = {
     accept: async (): Promise<void> => {},
+    cancel: async (): Promise<void> => {},
     status: {} as Partial<CloudAgentTaskStatus>,
     /** By request id. */
     taskIds: new Map<string, string>(),
@@ -62,6 +63,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
       },
       getTask: async () => cloud.status as CloudAgentTaskStatus,
       async cancelTask(_token, taskId) {
+        await cloud.cancel();
         cancelled.push(taskId);
         return { status: 'stopping', alreadyTerminal: false };
       },
@@ -846,11 +848,73 @@ test('a paid task outlasts the host until its result has reached the user', asyn
   again.service.clearTurnTerminal(SESSION);
   assert.equal(left(), 1, 'the disk has room again');
 
-  let token: string | null = 'token';
-  const quitting = start({ voktTokenProvider: () => token });
-  void quitting.call();
-  await quitting.clock.advance(0);
-  token = null;
-  await quitting.service.cancelSessionDelegations(SESSION);
-  assert.equal(left(), 2, 'the cloud has not heard that the user stopped it');
+  const unheard = start();
+  unheard.cloud.cancel = () => Promise.reject(new CloudAgentError('unreachable', ''));
+  const stopped = unheard.call({ callId: 'unheard' });
+  await unheard.clock.advance(0);
+  await unheard.service.cancelSessionDelegations(SESSION);
+  unheard.service.clearTurnTerminal(SESSION);
+  await unheard.tell(0, ['answer.delta', { delta: '意见' }], ['completed']);
+  await stopped;
+  endTurn(unheard, 'completed');
+  assert.equal(left(), 2, 'the next run brings what was paid for');
+  assert.deepEqual(
+    unheard.followed.map(({ taskId }) => taskId),
+    ['task1', 'task8'],
+    'in this one it stays stopped',
+  );
+});
+
+test('the application ends once the cloud has answered what it was asked about paid work', async (t) => {
+  const lost = () => Promise.reject(new CloudAgentError('unreachable', ''));
+  const slow = (clock: Clock) => pause(2_000, clock);
+  const slowlyLost = (clock: Clock) => slow(clock).then(lost);
+  type Answer = (clock: Clock) => Promise<void>;
+  const cases: [
+    what: string,
+    how: {
+      accept?: Answer;
+      cancel?: Answer;
+      stop?: 'answer' | 'conversation';
+      earlierTask?: string;
+    },
+    outcome: [seconds: number, asked: number, cancelled: number, left: number],
+  ][] = [
+    ['at work', {}, [0, 1, 0, 1]],
+    ['being accepted', { accept: slow }, [2, 1, 0, 1]],
+    ['an earlier turn’s', { earlierTask: 'old', accept: slow }, [2, 1, 0, 0]],
+    ['lost', { accept: lost }, [0, 1, 0, 0]],
+    ['being lost', { accept: slowlyLost }, [2, 1, 0, 0]],
+    ['stopped', { stop: 'answer', cancel: slow }, [2, 1, 1, 0]],
+    ['stopped in vain', { stop: 'answer', cancel: lost }, [0, 1, 0, 1]],
+    ['deleted', { stop: 'conversation', accept: slow, cancel: lost }, [2, 1, 0, 0]],
+    ['lost and stopped', { stop: 'answer', accept: lost }, [3, 2, 1, 0]],
+  ];
+  for (const [what, { accept, cancel, stop, earlierTask }, outcome] of cases) {
+    const filePath = path.join(temporaryFolder(t), 'tasks.json');
+    const openTasks = () => createOpenTasks({ filePath, ...documentFiles });
+    let token: string | null = 'token';
+    const { service, call, cloud, clock, asked, cancelled } = startService({
+      openTasks: openTasks(),
+      voktTokenProvider: () => token,
+    });
+    cloud.accept = async () => {
+      cloud.accept = async () => {};
+      await accept?.(clock);
+    };
+    cloud.cancel = async () => cancel?.(clock);
+    cloud.status = { isTerminal: true, status: 'completed' };
+    if (earlierTask) cloud.taskIds.set(`dshd-${SESSION}-${earlierTask}`, 'task0');
+    void call({ callId: earlierTask ?? what });
+    await clock.advance(0);
+    token = null;
+    if (stop === 'answer') void service.cancelSessionDelegations(SESSION);
+    if (stop === 'conversation') service.clearSession(SESSION);
+    const quitAt = clock.now();
+    const ended = service.allAnswered().then(() => Math.round((clock.now() - quitAt) / 1000));
+    await clock.advance(8_000);
+    const seconds = await ended;
+    const { length: left } = startService({ openTasks: openTasks() }).service.workUnderWay();
+    assert.deepEqual([seconds, asked.length, cancelled.length, left], outcome, what);
+  }
 });

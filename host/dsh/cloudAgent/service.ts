@@ -72,7 +72,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
   const tasks = deps.taskRegistry ?? createCloudDelegateTaskRegistry({ now, logger });
   const callNames = createCallNames(now);
   const shared = { tasks, openTasks, callNames, notices, clock, now, pollIntervalMs, logger };
-  const handOver = createTaskHandover({
+  const { allAnswered, ...handover } = createTaskHandover({
     ...shared,
     requestOf: (delegation) => buildDelegation(delegation, choices, deps.resolveAttachmentInjection),
   });
@@ -83,7 +83,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     randomToken: deps.randomToken ?? MARKER_TOKENS.cloudDelegate.createToken,
     deadlineMs: deps.deadlineMs ?? CLOUD_DELEGATE_DEADLINE_MS,
   });
-  const delegations = new Delegations({ ...shared, handOver, relayResult, accessNow });
+  const delegations = new Delegations({ ...shared, ...handover, relayResult, accessNow });
 
   return {
     ...createDelegateCalls(deps, { store, choices, delegations, notices }),
@@ -109,7 +109,7 @@ export function createCloudAgentToolService(deps: CloudAgentToolServiceDeps) {
     /** For an answer that the user has stopped, the end of which may be known already. */
     cancelSessionDelegations: (sessionId: string, stoppedAt = now()) =>
       delegations.stopAnswer(sessionId, stoppedAt),
-    stopsHeard: () => delegations.stopsHeard(),
+    allAnswered,
     noteNothingConcluded: (subSessionId: string): void => openTasks?.forgetRelayedTo(subSessionId),
     clearTurnTerminal(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
       store.clearTurnTerminal(sessionId, endedAt);

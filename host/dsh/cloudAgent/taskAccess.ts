@@ -11,10 +11,7 @@ import {
   type CloudAgentTaskStatus,
 } from './client.ts';
 
-export interface TaskAccess {
-  /** Names the user without telling who it is. */
-  readonly user: string;
-  isSignedIn(): boolean;
+interface TaskCalls {
   delegate(input: CloudAgentDelegateInput): ReturnType<CloudAgentHttpClient['delegate']>;
   getTask(taskId: string): Promise<CloudAgentTaskStatus>;
   streamTask(
@@ -23,11 +20,14 @@ export interface TaskAccess {
     afterSequence: number,
   ): Promise<CloudAgentStreamHandle>;
   cancelTask(taskId: string): Promise<unknown>;
-  /**
-   * For what the user has stopped: all of it, though he has signed out since or the application quits. Then the token
-   * serves with which the cloud was asked last. Answers how many the cloud has cancelled.
-   */
-  cancelTasks(taskIds: readonly string[]): Promise<number>;
+}
+
+export interface TaskAccess extends TaskCalls {
+  /** Names the user without telling who it is. */
+  readonly user: string;
+  isSignedIn(): boolean;
+  /** The same with the token that was used last, once he has signed out or the application quits. */
+  readonly lasting: TaskCalls;
 }
 
 /** For the user who is signed in now; null where nobody is. */
@@ -48,25 +48,16 @@ export function createTaskAccess(
     lastToken = currentToken() as string;
     return lastToken;
   };
+  const callsWith = (tokenNow: () => string): TaskCalls => ({
+    delegate: async (input) => client.delegate(tokenNow(), input),
+    getTask: async (taskId) => client.getTask(tokenNow(), taskId),
+    streamTask: async (taskId, ...following) => client.streamTask(tokenNow(), taskId, ...following),
+    cancelTask: async (taskId) => client.cancelTask(tokenNow(), taskId),
+  });
   return {
     user,
     isSignedIn,
-    delegate: async (input) => client.delegate(token(), input),
-    getTask: async (taskId) => client.getTask(token(), taskId),
-    streamTask: async (taskId, ...following) => client.streamTask(token(), taskId, ...following),
-    cancelTask: async (taskId) => client.cancelTask(token(), taskId),
-    async cancelTasks(taskIds) {
-      const heldToken = isSignedIn() ? token() : lastToken;
-      let count = 0;
-      for (const taskId of taskIds) {
-        const cancelling = client.cancelTask(heldToken, taskId);
-        const isCancelled = await cancelling.then(
-          () => true,
-          () => false,
-        );
-        if (isCancelled) count += 1;
-      }
-      return count;
-    },
+    ...callsWith(token),
+    lasting: callsWith(() => (isSignedIn() ? token() : lastToken)),
   };
 }

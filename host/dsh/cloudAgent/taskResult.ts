@@ -103,7 +103,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
 
     const result = { capabilityId, taskId, status, notices: remarks, answerText, artifacts };
     const answer = keepForModel(call, result);
-    if (answer.status === 200 && hasArrived && isRelayed)
+    if (answer.status === 200 && hasArrived && delegation.turnEndedAt === null)
       openTasks?.noteRelayed(taskId, { sessionId: askingSessionId, to: call.sessionId, askedAt });
     return answer;
   }

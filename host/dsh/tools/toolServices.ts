@@ -76,8 +76,8 @@ interface CloudDelegation extends PerTurnState {
   }): void;
   /** For an answer that the user stopped then. */
   cancelSessionDelegations(sessionId: string, stoppedAt?: number): Promise<number>;
-  /** Settles once the cloud has heard of each stop that came before it had accepted the task. */
-  stopsHeard(): Promise<void>;
+  /** Settles once the cloud has answered what it was asked about paid work, be it to begin or to cancel it. */
+  allAnswered(): Promise<void>;
   /** A sub-agent has failed: what the cloud told it won't be in the answer. */
   noteNothingConcluded(subSessionId: string): void;
   clearSession(sessionId: string): unknown;
