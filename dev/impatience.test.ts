@@ -1,7 +1,7 @@
 // The user doesn't wait: he presses again, holds a key down, or has gone elsewhere before a slow answer comes. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readFileSync, renameSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -198,5 +198,51 @@ describe('who is impatient', () => {
       await entry.click();
       await attached.click();
     }
+  });
+
+  test('an attached text goes as its user has corrected it here, and what others have changed comes back', async () => {
+    const send = () => lawyer.button('发送').click();
+    const correct = async (text: string) => {
+      await lawyer.button(/^证言/).click();
+      await lawyer.page.getByRole('textbox', { name: '证言.txt' }).fill(text);
+    };
+    const goesWith = async (question: string, text: string) => {
+      await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
+      const asked = lawyer.backend.models.received.map(({ body }) => String(body.messages.at(-1)!.content));
+      assert.match(asked.findLast((content) => content.startsWith(question))!, new RegExp(`\n${text}\n`));
+    };
+    await lawyer.button('新对话').click();
+    await lawyer.attach('证言');
+    await lawyer.page.getByLabel('问题').fill('货到了吗');
+    await correct('货未收到');
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 500 });
+    await send();
+    await goesWith('货到了吗', '货未收到');
+    await lawyer.answerLate();
+    await lawyer.button('返回').click();
+
+    await lawyer.attach('证言');
+    await lawyer.page.getByLabel('问题').fill('谁签收的');
+    await lawyer.button('新对话').click();
+    await correct('王五签收');
+    await lawyer.button('返回').click();
+    await lawyer.restart();
+    await lawyer.button('货到了吗').click();
+    await lawyer.holds('谁签收的');
+    await send();
+    await goesWith('谁签收的', '王五签收');
+
+    await lawyer.attach('证言');
+    writeFileSync(path.join(lawyer.folder, '远山案', '证言.txt'), '赵六签收');
+    await lawyer.button(/赵六签收/).waitFor();
+    await lawyer.ask('何时签收');
+    await lawyer.page.getByText('文件内容已发生变化').waitFor();
+    await lawyer.holds('何时签收');
+    // He sees the other text, and saves it with his own words before the agent is ready.
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 2000 });
+    await send();
+    await correct('赵六三月签收');
+    await lawyer.button('返回').click();
+    await goesWith('何时签收', '赵六三月签收');
   });
 });

@@ -1,7 +1,7 @@
 // What happens to the user's work, for whatever wants to hear of it. The listeners are put in by places.ts.
 import type { DshBridgeStreamEvent } from '../../src/services/dsh/protocol/bridgeTables.ts';
 import type { Conversation } from './conversation/conversation.ts';
-import type { ShownTurn } from './conversation/question.ts';
+import type { Question, ShownTurn } from './conversation/question.ts';
 import type { Workspace } from './workspace/workspaces.ts';
 
 /** As the host tells it, before the conversation has made turns of it. */
@@ -19,6 +19,8 @@ type Listener<News> = (news: News) => unknown;
 
 export const occasions = {
   agentNews: createOccasion<AgentNews>(),
+  /** It isn't sent before everybody is done with it, and comes back where a listener fails. */
+  questionAsked: createOccasion<Question>(),
   /** Told once for each turn, also for one that has ended while nobody looked. */
   turnEnded: createOccasion<TurnNews>(),
   /** One that there was before, not a new one. */

@@ -13,6 +13,7 @@ import { eventsOf, isTurnEnd } from '../../../src/services/dsh/protocol/eventFie
 import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
+import { desk } from '../desk.ts';
 import { wordsForUnsentFile } from '../failures.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
@@ -269,8 +270,9 @@ export class Conversation {
   async ask(asked: Draft, mayAsk?: Promise<void>): Promise<void> {
     const { text, files, choices, taskId, sentAs = crypto.randomUUID() } = asked;
     const question: Question = { text, files, choices, taskId, sentAs, turnId: null, isWaiting: true };
-    const prompt = promptOf(question);
-    const sent = this.#send(question, asked, prompt, mayAsk).catch(async (error) => {
+    // What is too long is refused at once.
+    promptOf(question);
+    const sent = this.#send(question, asked, mayAsk).catch(async (error) => {
       // It reached the engine all the same, and is answered here.
       if (question.turnId !== null) return;
       // One that the host never had was kept nowhere, and needn't wait for a slow disk.
@@ -307,17 +309,11 @@ export class Conversation {
     await Promise.race([answered, pause(WITHDRAWN_WITHIN_MS)]);
   }
 
-  async #send(
-    question: Question,
-    asked: Draft,
-    prompt: ReturnType<typeof promptOf>,
-    mayAsk?: Promise<void>,
-  ): Promise<void> {
+  async #send(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<void> {
     const sessionId = await this.#readyFor(question, mayAsk);
     const session = this.#session;
-    const answer = await this.#handOver(question, asked, { sessionId, ...prompt }).finally(() =>
-      this.#atHost.delete(question),
-    );
+    const prompt = { sessionId, ...promptOf(question) };
+    const answer = await this.#handOver(question, asked, prompt).finally(() => this.#atHost.delete(question));
     // Either engine may have taken it, the one that has gone or the next.
     if (this.#session !== session) this.#keptSettled = this.#settle([question]);
     if (!answer) return;
@@ -355,10 +351,7 @@ export class Conversation {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
     this.#unsent.set(question, reject);
     try {
-      const followed = provideModelAccess().then(() => this.session());
-      // The earlier one may have left something to settle, too.
-      const ready = Promise.all([followed, this.#earlierSent.then(() => this.#keptSettled), mayAsk]);
-      const [sessionId] = await Promise.race([takenBack, ready]);
+      const sessionId = await Promise.race([takenBack, this.#prepare(question, mayAsk)]);
       for (const earlier of this.#questions)
         if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
       this.#questions.push(question);
@@ -366,6 +359,18 @@ export class Conversation {
     } finally {
       this.#unsent.delete(question);
     }
+  }
+
+  async #prepare(question: Question, mayAsk?: Promise<void>): Promise<string> {
+    const followed = provideModelAccess().then(() => this.session());
+    // The earlier one may have left something to settle, too.
+    const settled = this.#earlierSent.then(() => this.#keptSettled);
+    const isHeard = occasions.questionAsked.tell(question);
+    const [sessionId] = await Promise.all([followed, settled, mayAsk, isHeard]);
+    // The user may have gone on writing in them since he asked.
+    const files = question.files.map((file) => desk.value.files?.asSaved(file) ?? file);
+    Object.assign(question, { files: await Promise.all(files) });
+    return sessionId;
   }
 
   async stop(): Promise<void> {

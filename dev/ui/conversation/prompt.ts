@@ -22,7 +22,6 @@ export interface PromptChoices {
   readonly knowledgeBases?: readonly KnowledgeBase[];
 }
 
-/** Put together when the user sends it, which may be long before the engine is ready for it. */
 export function promptOf({ text: question, files, choices = {} }: Draft): Omit<PromptRequest, 'sessionId'> {
   const { knowledgeBases = [], capabilityId, masking } = choices;
   const aboutNumbers = files.some(({ isNumbered }) => isNumbered) ? ABOUT_NUMBERS : '';
@@ -57,7 +56,7 @@ function linesFor(knowledgeBases: readonly KnowledgeBase[]): string {
   return ['\n\n可以检索的知识库：', ...lines].join('\n');
 }
 
-/** The host refuses a file that has changed since it was attached. */
+/** The host refuses a file that holds something else by then. */
 function referenceTo({
   workspace_id,
   id,

@@ -9,8 +9,10 @@ import {
   MAX_CASE_FILE_BYTES,
   USER_FILE_AREAS,
 } from '../../../src/services/dsh/workspaceRecords.ts';
+import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
+import type { AttachedFile } from '../conversation/question.ts';
 import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
-import { askWorkspace, hollarvineDesktop } from '../host.ts';
+import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
 import { type DroppedItem, tryEach } from './droppedFiles.ts';
 
@@ -91,6 +93,14 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
   }
 
+  const savedEntry = (fileId: string) => ({
+    ...keptPlaceOf(workspaceId),
+    cacheKey: keptKey('saved', fileId),
+  });
+  /** Asked for when a question takes the file along, which may be after a restart. */
+  const noteSaved = ({ id, content_hash }: Pick<CaseFile, 'id' | 'content_hash'>) =>
+    void askCache('write', { ...savedEntry(id), payload: content_hash }).catch(() => {});
+
   const removeVersion = (backupId: string) => askWorkspace('deleteDocumentBackup', { workspaceId, backupId });
   /** Under its name of that time, or one like it. */
   const restoreBeside = (fileId: string, backupId: string) =>
@@ -169,7 +179,15 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
         expectedVersion,
       });
       await refresh();
+      const saved = listed.value.find(({ version }) => version === written.version);
+      if (saved) noteSaved(saved);
       return written.version;
+    },
+    /** With its present content, where that was last saved from here. */
+    async asSaved(file: AttachedFile): Promise<AttachedFile> {
+      const saved = await askCache('read', savedEntry(file.id));
+      const own = listed.value.find(({ id, content_hash }) => id === file.id && content_hash === saved);
+      return own ? { ...file, content_hash: own.content_hash } : file;
     },
     rename: (fileId: string, name: string) =>
       askWorkspace('renameDocument', { workspaceId, fileId, name }).finally(refresh),
@@ -183,9 +201,9 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
-      askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, expectedVersion }).finally(
-        refresh,
-      ),
+      askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, expectedVersion })
+        .then(noteSaved)
+        .finally(refresh),
     restoreBeside,
     removeVersion,
 
