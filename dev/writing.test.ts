@@ -223,6 +223,37 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
     });
 
+    test('what was saved before the page was loaded anew is known', async () => {
+      const name = '催告函.txt';
+      await writeNew(name, '请于十日内付清货款');
+      await save(name);
+      await close(name);
+      await lawyer.page.reload();
+      await listed(name).click();
+      await shown('请于十日内付清货款');
+      inFile(name, '旧稿');
+      await look();
+      await files().getByText('您写的文字存成了《催告函 2.txt》').waitFor();
+      await shown('旧稿');
+      await close(name);
+      assert.deepEqual(textsOf('催告函'), ['请于十日内付清货款', '旧稿']);
+    });
+
+    test('a file opens again once what was overwritten in it is safe', async () => {
+      const name = '通知书.txt';
+      await writeNew(name, '合同自即日起解除');
+      await save(name);
+      inFile(name, '旧稿');
+      await lawyer.answerLate({ 'local-workspace:list-document-backups': 1500 });
+      await close(name);
+      await lawyer.answerLate();
+      await write(name, '旧稿，另有补充');
+      await save(name);
+      await close(name);
+      await pause(1500);
+      assert.deepEqual(textsOf('通知书'), ['合同自即日起解除', '旧稿，另有补充']);
+    });
+
     test('what another program writes before a slow disk has answered is seen', async () => {
       const name = '收据.txt';
       await writeNew(name, '利息，费用');

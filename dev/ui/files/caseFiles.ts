@@ -15,6 +15,7 @@ import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
 import { type DroppedItem, tryEach } from './droppedFiles.ts';
+import { type Group, OwnWords } from './ownWords.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
@@ -93,13 +94,13 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
   }
 
-  const savedEntry = (fileId: string) => ({
+  /** What was last saved from here, also before a restart: its hash, and the words that it has brought in. */
+  const savedEntry = (kind: 'saved' | 'words', fileId: string) => ({
     ...keptPlaceOf(workspaceId),
-    cacheKey: keptKey('saved', fileId),
+    cacheKey: keptKey(kind, fileId),
   });
-  /** Asked for when a question takes the file along, which may be after a restart. */
   const noteSaved = ({ id, content_hash }: Pick<CaseFile, 'id' | 'content_hash'>) =>
-    void askCache('write', { ...savedEntry(id), payload: content_hash }).catch(() => {});
+    void askCache('write', { ...savedEntry('saved', id), payload: content_hash }).catch(() => {});
 
   const removeVersion = (backupId: string) => askWorkspace('deleteDocumentBackup', { workspaceId, backupId });
   /** Under its name of that time, or one like it. */
@@ -185,10 +186,16 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
     /** With its present content, where that was last saved from here. */
     async asSaved(file: AttachedFile): Promise<AttachedFile> {
-      const saved = await askCache('read', savedEntry(file.id));
+      const saved = await askCache('read', savedEntry('saved', file.id));
       const own = listed.value.find(({ id, content_hash }) => id === file.id && content_hash === saved);
       return own ? { ...file, content_hash: own.content_hash } : file;
     },
+    async readOwnWords(fileId: string): Promise<OwnWords> {
+      const kept = await askCache('read', savedEntry('words', fileId)).catch(() => null);
+      return new OwnWords((kept as readonly Group[] | null) ?? []);
+    },
+    keepOwnWords: (fileId: string, words: OwnWords) =>
+      void askCache('write', { ...savedEntry('words', fileId), payload: words.toKeep() }).catch(() => {}),
     rename: (fileId: string, name: string) =>
       askWorkspace('renameDocument', { workspaceId, fileId, name }).finally(refresh),
     openInSystem: (fileId: string) => askWorkspace('openDocument', { workspaceId, fileId }),
@@ -241,8 +248,18 @@ function freeName(wanted: string, taken: ReadonlySet<string>): string {
     while (taken.has(names.at(-1)!)) names.push(`${first} ${names.length + 1}${extension}`);
     return names;
   };
-  const copies = namesFrom(stem.replace(/ \d+$/, ''));
+  const copies = namesFrom(withoutNumber(stem));
   return (copies.includes(wanted) ? copies : namesFrom(stem)).at(-1)!;
+}
+
+const withoutNumber = (stem: string) => stem.replace(/ \d+$/, '');
+
+/** By their names. */
+export function areCopies(path: string, other: string): boolean {
+  const [one, another] = [path, other]
+    .map(splitName)
+    .map(([stem, extension]) => withoutNumber(stem) + extension);
+  return one === another && path !== other;
 }
 
 /** Before its extension, and that with the dot. */

@@ -17,7 +17,7 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   // A text that can't be saved stays in view, whichever case is open.
   if (files !== document.files) return document.save();
   turnToQuestion();
-  await document.save();
+  await document.saveAndCompare();
   await attachTo(conversation, { ...document.current(), truncationLimit });
 }
 

@@ -48,6 +48,8 @@ export async function openFile(file: CaseFile): Promise<void> {
   const { files, conversations } = desk.value;
   const isWanted = wish();
   if (!files || !(await isNothingLeft()) || !isWanted() || !(await close())) return;
+  // What others have written over in it is safe first.
+  await lastLooks.get(file.id);
   const opened = await readDocument(file, { files, conversations }).catch((error) => {
     if (isWanted()) throw error;
   });
@@ -76,17 +78,18 @@ async function close(): Promise<boolean> {
   return isClosed;
 }
 
-/** Each settles once what others have written over is safe. False where that is left to the user. */
-const lastLooks = new Set<Promise<boolean>>();
+/** By file. Each settles once what others have written over is safe. False where that is left to the user. */
+const lastLooks = new Map<string, Promise<boolean>>();
 
 function lookOnceMore(document: OpenDocument): void {
-  const look = document.lookOnceMore().finally(() => lastLooks.delete(look));
-  lastLooks.add(look);
+  const { id } = document.current();
+  const look = document.lookOnceMore().finally(() => lastLooks.delete(id));
+  lastLooks.set(id, look);
 }
 
 /** For whoever signs out, or gives the workspace up. False as above. */
 export async function closeForGood(): Promise<boolean> {
-  return (await closeDocument()) && (await Promise.all(lastLooks)).every(Boolean);
+  return (await closeDocument()) && (await Promise.all(lastLooks.values())).every(Boolean);
 }
 
 /** Without a last look at the file. */
@@ -148,7 +151,10 @@ async function openUnsaved(): Promise<boolean> {
   const unsaved = await conversations.readUnsaved();
   if (!files || !unsaved) return true;
   await files.refresh();
-  const file = files.listed.value.find(({ id }) => id === unsaved.fileId);
+  const { value: listed } = files.listed;
+  const file =
+    listed.find(({ id }) => id === unsaved.fileId) ??
+    listed.find(({ relative_path }) => relative_path === unsaved.path);
   // The list may still have one that is gone.
   const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
   // It waits for whoever comes back to the workspace.
@@ -165,9 +171,9 @@ async function openUnsaved(): Promise<boolean> {
 
 /** Beside its file, which can't be read any more. */
 async function saveLeft(unsaved: UnsavedText, { files, conversations }: OpenCase): Promise<boolean> {
-  const { name, text } = unsaved;
+  const { name, path = name, text } = unsaved;
   try {
-    const copy = await files.create(name, text);
+    const copy = await files.create(path, text);
     notify(`《${name}》已不在原处，${wordsForCopy(copy)}`);
   } catch (error) {
     // The file may well be there once the folder is back.
@@ -199,6 +205,7 @@ async function putLeftAway(): Promise<void> {
 
 async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
   const { files } = place;
+  const ownWords = await files.readOwnWords(file.id);
   const content = signal(await readContent(file, files, unsaved));
   const isOpen = (): boolean => openDocument.value?.content === content;
   const field = {
@@ -206,7 +213,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
       return isOpen() ? stage.current : null;
     },
   };
-  const safekeeping = safekeepingOf(file, place, { content, field }, unsaved);
+  const safekeeping = safekeepingOf(file, place, { content, field, ownWords }, unsaved);
   const { text, current, isChanged, whereabouts, follow, save, forget } = safekeeping;
   let listedVersion = current().version;
 

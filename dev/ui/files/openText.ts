@@ -16,6 +16,8 @@ interface SavedText {
 export interface UnsavedText {
   readonly fileId: string;
   readonly name: string;
+  /** Former versions haven't kept it. */
+  readonly path?: string;
   readonly text: string;
   /** Of the file into which it was written. */
   readonly version: string;
@@ -71,7 +73,7 @@ export function openText(
     isOverwritten(): boolean {
       return this.current === overwritten;
     },
-    unsaved(): Omit<UnsavedText, 'fileId' | 'name'> {
+    unsaved(): Omit<UnsavedText, 'fileId' | 'name' | 'path'> {
       return { text: this.current, version: savedVersion, onWay };
     },
     /** Gives what was saved before, and what is now. */

@@ -3,24 +3,24 @@
 
 /** Of three letters each, with how often they come: an answer such as “是” may stand there already. */
 type Groups = ReadonlyMap<string, number>;
+export type Group = readonly [letters: string, count: number];
 
+const MOST_KEPT = 1000;
 /** Enough to have all groups that a change touches. */
 const LETTERS_AROUND = 32;
 
-/** Also of files that were closed since. */
-const inFiles = new Map<string, OwnWords>();
-
-export function ownWordsIn(fileId: string): OwnWords {
-  const known = inFiles.get(fileId) ?? new OwnWords();
-  inFiles.set(fileId, known);
-  return known;
-}
-
 export class OwnWords {
   /** So far as they still stand there. */
-  #groups: Groups = new Map();
-  /** The file beside it in which the whole text was saved last. */
-  copy: { readonly id: string; readonly version: string; readonly content: string } | null = null;
+  #groups: Groups;
+
+  constructor(kept: readonly Group[] = []) {
+    this.#groups = new Map(kept);
+  }
+
+  /** Of a long text some are enough. */
+  toKeep(): readonly Group[] {
+    return [...this.#groups].slice(0, MOST_KEPT);
+  }
 
   /** Whoever only takes something away has brought nothing in. */
   noteSaving(before: string, text: string): void {

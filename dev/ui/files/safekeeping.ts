@@ -8,10 +8,10 @@ import { replaceField } from '../frame/textField.ts';
 import { afterWord } from '../frame/word.ts';
 import { notify } from '../notices.ts';
 import { sharedWork } from '../sharedWork.ts';
-import type { CaseFile, CaseFiles, FileVersion } from './caseFiles.ts';
+import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
 import { type Content, readContent } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
-import { ownWordsIn } from './ownWords.ts';
+import { OwnWords } from './ownWords.ts';
 
 /** A workspace with its files, and with what is kept for it. */
 export type OpenCase = Pick<Desk, 'conversations'> & { readonly files: CaseFiles };
@@ -24,16 +24,18 @@ interface Shown {
   readonly content: Signal<Content>;
   /** Null unless it is in view. */
   readonly field: RefObject<HTMLElement | null>;
+  /** In the file. */
+  readonly ownWords: OwnWords;
 }
 
 export function safekeepingOf(
   opened: CaseFile,
   { files, conversations }: OpenCase,
-  { content, field }: Shown,
+  { content, field, ownWords }: Shown,
   unsaved: UnsavedText | null,
 ) {
   let file = opened;
-  let own = ownWordsIn(opened.id);
+  let own = ownWords;
   const versions = signal<readonly FileVersion[]>([]);
   /** The last one that was made beside the file, and why, in words for the user. */
   const copy = signal<{ readonly file: CaseFile; readonly reason: string } | null>(null);
@@ -85,7 +87,8 @@ export function safekeepingOf(
       const isInVersions = versions.peek().some(({ version }) => version === shown.saved().version);
       if (!isInVersions && own.areLost(shown.current, next.text.current)) {
         shown.noteOverwriting();
-        noteChange();
+        // A closed text must not take the place of another one in the cache.
+        if (field.current) noteChange();
         return false;
       }
       own.noteChange(shown.current, next.text.current);
@@ -114,7 +117,10 @@ export function safekeepingOf(
       if (!isChanged()) return void keep().catch(() => {});
       await text()!
         .save((written, version) => files.write(current().id, written, version))
-        .then(({ before, saved }) => own.noteSaving(before, saved))
+        .then(({ before, saved }) => {
+          own.noteSaving(before, saved);
+          files.keepOwnWords(file.id, own);
+        })
         .catch(async (error) => {
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
           if (!(await readAnew())) await saveBeside('已在别处改动');
@@ -135,35 +141,43 @@ export function safekeepingOf(
     isCopyTold = false;
     movedAt = performance.now();
     own.forget();
+    files.keepOwnWords(original.id, own);
     if (shown.isOverwritten()) {
       await readAnew().catch(() => {});
       return;
     }
     file = made;
-    own = ownWordsIn(made.id);
+    own = new OwnWords();
     own.noteSaving('', saved);
+    files.keepOwnWords(made.id, own);
     await saveChanges();
   }
 
-  /** One that holds the same still is enough: a folder that is synchronised may go back and forth. */
+  /** One that holds the same is enough: a folder that is synchronised may go back and forth. */
   async function copyOf(content: string): Promise<CaseFile> {
-    const last = own.copy?.content === content ? own.copy : null;
-    const known = files.listed.value.find(({ id, version }) => id === last?.id && version === last.version);
-    if (known) return known;
-    const made = await files.create(current().relative_path, content);
-    own.copy = { id: made.id, version: made.version, content };
-    return made;
+    const { relative_path: path } = current();
+    const hash = await hashOf(content);
+    const known = files.listed.value.find(
+      ({ relative_path, content_hash }) => content_hash === hash && areCopies(relative_path, path),
+    );
+    return known ?? files.create(path, content);
   }
 
   const save = () => once(saveChanges);
+
+  /** Unsaved words meet what others have written as they're saved. */
+  async function lookAndSave(): Promise<void> {
+    if (text() && !isChanged()) await follow();
+    await save();
+  }
 
   /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
     if (!isChanged()) return forget();
     isKept = true;
-    const { id, name } = current();
-    await conversations.keepUnsaved({ fileId: id, name, ...text()!.unsaved() });
+    const { id, name, relative_path: path } = current();
+    await conversations.keepUnsaved({ fileId: id, name, path, ...text()!.unsaved() });
   }
 
   function noteChange(): void {
@@ -197,16 +211,15 @@ export function safekeepingOf(
     /** For what is meant for this very file. False where the text has only just gone to another, which is told. */
     async saveInPlace(): Promise<boolean> {
       const before = movedAt;
-      await save();
+      await lookAndSave();
       if (movedAt === before && performance.now() - movedAt >= READ_AFTER_MS) return true;
       notify(whereabouts());
       return false;
     },
-    /** Fails where the file has another text by now, which is shown. Unsaved words meet it as they're saved. */
+    /** Fails where the file has another text by now, which is shown. */
     async saveAndCompare(): Promise<void> {
       const shown = text();
-      if (shown && !isChanged()) await follow();
-      await save();
+      await lookAndSave();
       if (text() !== shown) throw new Error(newCopy() || wordsForWorkspaceFailure('VERSION_CONFLICT'));
     },
     /** Also where the file is gone. */
@@ -227,6 +240,12 @@ export function safekeepingOf(
     forget,
     noteChange,
   };
+}
+
+/** As the host has it of each file. */
+async function hashOf(content: string): Promise<string> {
+  const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(content));
+  return [...new Uint8Array(bytes)].map((byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
 export const wordsForCopy = ({ name }: CaseFile) => `您写的文字存成了《${name}》`;
