@@ -162,7 +162,7 @@ export function createTaskHandover(deps: HandoverDeps) {
   return {
     handOver: (delegation: Delegation) => asking(delegation, handOver(delegation)),
     cancel: (delegation: Delegation) => asking(delegation, cancel(delegation)),
-    /** For whoever has signed out or quits, and isn't told what comes of it. */
+    /** Whoever has signed out or quits is answered first, and isn't told what comes of it. */
     cancelSoon: (delegation: Delegation) =>
       void asking(
         delegation,

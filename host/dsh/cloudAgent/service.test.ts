@@ -37,7 +37,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
   const notes = (name: string) => (notice: object) => told.push([name, { ...notice }]) > 0;
   const cloud = {
     accept: async (): Promise<void> => {},
-    cancel: async (): Promise<void> => {},
+    cancel: async (_token: string): Promise<void> => {},
     status: {} as Partial<CloudAgentTaskStatus>,
     /** By request id. */
     taskIds: new Map<string, string>(),
@@ -62,8 +62,8 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
         return { close: () => {} };
       },
       getTask: async () => cloud.status as CloudAgentTaskStatus,
-      async cancelTask(_token, taskId) {
-        await cloud.cancel();
+      async cancelTask(token, taskId) {
+        await cloud.cancel(token);
         cancelled.push(taskId);
         return { status: 'stopping', alreadyTerminal: false };
       },
@@ -640,14 +640,19 @@ test('what is being bought is under way for its user until it has ended or was s
   await Promise.all(answers);
 });
 
-test('a stop cancels every task, though the user signs out meanwhile', async () => {
-  let token: string | null = 'token';
-  const { service, call, tell, cancelled, clock } = startService({ voktTokenProvider: () => token });
+test('a stop cancels every task in its user’s name, though another one signs in meanwhile', async () => {
+  const [first, renewed] = [0, 1].map((iat) => testToken({ userId: 'lin', iat }));
+  let token = first;
+  const { service, call, tell, cloud, cancelled, clock } = startService({ voktTokenProvider: () => token });
+  const usedTokens: string[] = [];
+  cloud.cancel = async (used) => void usedTokens.push(used);
   const answers = [call(), call({ capabilityId: 'legal.document.write' })];
   await clock.advance(0);
+  token = renewed;
   const stopped = service.cancelSessionDelegations(SESSION);
-  token = null;
+  token = testToken({ userId: 'zhou' });
   assert.deepEqual([await stopped, cancelled], [2, ['task1', 'task2']]);
+  assert.deepEqual(usedTokens, [renewed, first]);
   for (const place of [0, 1]) await tell(place, ['cancelled']);
   await Promise.all(answers);
 });
@@ -887,6 +892,7 @@ test('the application ends once the cloud has answered what it was asked about p
     ['being lost', { accept: slowlyLost }, [2, 1, 0, 0]],
     ['stopped', { stop: 'answer', cancel: slow }, [2, 1, 1, 0]],
     ['stopped in vain', { stop: 'answer', cancel: lost }, [0, 1, 0, 1]],
+    ['stopped too early, in vain', { stop: 'answer', accept: slow, cancel: lost }, [2, 1, 0, 1]],
     ['deleted', { stop: 'conversation', accept: slow, cancel: lost }, [2, 1, 0, 0]],
     ['lost and stopped', { stop: 'answer', accept: lost }, [3, 2, 1, 0]],
   ];
