@@ -281,9 +281,12 @@ describe('writing in a file', () => {
       await lawyer.button('放弃改动').click();
       await write(name, '借款二十万元');
       await save(name);
+      // Before the page learns of it.
+      await lawyer.answerLate({ 'local-workspace:list-files': 3000 });
       inFile(name, '旧稿');
       await lawyer.button('退出登录').click();
       await lawyer.button('留下文字').click();
+      await lawyer.answerLate();
       await isNotified('名称');
       rmSync(path.join(folder, '卷二', name));
       await lawyer.button('留下文字').click();
