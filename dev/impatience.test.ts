@@ -232,9 +232,14 @@ describe('who is impatient', () => {
     await send();
     await goesWith('谁签收的', '王五签收');
 
+    const writeElsewhere = async (text: string) => {
+      writeFileSync(path.join(lawyer.folder, '远山案', '证言.txt'), text);
+      await lawyer.button(new RegExp(text)).waitFor();
+    };
+    await writeElsewhere('赵六签收');
     await lawyer.attach('证言');
-    writeFileSync(path.join(lawyer.folder, '远山案', '证言.txt'), '赵六签收');
-    await lawyer.button(/赵六签收/).waitFor();
+    // A drive brings back what he had saved here before.
+    await writeElsewhere('王五签收');
     await lawyer.ask('何时签收');
     await lawyer.page.getByText('文件内容已发生变化').waitFor();
     await lawyer.holds('何时签收');

@@ -287,7 +287,7 @@ describe('writing in a file', () => {
       await lawyer.button('退出登录').click();
       await lawyer.button('留下文字').click();
       await lawyer.answerLate();
-      await isNotified('名称');
+      await lawyer.page.getByRole('status').getByText(/^名称/).waitFor();
       rmSync(path.join(folder, '卷二', name));
       await lawyer.button('留下文字').click();
       await isNotified('您写的文字存成了');

@@ -2,10 +2,11 @@
 import type { Question } from '../conversation/question.ts';
 import { openDocument } from './openDocument.ts';
 
-/** The host reads the file, and whoever asks means what stands here. */
+/** The host reads the file, and whoever asks means what stands here. What others have written there is shown first. */
 export async function saveAttached({ files }: Question): Promise<void> {
   const { value: document } = openDocument;
-  const isAttached = files.some(({ id }) => id === document?.current().id);
-  // Else the question would go with what others have written there.
-  if (isAttached && !(await document!.saveInPlace())) throw new Error(document!.whereabouts());
+  const attached = files.find(({ id }) => id === document?.current().id);
+  if (!document || !attached) return;
+  await document.saveAndCompare();
+  if (document.current().id !== attached.id) throw new Error(document.whereabouts());
 }

@@ -184,7 +184,8 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       if (saved) noteSaved(saved);
       return written.version;
     },
-    /** With its present content, where that was last saved from here. */
+    noteSaved,
+    /** With its present content, where that was last saved or attached here. */
     async asSaved(file: AttachedFile): Promise<AttachedFile> {
       const saved = await askCache('read', savedEntry('saved', file.id));
       const own = listed.value.find(({ id, content_hash }) => id === file.id && content_hash === saved);
