@@ -26,6 +26,8 @@ describe('writing in a file', () => {
   const isNotified = (text: string) => lawyer.page.getByRole('status').getByText(text).waitFor();
   const textOf = (name: string) => readFileSync(path.join(folder, name), 'utf8');
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  /** Until then a button that was pressed is at work, and isn't started again. */
+  const drawn = () => lawyer.page.evaluate('new Promise((resolve) => requestAnimationFrame(resolve))');
   const goTo = (label: string) => lawyer.page.getByLabel('工作空间').selectOption({ label });
 
   async function write(name: string, text: string): Promise<void> {
@@ -218,6 +220,15 @@ describe('writing in a file', () => {
       await editor(name).press('Control+s');
       await shown('旧稿');
       await isNotified(told);
+      // The whole folder goes back, its copy with it.
+      await editor(name).fill(corrected);
+      await close(name);
+      await listed(name).click();
+      await shown(corrected);
+      rmSync(path.join(folder, '卷二', '承诺书 2.txt'));
+      inFile(name, '旧稿');
+      await editor(name).press('Control+s');
+      await shown('旧稿');
       await save(name);
       await close(name);
       assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
@@ -254,6 +265,23 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('通知书'), ['合同自即日起解除', '旧稿，另有补充']);
     });
 
+    test('a version that was put back is safe beside a program that does not know of it', async () => {
+      const name = '声明.txt';
+      await writeNew(name, '本人放弃继承');
+      await close(name);
+      await write(name, '房屋由长女居住');
+      await close(name);
+      await listed(name).click();
+      await files().getByText('早先的版本').click();
+      await lawyer.button('恢复').first().click();
+      await shown('本人放弃继承');
+      inFile(name, '房屋由长女居住');
+      await look();
+      await shown('房屋由长女居住');
+      await close(name);
+      assert.deepEqual(textsOf('声明'), ['本人放弃继承', '房屋由长女居住']);
+    });
+
     test('what another program writes before a slow disk has answered is seen', async () => {
       const name = '收据.txt';
       await writeNew(name, '利息，费用');
@@ -288,6 +316,7 @@ describe('writing in a file', () => {
       await lawyer.button('留下文字').click();
       await lawyer.answerLate();
       await lawyer.page.getByRole('status').getByText(/^名称/).waitFor();
+      await drawn();
       rmSync(path.join(folder, '卷二', name));
       await lawyer.button('留下文字').click();
       await isNotified('您写的文字存成了');
@@ -310,10 +339,22 @@ describe('writing in a file', () => {
       inFile(name, '欠款五万元，已还一万元');
       await look();
       await shown('欠款五万元，已还一万元');
+      // What was saved in it before is still known.
+      await close(name);
+      await listed(name).click();
+      await shown('欠款五万元，已还一万元');
+      inFile(name, '旧稿');
+      await look();
+      await shown('旧稿');
+      await editor(name).press('Control+s');
+      await isNotified('您写的文字存成了《欠条 2.txt》');
       await editor(name).fill('欠款四万元');
       await save(name);
       await close(name);
-      assert.deepEqual([...textsOf('借条'), ...textsOf('欠条')], ['另一位客户的借条', '欠款四万元']);
+      assert.deepEqual(
+        [...textsOf('借条'), ...textsOf('欠条')],
+        ['另一位客户的借条', '欠款五万元，已还一万元', '欠款四万元'],
+      );
     });
 
     test('whoever signs out waits until what was overwritten is safe', async () => {
@@ -413,6 +454,7 @@ describe('writing in a file', () => {
     assert.equal(readFileSync(copy, 'utf8'), '我方的陈述，补充');
     rmSync(copy);
     writeFileSync(file, '我方的陈述');
+    await drawn();
     await copyTo();
     await lawyer.button('导出副本').click();
     await isNotified('文件已在别处改动');
@@ -433,6 +475,7 @@ describe('writing in a file', () => {
     await lawyer.button('留下文字').click();
     await isNotified('找不到工作空间的文件夹');
     renameSync(`${folder}（改名）`, folder);
+    await drawn();
     await lawyer.button('留下文字').click();
     await isNotified('您写的文字存成了《遗嘱.txt》');
     assert.equal(textOf('遗嘱.txt'), '房屋归长女');

@@ -56,7 +56,7 @@ export async function restore(document: OpenDocument, version: FileVersion): Pro
   }
   const { version: present } = await files.read(id);
   await files.restore(id, version.id, present);
-  await document.follow();
+  await document.followRestoring();
   notify(`已恢复到 ${whenOf(version.created_at)} 被替换的版本`);
 }
 

@@ -38,11 +38,6 @@ export class OwnWords {
     const left = without(this.#groups, newGroupsIn(text, next));
     return countOf(left) * 3 < countOf(this.#groups);
   }
-
-  /** They stand elsewhere, too. */
-  forget(): void {
-    this.#groups = new Map();
-  }
 }
 
 /** Of which the text has more than the other one. */

@@ -20,6 +20,14 @@ const KEPT_AFTER_MS = 1000;
 /** Until then, whoever presses a button means what stood there before. */
 const READ_AFTER_MS = 500;
 
+/** The last one that was made beside the file. */
+interface Copy {
+  readonly file: CaseFile;
+  /** In words for the user. */
+  readonly reason: string;
+  readonly madeAt: number;
+}
+
 interface Shown {
   readonly content: Signal<Content>;
   /** Null unless it is in view. */
@@ -37,11 +45,8 @@ export function safekeepingOf(
   let file = opened;
   let own = ownWords;
   const versions = signal<readonly FileVersion[]>([]);
-  /** The last one that was made beside the file, and why, in words for the user. */
-  const copy = signal<{ readonly file: CaseFile; readonly reason: string } | null>(null);
-  let isCopyTold = true;
-  /** When the text in view went there. */
-  let movedAt = Number.NEGATIVE_INFINITY;
+  const copy = signal<Copy | null>(null);
+  let toldCopy: Copy | null = null;
   const once = sharedWork();
   let timer = 0;
   let isKept = unsaved !== null;
@@ -55,8 +60,9 @@ export function safekeepingOf(
 
   /** As it is called by now. One that was away for a moment comes back to its place as another one. */
   function current(): CaseFile {
-    const isInItsPlace = ({ relative_path }: CaseFile) => relative_path === file.relative_path;
-    file = asListed(file) ?? files.listed.value.find(isInItsPlace) ?? file;
+    const { id, relative_path: path } = file;
+    file = asListed(file) ?? files.listed.value.find(({ relative_path }) => relative_path === path) ?? file;
+    if (file.id !== id) files.keepOwnWords(file.id, own);
     return file;
   }
 
@@ -107,6 +113,11 @@ export function safekeepingOf(
     return isOverwritten;
   }
 
+  function noteSaving(before: string, saved: string): void {
+    own.noteSaving(before, saved);
+    files.keepOwnWords(file.id, own);
+  }
+
   /**
    * Somebody may go on writing meanwhile, so it ends in a moment in which nothing is unsaved: nothing is awaited after the
    * last look.
@@ -117,10 +128,7 @@ export function safekeepingOf(
       if (!isChanged()) return void keep().catch(() => {});
       await text()!
         .save((written, version) => files.write(current().id, written, version))
-        .then(({ before, saved }) => {
-          own.noteSaving(before, saved);
-          files.keepOwnWords(file.id, own);
-        })
+        .then(({ before, saved }) => noteSaving(before, saved))
         .catch(async (error) => {
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
           if (!(await readAnew())) await saveBeside('已在别处改动');
@@ -137,30 +145,28 @@ export function safekeepingOf(
       made = await copyOf(content);
       return made.version;
     });
-    copy.value = { file: made, reason: `《${original.name}》${event}` };
-    isCopyTold = false;
-    movedAt = performance.now();
-    own.forget();
+    copy.value = { file: made, reason: `《${original.name}》${event}`, madeAt: performance.now() };
+    // They stand elsewhere, too.
+    own = new OwnWords();
     files.keepOwnWords(original.id, own);
     if (shown.isOverwritten()) {
       await readAnew().catch(() => {});
       return;
     }
     file = made;
-    own = new OwnWords();
-    own.noteSaving('', saved);
-    files.keepOwnWords(made.id, own);
+    noteSaving('', saved);
     await saveChanges();
   }
 
   /** One that holds the same is enough: a folder that is synchronised may go back and forth. */
   async function copyOf(content: string): Promise<CaseFile> {
     const { relative_path: path } = current();
-    const hash = await hashOf(content);
-    const known = files.listed.value.find(
-      ({ relative_path, content_hash }) => content_hash === hash && areCopies(relative_path, path),
-    );
-    return known ?? files.create(path, content);
+    for (const copy of files.listed.value.filter(({ relative_path }) => areCopies(relative_path, path))) {
+      // The list may still have one that is gone.
+      const found = await files.read(copy.id).catch(() => null);
+      if (found && new TextDecoder('utf-8', { ignoreBOM: true }).decode(found.bytes) === content) return copy;
+    }
+    return files.create(path, content);
   }
 
   const save = () => once(saveChanges);
@@ -191,11 +197,11 @@ export function safekeepingOf(
     isKept = false;
   }
 
-  /** The copy that was made last, to whoever doesn't know of it yet. */
+  /** To whoever hasn't been told of it yet. */
   function newCopy(): string {
-    const told = isCopyTold ? '' : whereabouts();
-    isCopyTold = true;
-    return told;
+    if (toldCopy === copy.value) return '';
+    toldCopy = copy.value;
+    return whereabouts();
   }
 
   return {
@@ -207,12 +213,19 @@ export function safekeepingOf(
     whereabouts,
     newCopy,
     follow,
+    /** What the user has put back is as good as written by him. */
+    async followRestoring(): Promise<void> {
+      const before = text()?.current;
+      await follow();
+      if (before !== undefined) noteSaving(before, text()!.current);
+    },
     save,
     /** For what is meant for this very file. False where the text has only just gone to another, which is told. */
     async saveInPlace(): Promise<boolean> {
-      const before = movedAt;
+      const before = copy.value;
       await lookAndSave();
-      if (movedAt === before && performance.now() - movedAt >= READ_AFTER_MS) return true;
+      const { value: made } = copy;
+      if (!made || (made === before && performance.now() - made.madeAt >= READ_AFTER_MS)) return true;
       notify(whereabouts());
       return false;
     },
@@ -240,12 +253,6 @@ export function safekeepingOf(
     forget,
     noteChange,
   };
-}
-
-/** As the host has it of each file. */
-async function hashOf(content: string): Promise<string> {
-  const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(content));
-  return [...new Uint8Array(bytes)].map((byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
 export const wordsForCopy = ({ name }: CaseFile) => `您写的文字存成了《${name}》`;
