@@ -116,6 +116,10 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     count,
     isCounting,
     refresh,
+    /** As it is called by now. One that was away for a moment comes back to its place as another one. */
+    find: ({ id, relative_path: path }: { readonly id: string; readonly relative_path?: string }) =>
+      listed.value.find((file) => file.id === id) ??
+      listed.value.find(({ relative_path }) => relative_path === path),
     /** Takes up what has changed in the folder. */
     rescan(): Promise<void> {
       isOutdated = true;

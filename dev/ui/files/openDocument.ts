@@ -151,10 +151,7 @@ async function openUnsaved(): Promise<boolean> {
   const unsaved = await conversations.readUnsaved();
   if (!files || !unsaved) return true;
   await files.refresh();
-  const { value: listed } = files.listed;
-  const file =
-    listed.find(({ id }) => id === unsaved.fileId) ??
-    listed.find(({ relative_path }) => relative_path === unsaved.path);
+  const file = files.find({ id: unsaved.fileId, relative_path: unsaved.path });
   // The list may still have one that is gone.
   const document = file && (await readDocument(file, { files, conversations }, unsaved).catch(() => null));
   // It waits for whoever comes back to the workspace.

@@ -56,19 +56,18 @@ export function safekeepingOf(
     return shown.kind === 'text' ? shown.text : null;
   };
   const isChanged = () => text()?.isChanged() === true;
-  const asListed = ({ id }: CaseFile) => files.listed.value.find((one) => one.id === id);
 
-  /** As it is called by now. One that was away for a moment comes back to its place as another one. */
+  /** As it was last listed. */
   function current(): CaseFile {
-    const { id, relative_path: path } = file;
-    file = asListed(file) ?? files.listed.value.find(({ relative_path }) => relative_path === path) ?? file;
+    const { id } = file;
+    file = files.find(file) ?? file;
     if (file.id !== id) files.keepOwnWords(file.id, own);
     return file;
   }
 
   function whereabouts(): string {
     const { value: made } = copy;
-    return made ? `${made.reason}，${wordsForCopy(asListed(made.file) ?? made.file)}` : '';
+    return made ? `${made.reason}，${wordsForCopy(files.find(made.file) ?? made.file)}` : '';
   }
 
   /** Until then an input method has its letters in the place of the Chinese word. */
