@@ -239,6 +239,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
     async removeForGood(fileId: string): Promise<void> {
       for (const { id } of await listVersions(fileId)) await removeVersion(id);
+      await askCache('delete', savedEntry('words', fileId));
     },
     /** Of all files, deleted or not. */
     removeAllVersions: () => askWorkspace('cleanupDocumentBackups', { workspaceId, maxAgeMs: 0 }),

@@ -23,7 +23,9 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
     );
   const offerRemovalOfAll = async () =>
     askFirst('清除所有已删除的文件，以及现有文件早先的版本？不能再恢复。', '全部清除', () =>
-      files.removeAllVersions().finally(read),
+      Promise.all(deleted.map(({ file_id }) => files.removeForGood(file_id)))
+        .then(files.removeAllVersions)
+        .finally(read),
     );
 
   return (

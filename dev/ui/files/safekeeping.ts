@@ -141,7 +141,7 @@ export function safekeepingOf(
     const shown = text()!;
     let made = original;
     const { saved } = await shown.save(async (content) => {
-      made = await copyOf(content);
+      made = await (shown.isOverwritten() ? copyOf(content) : files.create(original.relative_path, content));
       return made.version;
     });
     copy.value = { file: made, reason: `《${original.name}》${event}`, madeAt: performance.now() };

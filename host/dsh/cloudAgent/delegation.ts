@@ -13,7 +13,7 @@ export interface Delegation {
   /** Where the user has asked: a sub-agent's session works for another. */
   readonly askingSessionId: string;
   readonly capabilityId: string;
-  readonly access: TaskAccess;
+  access: TaskAccess;
   readonly askedAt: number;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;

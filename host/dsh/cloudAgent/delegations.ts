@@ -156,8 +156,11 @@ export class Delegations {
     const cancelled = [...this.#running].filter(
       (one) => one.askingSessionId === sessionId && !one.isCancelled && isMeant(one),
     );
+    const access = accessNow();
     for (const delegation of cancelled) {
       delegation.isCancelled = true;
+      // Each hears of it in its turn, and he may have signed out by then.
+      if (access?.user === delegation.access.user) delegation.access = access;
       this.#stopped.add(delegation);
       if (delegation.taskId !== null) tasks.markTerminal(delegation.taskId, 'cancelled');
       notices.tellWork(delegation, false);
@@ -165,7 +168,7 @@ export class Delegations {
     // What the cloud hasn't accepted yet is cancelled once it has.
     const active = cancelled.filter(({ taskId }) => taskId !== null);
     if (active.length === 0) return 0;
-    if (!accessNow()) {
+    if (!access) {
       active.forEach(cancelSoon);
       return 0;
     }

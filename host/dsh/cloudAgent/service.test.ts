@@ -652,7 +652,7 @@ test('a stop cancels every task in its user’s name, though another one signs i
   const stopped = service.cancelSessionDelegations(SESSION);
   token = testToken({ userId: 'zhou' });
   assert.deepEqual([await stopped, cancelled], [2, ['task1', 'task2']]);
-  assert.deepEqual(usedTokens, [renewed, first]);
+  assert.deepEqual(usedTokens, [renewed, renewed]);
   for (const place of [0, 1]) await tell(place, ['cancelled']);
   await Promise.all(answers);
 });

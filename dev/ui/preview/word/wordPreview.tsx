@@ -1,5 +1,4 @@
 // A Word file as its text, with its tables and pictures.
-
 import { useEffect, useState } from 'preact/hooks';
 import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { isForUser } from '../../failures.ts';
