@@ -249,5 +249,13 @@ describe('who is impatient', () => {
     await correct('赵六三月签收');
     await lawyer.button('返回').click();
     await goesWith('何时签收', '赵六三月签收');
+
+    // What he attaches while others write there is his own text, in its copy.
+    await correct('钱七拒收');
+    writeFileSync(path.join(lawyer.folder, '远山案', '证言.txt'), '别人的证言');
+    await lawyer.button('附到对话').click();
+    await lawyer.page.locator('.composer').getByText('证言 2.txt').waitFor();
+    await lawyer.ask('谁拒收');
+    await goesWith('谁拒收', '钱七拒收');
   });
 });

@@ -17,12 +17,12 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   // A text that can't be saved stays in view, whichever case is open.
   if (files !== document.files) return document.save();
   turnToQuestion();
+  // Where others have written there, his words are in a copy then.
+  await document.saveAndCompare();
   const file = document.current();
   // Else an earlier text of his own, which a drive brings back, would go in its place.
   files.noteSaved(file);
-  // At once: whoever asks now means it, too, and his question waits until the text is saved.
   await attachTo(conversation, { ...file, truncationLimit });
-  await document.saveAndCompare();
 }
 
 /** It stays a file of its kind. */
