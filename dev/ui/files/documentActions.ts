@@ -18,7 +18,7 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   if (files !== document.files) return document.save();
   turnToQuestion();
   // Where others have written there, his words are in a copy then.
-  await document.saveAndCompare();
+  await document.save();
   const file = document.current();
   // Else an earlier text of his own, which a drive brings back, would go in its place.
   files.noteSaved(file);
