@@ -1,6 +1,6 @@
 // The agent wants to do something that needs the user's consent.
 import type { Conversation } from '../conversation/conversation.ts';
-import { questionBox } from '../conversation/draft.ts';
+import { questionBox } from '../conversation/questionField.ts';
 import { Action } from '../frame/action.tsx';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { CardAlert } from './cardAlert.tsx';

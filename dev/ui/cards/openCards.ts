@@ -11,7 +11,8 @@ import type {
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { tellOfAnswer } from '../conversation/answerNews.tsx';
 import type { Conversation } from '../conversation/conversation.ts';
-import { endCard, noteOnCard, questionBox } from '../conversation/draft.ts';
+import { endCard, noteOnCard } from '../conversation/draft.ts';
+import { questionBox } from '../conversation/questionField.ts';
 import { desk } from '../desk.ts';
 import { afterWord } from '../frame/word.ts';
 import { askAgent } from '../host.ts';

@@ -3,7 +3,7 @@ import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTabl
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { Conversation } from '../conversation/conversation.ts';
-import { questionBox } from '../conversation/draft.ts';
+import { questionBox } from '../conversation/questionField.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
 import { attempt } from '../notices.ts';
 import { CardAlert } from './cardAlert.tsx';

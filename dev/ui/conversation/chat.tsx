@@ -7,8 +7,9 @@ import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
 import { Composer } from './composer.tsx';
-import { attachTo, turnToQuestion } from './draft.ts';
+import { attachTo } from './draft.ts';
 import { Paper } from './paper.tsx';
+import { turnToQuestion } from './questionField.ts';
 
 export function Chat() {
   const { conversation, files } = desk.value;

@@ -6,8 +6,9 @@ import { Menu } from '../frame/menu.tsx';
 import { attempt } from '../notices.ts';
 import { questionChips, questionMenu } from '../places.ts';
 import type { Conversation } from './conversation.ts';
-import { changeDraft, detachFile, draft, isDraftRead, questionBox, sendDraft } from './draft.ts';
+import { changeDraft, detachFile, draft, isDraftRead, sendDraft } from './draft.ts';
 import { PermissionControls } from './permissionControls.tsx';
+import { questionBox } from './questionField.ts';
 
 export function Composer({ conversation }: { readonly conversation: Conversation }) {
   const { text, files, refusal } = draft.value;

@@ -1,26 +1,23 @@
 // The question that is being written, with all that goes with it. Each conversation has its own, which outlasts the
 // window.
 import { effect, signal } from '@preact/signals';
-import { createRef } from 'preact';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { CaseFile } from '../files/caseFiles.ts';
-import { focusWhenDrawn } from '../frame/focus.ts';
 import { afterWord } from '../frame/word.ts';
 import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
-import { showConversation } from '../tabs.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import type { Conversation } from './conversation.ts';
 import { type Conversations, sendAllKept } from './conversations.ts';
 import { BEHIND_ALL, type Draft, EMPTY, inOrder, joined } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
+import { questionBox, showInField, turnToQuestion } from './questionField.ts';
 
 const KEPT_AFTER_MS = 1000;
 
 export const draft = signal(EMPTY);
 /** False while what was kept of it is on its way. Whoever wrote or sent before that would do it with two at once. */
 export const isDraftRead = signal(true);
-export const questionBox = createRef<HTMLTextAreaElement>();
 
 /** Whose draft it is. */
 let owner: Conversation | null = null;
@@ -53,26 +50,7 @@ const boxOf = ({ id, conversations }: Conversation): Box => ({
 
 draft.subscribe(keepSoon);
 
-// Without waiting for the page to be drawn: somebody may write faster than that, and would write into a text that is no
-// longer the draft's.
-effect(() => {
-  const { text } = draft.value;
-  const isReadOnly = !isDraftRead.value;
-  const box = questionBox.current;
-  if (!box) return;
-  if (box.value !== text) write(box, text);
-  box.readOnly = isReadOnly;
-});
-
-/** Where more stands there than before, the cursor stays between the same words, and these stay in view. */
-function write(box: HTMLTextAreaElement, text: string): void {
-  const { value, selectionStart, selectionEnd } = box;
-  const toEnd = box.scrollHeight - box.scrollTop;
-  const placeOf = (at: number) => (text.endsWith(value.slice(at)) ? at + text.length - value.length : at);
-  box.value = text;
-  box.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
-  box.scrollTop = box.scrollHeight - toEnd;
-}
+effect(() => showInField(draft.value.text, !isDraftRead.value));
 
 // An application that quits hides its window, and ends without closing it.
 addEventListener('blur', keepDrafts);
@@ -215,11 +193,6 @@ export async function attachTo(
   }
   const others = draft.value.files.filter(({ id }) => id !== file.id);
   changeDraft({ files: [...others, attached] });
-}
-
-export function turnToQuestion(): void {
-  showConversation();
-  focusWhenDrawn(questionBox);
 }
 
 /** In its own conversation, also where the page still shows the one before. */

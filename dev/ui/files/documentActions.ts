@@ -1,6 +1,7 @@
 // What can be done with the open file besides writing in it.
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
-import { attachTo, turnToQuestion } from '../conversation/draft.ts';
+import { attachTo } from '../conversation/draft.ts';
+import { turnToQuestion } from '../conversation/questionField.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { askFirst, notify } from '../notices.ts';
