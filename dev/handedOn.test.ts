@@ -252,6 +252,40 @@ describe('work that is handed on', () => {
     );
   });
 
+  test('whoever pays for work in the cloud learns what it won’t get, and has his knowledge bases used', async () => {
+    const menu = lawyer.page.locator('.composer').getByRole('button', { name: '更多' });
+    const nothingAttached = lawyer.page.getByText('没有附上文件，云端只会收到这段话');
+    const tasks = () => lawyer.backend.calls.filter(({ service }) => service === DELEGATE);
+    const before = tasks().length;
+    await lawyer.button('新对话').click();
+    await chooseReview();
+    await nothingAttached.waitFor();
+    await menu.click();
+    await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
+    await nothingAttached.waitFor({ state: 'detached' });
+    await lawyer.page.getByLabel('专业能力').selectOption('合同审核');
+    await lawyer.page.getByLabel('合同审查要点').check();
+    await lawyer.page.keyboard.press('Escape');
+    await nothingAttached.waitFor();
+    await lawyer.drop(lawyer.page.locator('.chat'), { '往来函件.txt': '函'.repeat(110_000) });
+    await nothingAttached.waitFor({ state: 'detached' });
+
+    const question = '往来函件的正式意见';
+    await lawyer.ask(question);
+    await lawyer.page.getByText('《往来函件.txt》太长，云端读不到全文，请分成几份再附上').waitFor();
+    await lawyer.holds(question);
+    await lawyer.button('不附上 往来函件.txt').click();
+    await lawyer.ask(question);
+    await lawyer.turn(question).getByText('保留履行记录').waitFor();
+    const selections = tasks()
+      .slice(before)
+      .map(({ body }) => body.selection as Record<string, unknown>);
+    assert.deepEqual(
+      selections.map(({ knowledge_base_ids }) => knowledge_base_ids),
+      [['kb-contracts']],
+    );
+  });
+
   test('work that comes to nothing says so under its own answer, and quitting has none done', async () => {
     const { models } = lawyer.backend;
     await lawyer.button('新对话').click();

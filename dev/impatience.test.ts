@@ -17,6 +17,7 @@ describe('who is impatient', () => {
   let lawyer: ClickedPage;
   before(async () => {
     lawyer = await ClickedPage.open('林律师');
+    lawyer.page.setDefaultTimeout(8000);
     await lawyer.openFolder('远山案', { '采购合同.txt': '货到付款', '证言.txt': '货已收到' });
   });
   after(() => lawyer.close());
@@ -200,16 +201,37 @@ describe('who is impatient', () => {
     }
   });
 
+  const goesWith = async (question: string, text: string) => {
+    await lawyer.turn(question).last().getByText(LAST_WORDS).waitFor();
+    const asked = lawyer.backend.models.received.map(({ body }) => String(body.messages.at(-1)!.content));
+    assert.match(asked.findLast((content) => content.startsWith(question))!, new RegExp(`\n${text}\n`));
+  };
+
+  test('a file that is still on its way goes with the question, or comes into the box after it', async () => {
+    const drop = (name: string) =>
+      lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), { [name]: '三月开庭' });
+    await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1000 });
+    await lawyer.button('新对话').click();
+    await drop('传票.txt');
+    await lawyer.ask('何时开庭');
+    await lawyer.page.getByLabel('问题').fill('下一个问题');
+    await goesWith('何时开庭', '三月开庭');
+    await lawyer.holds('下一个问题');
+    assert.equal(await lawyer.button(/^不附上/).count(), 0);
+
+    await drop('通知.txt');
+    await lawyer.ask('在哪里开庭');
+    await lawyer.button('停止').click();
+    await lawyer.holds('在哪里开庭');
+    await lawyer.button('不附上 通知.txt').waitFor();
+    await lawyer.answerLate();
+  });
+
   test('an attached text goes as its user has corrected it here, and what others have changed comes back', async () => {
     const send = () => lawyer.button('发送').click();
     const correct = async (text: string) => {
       await lawyer.button(/^证言/).click();
       await lawyer.page.getByRole('textbox', { name: '证言.txt' }).fill(text);
-    };
-    const goesWith = async (question: string, text: string) => {
-      await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
-      const asked = lawyer.backend.models.received.map(({ body }) => String(body.messages.at(-1)!.content));
-      assert.match(asked.findLast((content) => content.startsWith(question))!, new RegExp(`\n${text}\n`));
     };
     await lawyer.button('新对话').click();
     await lawyer.attach('证言');
@@ -257,5 +279,35 @@ describe('who is impatient', () => {
     await lawyer.page.locator('.composer').getByText('证言 2.txt').waitFor();
     await lawyer.ask('谁拒收');
     await goesWith('谁拒收', '钱七拒收');
+    await lawyer.button('返回').click();
+  });
+
+  test('what others have written over goes only on the user’s word, and no other file without it', async () => {
+    const file = path.join(lawyer.folder, '远山案', '采购合同.txt');
+    const isChanged = lawyer.page.getByText('《采购合同.txt》：文件内容已发生变化').last();
+    await lawyer.button('新对话').click();
+    await lawyer.button(/^采购合同/).click();
+    await lawyer.page.getByRole('textbox', { name: '采购合同.txt' }).waitFor();
+    // The page hasn't heard of it yet.
+    await lawyer.answerLate({ 'local-workspace:scan': 1000 });
+    writeFileSync(file, '款到发货');
+    await lawyer.button('附到对话').click();
+    await lawyer.answerLate();
+    await lawyer.button('返回').click();
+    await lawyer.attach('^证言');
+    await lawyer.ask('先付款吗');
+    await isChanged.waitFor();
+    await lawyer.holds('先付款吗');
+    await lawyer.attach('^采购合同');
+    lawyer.backend.models.hold();
+    await lawyer.button('发送').click();
+    await lawyer.turn('先付款吗').getByText('关于“').waitFor();
+    await lawyer.button('停止').click();
+    lawyer.backend.models.letGo();
+    writeFileSync(file, '先付一半');
+    await lawyer.button('重新生成').click();
+    await isChanged.waitFor();
+    await lawyer.button('仍要重新生成').click();
+    await goesWith('先付款吗', '先付一半');
   });
 });

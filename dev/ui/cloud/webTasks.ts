@@ -5,13 +5,15 @@ import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import type { ClaimedTask, TaskReceipt, TurnDigest } from '../../../src/services/dsh/workspaceCopies.ts';
 import { provideModelAccess, user } from '../account/account.ts';
 import { waitsForUser } from '../cards/openCards.ts';
+import { attachedFile } from '../conversation/attaching.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
-import { attachedFile, unlist } from '../conversation/draft.ts';
+import { unlist } from '../conversation/draft.ts';
 import { endingOf } from '../conversation/ending.ts';
 import { answerWithFindings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk, openAside } from '../desk.ts';
+import { takeAsItIs } from '../files/ownVersions.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
 import { notifyFailure } from '../notices.ts';
 import type { TurnNews } from '../occasions.ts';
@@ -96,7 +98,8 @@ async function ask(task: ClaimedTask): Promise<boolean> {
     taskId: task.task_id,
   });
   try {
-    await conversation.ask({ text, files: named, taskId: task.task_id });
+    const files = await Promise.all(named.map(takeAsItIs));
+    await conversation.ask({ text, files, taskId: task.task_id });
   } catch (error) {
     // It is answered elsewhere, and a conversation that was begun for it would stay empty.
     if (conversation.turns.length === 0) await unlist(conversation);

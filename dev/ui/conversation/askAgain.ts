@@ -1,21 +1,42 @@
-// Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice.
+// Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice, and others may
+// have written in its files since.
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
+import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
+import { ownVersions, takeAsItIs } from '../files/ownVersions.ts';
 import { isPromptOnWay, workUnderWay } from '../host.ts';
 import { askFirst } from '../notices.ts';
 import { pause } from '../pause.ts';
+import type { AttachedFile } from './question.ts';
 import type { TurnProps } from './turn.tsx';
 
 const LOOK_AGAIN_MS = 100;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
-  if (hasCloudResult({ turn, conversation }))
-    askFirst(
-      '云端已为这个问题生成文件，就在回答下面。重新生成会再做一次，并再次扣除积分。',
-      '仍要重新生成',
-      () => conversation.ask(turn),
-    );
-  else await conversation.ask(turn, refuseWhatGoesOn({ turn, conversation }));
+  const isDone = hasCloudResult({ turn, conversation });
+  const change = await ownVersions(turn.files, '').then(
+    () => '',
+    ({ message }: Error) => message,
+  );
+  const ask = (files: readonly AttachedFile[]) =>
+    conversation.ask({ ...turn, files }, isDone ? undefined : refuseWhatGoesOn({ turn, conversation }));
+  if (!isDone && !change) return ask(turn.files);
+  const doubts = [
+    isDone && '云端已为这个问题生成文件，就在回答下面。重新生成会再做一次，并再次扣除积分。',
+    change && `${change}。重新生成会使用现在的内容。`,
+  ];
+  askFirst(doubts.filter(Boolean).join(''), '仍要重新生成', async () => ask(await presentFiles(turn.files)));
+}
+
+/** Without those that are gone. */
+async function presentFiles(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
+  const taken = files.map((file) =>
+    takeAsItIs(file).catch((error) => {
+      if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
+      return [];
+    }),
+  );
+  return (await Promise.all(taken)).flat();
 }
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */

@@ -2,12 +2,13 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { watchCards } from '../cards/unreadCards.ts';
 import { desk } from '../desk.ts';
-import { type DroppedItem, tryEach } from '../files/droppedFiles.ts';
+import { type DroppedItem, fileOf } from '../files/droppedFiles.ts';
+import { tryEach } from '../files/tryEach.ts';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
+import { attachOnceThere } from './attaching.ts';
 import { Composer } from './composer.tsx';
-import { attachTo } from './draft.ts';
 import { Paper } from './paper.tsx';
 import { turnToQuestion } from './questionField.ts';
 
@@ -23,10 +24,12 @@ export function Chat() {
   const attach = async (dropped: readonly DroppedItem[]) => {
     // Until the files are there, he may have turned to something else.
     turnToQuestion();
-    const sessionId = await conversation.session();
-    await tryEach(dropped, async (file) =>
-      attachTo(conversation, await files!.attachTo(sessionId, file), sessionId),
-    );
+    await attachOnceThere(conversation, async (attachFile) => {
+      const sessionId = await conversation.session();
+      await tryEach(dropped, async (item) =>
+        attachFile(await files!.attachTo(sessionId, fileOf(item)), sessionId),
+      );
+    });
   };
   return (
     <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attach))}>

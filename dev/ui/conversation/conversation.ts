@@ -13,8 +13,8 @@ import { eventsOf, isTurnEnd } from '../../../src/services/dsh/protocol/eventFie
 import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
-import { desk } from '../desk.ts';
 import { wordsForUnsentFile } from '../failures.ts';
+import { ownVersions } from '../files/ownVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import { occasions } from '../occasions.ts';
@@ -310,7 +310,7 @@ export class Conversation {
   }
 
   async #send(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<void> {
-    const sessionId = await this.#readyFor(question, mayAsk);
+    const sessionId = await this.#readyFor(question, asked, mayAsk);
     const session = this.#session;
     const prompt = { sessionId, ...promptOf(question) };
     const answer = await this.#handOver(question, asked, prompt).finally(() => this.#atHost.delete(question));
@@ -347,11 +347,11 @@ export class Conversation {
   }
 
   /** Gives the session once it can take the question. The user may take it back before. */
-  async #readyFor(question: Question, mayAsk?: Promise<void>): Promise<string> {
+  async #readyFor(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<string> {
     const { promise: takenBack, reject } = Promise.withResolvers<never>();
     this.#unsent.set(question, reject);
     try {
-      const sessionId = await Promise.race([takenBack, this.#prepare(question, mayAsk)]);
+      const sessionId = await Promise.race([takenBack, this.#prepare(question, asked, mayAsk)]);
       for (const earlier of this.#questions)
         if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
       this.#questions.push(question);
@@ -361,15 +361,15 @@ export class Conversation {
     }
   }
 
-  async #prepare(question: Question, mayAsk?: Promise<void>): Promise<string> {
+  async #prepare(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<string> {
     const followed = provideModelAccess().then(() => this.session());
     // The earlier one may have left something to settle, too.
     const settled = this.#earlierSent.then(() => this.#keptSettled);
     const isHeard = occasions.questionAsked.tell(question);
     const [sessionId] = await Promise.all([followed, settled, mayAsk, isHeard]);
-    // The user may have gone on writing in them since he asked.
-    const files = question.files.map((file) => desk.value.files?.asSaved(file) ?? file);
-    Object.assign(question, { files: await Promise.all(files) });
+    // Others have come since he asked, and he may have gone on writing in them.
+    Object.assign(question, { files: await ownVersions(asked.files) });
+    this.#show();
     return sessionId;
   }
 

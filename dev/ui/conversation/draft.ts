@@ -2,16 +2,16 @@
 // window.
 import { effect, signal } from '@preact/signals';
 import { isBlank } from '../../../src/services/dsh/text.ts';
-import type { CaseFile } from '../files/caseFiles.ts';
 import { afterWord } from '../frame/word.ts';
 import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
+import { waitForFiles, withFile } from './attaching.ts';
 import type { Conversation } from './conversation.ts';
 import { type Conversations, sendAllKept } from './conversations.ts';
 import { BEHIND_ALL, type Draft, EMPTY, inOrder, joined } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
-import { questionBox, showInField, turnToQuestion } from './questionField.ts';
+import { questionBox, showInField } from './questionField.ts';
 
 const KEPT_AFTER_MS = 1000;
 
@@ -96,6 +96,8 @@ async function keep(box: Box): Promise<void> {
   await conversations.keepDraft(id, all === EMPTY ? null : all).catch(notifyFailure);
 }
 
+export const isOnWay = (asked: Draft): boolean => onWay.has(asked);
+
 const isSame = (one: Box, other: Box): boolean =>
   one.conversations === other.conversations && one.id === other.id;
 
@@ -153,46 +155,26 @@ export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
 }
 
-/** To the question that is being written. */
-export async function attachFile(file: AttachableFile): Promise<void> {
-  turnToQuestion();
-  await attachTo(owner!, file);
-}
-
 export function detachFile(fileId: string): void {
   changeDraft({ files: draft.value.files.filter(({ id }) => id !== fileId) });
 }
 
-type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
-
-/** The host refuses pictures with a question. The agent reads them by itself, once it knows of them. */
-function sendableFile(file: AttachableFile): AttachedFile {
-  if (file.capability.preview_kind === 'image')
-    throw new Error(`图片不能附在问题上。在问题里写上《${file.name}》，助手就会去读`);
-  return attachedFile(file);
-}
-
-/**
- * In place of the same file attached before, which may have been another version. The user may be in another conversation by
- * now: the agent may have had to start first, or the disk is slow. With its session where the file belongs to that alone.
- */
-export async function attachTo(
+/** The user may be in another conversation by now. */
+export async function putInBox(
   conversation: Conversation,
-  file: AttachableFile,
+  file: AttachedFile,
   sessionId?: string,
 ): Promise<void> {
-  const attached = sendableFile(file);
   if (conversation.isDeleted) return;
   if (!isOpen(boxOf(conversation))) {
-    await putBackInTurn(conversation, { ...EMPTY, files: [attached], sessionId });
+    await putBackInTurn(conversation, { ...EMPTY, files: [file], sessionId });
     return;
   }
   if (sessionId) {
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
   }
-  const others = draft.value.files.filter(({ id }) => id !== file.id);
-  changeDraft({ files: [...others, attached] });
+  changeDraft({ files: withFile(draft.value.files, file) });
 }
 
 /** In its own conversation, also where the page still shows the one before. */
@@ -200,18 +182,22 @@ export async function sendDraft(): Promise<void> {
   const { value } = draft;
   if (!owner || isBlank(value.text)) return;
   draft.value = EMPTY;
-  await sendQuestion(owner, { ...value, refusal: undefined });
+  await sendQuestion(owner, { ...value, refusal: undefined }, waitForFiles);
 }
 
 /** What is refused stands in the question box then, with the reason, to be sent once more. */
-export async function sendQuestion(conversation: Conversation, written: Draft): Promise<void> {
+export async function sendQuestion(
+  conversation: Conversation,
+  written: Draft,
+  isComplete?: typeof waitForFiles,
+): Promise<void> {
   const asked = { ...written, sentAs: crypto.randomUUID() };
   const place = ++questionsSent;
   const from = boxOf(conversation);
   onWay.set(asked, { conversation, written: asked, from });
   void keepDrafts();
   try {
-    await conversation.ask(asked).finally(() => onWay.delete(asked));
+    await conversation.ask(asked, isComplete?.(asked, conversation)).finally(() => onWay.delete(asked));
   } catch (error) {
     if (conversation.isDeleted) throw error;
     await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message }, place);
@@ -275,9 +261,3 @@ function takeIn(): void {
 
 /** Kept as if it stood there already. */
 const withArriving = (): Draft => arriving.reduce((inBox, add) => add(inBox), draft.value);
-
-/** What is kept of a file with its question. */
-export function attachedFile(file: AttachedFile): AttachedFile {
-  const { id, workspace_id, name, area, relative_path, content_hash, truncationLimit } = file;
-  return { id, workspace_id, name, area, relative_path, content_hash, truncationLimit };
-}

@@ -26,6 +26,8 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
   const { knowledgeBases = [], capabilityId, masking } = choices;
   const aboutNumbers = files.some(({ isNumbered }) => isNumbered) ? ABOUT_NUMBERS : '';
   const text = question + aboutNumbers + linesFor(knowledgeBases);
+  const mountedKnowledgeBaseIds = knowledgeBases.map(({ id }) => id);
+  const selectionSnapshot = JSON.stringify({ knowledge_base_ids: mountedKnowledgeBaseIds });
   const { maxTextLength, maxWorkspaceResourceFilesPerTurn: maxFiles } = DSH_BRIDGE_LIMITS;
   if (text.length > maxTextLength)
     throw new Error(`问题最多 ${maxTextLength} 字。长的材料请存成文件，附在问题上`);
@@ -36,8 +38,10 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
     // Only for the runtime of this name are the sources of an answer checked, and searches allowed.
     selectedRuntime: 'dsh_agent',
     // Also when empty: without it, those of the question before stay open to the agent.
-    mountedKnowledgeBaseIds: knowledgeBases.map(({ id }) => id),
-    delegation: capabilityId ? { capabilityId, question, attachmentRefs: attachmentsOf(files) } : undefined,
+    mountedKnowledgeBaseIds,
+    delegation: capabilityId
+      ? { capabilityId, question, selectionSnapshot, attachmentRefs: attachmentsOf(files) }
+      : undefined,
     localToolIntent: masking && { toolId: 'file_desensitization', desensitization: masking },
   };
 }

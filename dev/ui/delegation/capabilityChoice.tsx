@@ -1,4 +1,5 @@
 import { DSH_CAPABILITY_RULES } from '../../../src/services/dsh/routeDecision.ts';
+import { draft } from '../conversation/draft.ts';
 import { chooseCapability, chosenCapability } from './capabilities.ts';
 import { MaskingSettings } from './maskingSettings.tsx';
 
@@ -30,9 +31,18 @@ export function ChosenCapability() {
   const chosen = chosenCapability();
   if (!chosen) return null;
   const label = `不用 ${chosen.name}`;
+  const { files, choices } = draft.value;
   return (
-    <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
-      {chosen.name}
-    </button>
+    <>
+      <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
+        {chosen.name}
+      </button>
+      {/* What was attached to the question before is easily taken to go along. */}
+      {files.length === 0 && !choices?.masking && (
+        <span class="hint" role="alert">
+          没有附上文件，云端只会收到这段话
+        </span>
+      )}
+    </>
   );
 }

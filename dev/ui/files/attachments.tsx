@@ -1,6 +1,8 @@
 // The files that belong to the open conversation alone.
 import { useEffect, useState } from 'preact/hooks';
-import { attachFile, detachFile, draft } from '../conversation/draft.ts';
+import { attachOnceThere } from '../conversation/attaching.ts';
+import { detachFile, draft } from '../conversation/draft.ts';
+import { turnToQuestion } from '../conversation/questionField.ts';
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst, notify, notifyFailure } from '../notices.ts';
@@ -9,12 +11,17 @@ import { openFile } from './openDocument.ts';
 
 export function Attachments({ files }: { readonly files: CaseFiles }) {
   const [attachments, setAttachments] = useState<readonly CaseFile[]>([]);
-  const { id } = desk.value.conversation;
+  const { conversation } = desk.value;
+  const { id } = conversation;
   const attached = draft.value.files;
   const read = async () => setAttachments(id ? await files.listAttachments(id) : []);
   // A dropped file comes with the question that is being written.
   useEffect(() => void read().catch(notifyFailure), [files, id, attached]);
 
+  const attach = async (file: CaseFile) => {
+    turnToQuestion();
+    await attachOnceThere(conversation, (attachFile) => attachFile(file));
+  };
   const keep = async ({ id: fileId, name }: CaseFile) => {
     await files.keepAttachment(id!, fileId).finally(read);
     notify(`《${name}》已存入工作空间`);
@@ -35,7 +42,7 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
             {file.name}
           </Action>
           <span>
-            <Action run={async () => attachFile(file)}>附到问题</Action>
+            <Action run={() => attach(file)}>附到问题</Action>
             <Action run={() => keep(file)}>存入工作空间</Action>
             <Action run={() => offerRemoval(file)}>移除</Action>
           </span>

@@ -10,12 +10,13 @@ import {
   USER_FILE_AREAS,
 } from '../../../src/services/dsh/workspaceRecords.ts';
 import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
-import type { AttachedFile } from '../conversation/question.ts';
 import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
-import { type DroppedItem, tryEach } from './droppedFiles.ts';
+import { type DroppedItem, fileOf } from './droppedFiles.ts';
+import { hashOf, noteOwn } from './ownVersions.ts';
 import { type Group, OwnWords } from './ownWords.ts';
+import { tryEach } from './tryEach.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
@@ -88,19 +89,18 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     await refresh();
   }
 
-  async function bringIn(file: File): Promise<void> {
+  async function bringIn(dropped: DroppedItem): Promise<void> {
+    const file = fileOf(dropped);
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
     if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
     else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
   }
 
-  /** What was last saved from here, also before a restart: its hash, and the words that it has brought in. */
-  const savedEntry = (kind: 'saved' | 'words', fileId: string) => ({
+  /** What the last save from here has brought in, also before a restart. */
+  const wordsEntry = (fileId: string) => ({
     ...keptPlaceOf(workspaceId),
-    cacheKey: keptKey(kind, fileId),
+    cacheKey: keptKey('words', fileId),
   });
-  const noteSaved = ({ id, content_hash }: Pick<CaseFile, 'id' | 'content_hash'>) =>
-    void askCache('write', { ...savedEntry('saved', id), payload: content_hash }).catch(() => {});
 
   const removeVersion = (backupId: string) => askWorkspace('deleteDocumentBackup', { workspaceId, backupId });
   /** Under its name of that time, or one like it. */
@@ -177,30 +177,23 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     read: (fileId: string) => askWorkspace('readFileBytesById', { workspaceId, fileId }),
     /** Gives the new version. */
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
+      const content_hash = await hashOf(new TextEncoder().encode(content));
       const written = await askWorkspace('updateDocumentById', {
         workspaceId,
         fileId,
         content,
         expectedVersion,
       });
+      noteOwn({ id: fileId, workspace_id: workspaceId, content_hash });
       await refresh();
-      const saved = listed.value.find(({ version }) => version === written.version);
-      if (saved) noteSaved(saved);
       return written.version;
     },
-    noteSaved,
-    /** With its present content, where that was last saved or attached here. */
-    async asSaved(file: AttachedFile): Promise<AttachedFile> {
-      const saved = await askCache('read', savedEntry('saved', file.id));
-      const own = listed.value.find(({ id, content_hash }) => id === file.id && content_hash === saved);
-      return own ? { ...file, content_hash: own.content_hash } : file;
-    },
     async readOwnWords(fileId: string): Promise<OwnWords> {
-      const kept = await askCache('read', savedEntry('words', fileId)).catch(() => null);
+      const kept = await askCache('read', wordsEntry(fileId)).catch(() => null);
       return new OwnWords((kept as readonly Group[] | null) ?? []);
     },
     keepOwnWords: (fileId: string, words: OwnWords) =>
-      void askCache('write', { ...savedEntry('words', fileId), payload: words.toKeep() }).catch(() => {}),
+      void askCache('write', { ...wordsEntry(fileId), payload: words.toKeep() }).catch(() => {}),
     rename: (fileId: string, name: string) =>
       askWorkspace('renameDocument', { workspaceId, fileId, name }).finally(refresh),
     openInSystem: (fileId: string) => askWorkspace('openDocument', { workspaceId, fileId }),
@@ -214,7 +207,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
       askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, expectedVersion })
-        .then(noteSaved)
+        .then(noteOwn)
         .finally(refresh),
     restoreBeside,
     removeVersion,
@@ -239,7 +232,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     },
     async removeForGood(fileId: string): Promise<void> {
       for (const { id } of await listVersions(fileId)) await removeVersion(id);
-      await askCache('delete', savedEntry('words', fileId));
+      await askCache('delete', wordsEntry(fileId));
     },
     /** Of all files, deleted or not. */
     removeAllVersions: () => askWorkspace('cleanupDocumentBackups', { workspaceId, maxAgeMs: 0 }),

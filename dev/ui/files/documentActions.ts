@@ -1,12 +1,14 @@
 // What can be done with the open file besides writing in it.
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
-import { attachTo } from '../conversation/draft.ts';
+import { attachOnceThere } from '../conversation/attaching.ts';
 import { turnToQuestion } from '../conversation/questionField.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { askFirst, notify } from '../notices.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
+import { shownHash } from './documentContent.ts';
 import { type OpenDocument, saveAndLeave, stage } from './openDocument.ts';
+import { takeAsItIs } from './ownVersions.ts';
 
 export async function save(document: OpenDocument): Promise<void> {
   await document.saveAndCompare();
@@ -18,12 +20,18 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   // A text that can't be saved stays in view, whichever case is open.
   if (files !== document.files) return document.save();
   turnToQuestion();
-  // Where others have written there, his words are in a copy then.
-  await document.save();
-  const file = document.current();
-  // Else an earlier text of his own, which a drive brings back, would go in its place.
-  files.noteSaved(file);
-  await attachTo(conversation, { ...file, truncationLimit });
+  // Others may write there at any moment, and he means what he sees.
+  const { value: shown } = document.content;
+  await attachOnceThere(conversation, async (attachFile) => {
+    // Where they have, words that weren't saved are in a copy then.
+    await document.save();
+    const file = document.current();
+    const hash = await shownHash(shown);
+    await attachFile({
+      ...(hash ? { ...file, content_hash: hash } : await takeAsItIs(file)),
+      truncationLimit,
+    });
+  });
 }
 
 /** It stays a file of its kind. */

@@ -1,6 +1,7 @@
 // What a file's view shows, by the kind of the file.
-import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import type { CaseFile, CaseFiles, FileContent } from './caseFiles.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
+import { hashOf } from './ownVersions.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }
@@ -12,6 +13,8 @@ export type Content =
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
   read(): Promise<Uint8Array<ArrayBuffer>>;
+  /** Of what was read. */
+  hash?: Promise<string>;
 }
 
 export async function readContent(
@@ -24,9 +27,25 @@ export async function readContent(
   const mayChange = capability.can_edit_directly && preview !== 'sheet' && area !== 'session_attachment';
   if (capability.can_read_text)
     return { kind: 'text', text: openText(await files.read(id), mayChange, unsaved) };
-  if (preview === 'pdf' || preview === 'docx')
-    return { kind: preview, read: async () => (await files.read(id)).bytes };
+  if (preview === 'pdf' || preview === 'docx') return pagedContent(preview, () => files.read(id));
   if (preview !== 'image') return { kind: 'other' };
   const { bytes } = await files.read(id);
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
+}
+
+function pagedContent(kind: PagedContent['kind'], readFile: () => Promise<FileContent>): PagedContent {
+  return {
+    kind,
+    async read() {
+      const { bytes } = await readFile();
+      this.hash = hashOf(bytes);
+      return bytes;
+    },
+  };
+}
+
+/** Undefined where nothing of the file is in view. */
+export function shownHash(content: Content): Promise<string> | undefined {
+  if (content.kind === 'text') return content.text.saved().hash;
+  return content.kind === 'pdf' || content.kind === 'docx' ? content.hash : undefined;
 }

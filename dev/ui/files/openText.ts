@@ -1,6 +1,7 @@
 // The text of an open file. It goes back with the line ends that it came with, and only where it can be written as it
 // was read.
 import type { FileContent } from './caseFiles.ts';
+import { hashOf } from './ownVersions.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 
@@ -8,6 +9,7 @@ interface SavedText {
   /** Null where another program has changed the file since. */
   readonly text: string | null;
   readonly version: string;
+  readonly hash: Promise<string>;
   readonly canChange: boolean;
   readonly hasWindowsLines: boolean;
 }
@@ -38,6 +40,7 @@ export function openText(
   const isKnown = !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(found);
   let savedText = isKnown ? found : null;
   let savedVersion = isKnown ? version : unsaved.version;
+  let savedHash = hashOf(bytes);
   /** What the file holds once a save that is under way is done. */
   let onWay = savedText;
   /** What was saved, and others have written over. */
@@ -53,7 +56,13 @@ export function openText(
       return this.current !== savedText;
     },
     /** What the file holds, so far as that is known here. */
-    saved: (): SavedText => ({ text: savedText, version: savedVersion, canChange, hasWindowsLines }),
+    saved: (): SavedText => ({
+      text: savedText,
+      version: savedVersion,
+      hash: savedHash,
+      canChange,
+      hasWindowsLines,
+    }),
     /** Whether the file holds what was or is being saved, or stands here. Its new time and line ends are taken over. */
     isStillIn(file: SavedText): boolean {
       if (file.version === savedVersion) return true;
@@ -61,6 +70,7 @@ export function openText(
       savedText = file.text;
       onWay = file.text;
       savedVersion = file.version;
+      savedHash = file.hash;
       hasWindowsLines = file.hasWindowsLines;
       return true;
     },
@@ -84,6 +94,7 @@ export function openText(
       onWay = current;
       try {
         savedVersion = await write(content, savedVersion);
+        savedHash = hashOf(new TextEncoder().encode(content));
         savedText = current;
         return { before, saved: current };
       } finally {

@@ -34,7 +34,10 @@ export interface CloudDelegateSelection {
   readonly knowledgeBaseIds: readonly string[];
 }
 
-/** Those files come first that the user chose with the prompt. */
+/**
+ * Those files come first that the user chose with the prompt. His knowledge bases go with the work that he chose, unless the
+ * call names others.
+ */
 export function buildDelegation(
   { call, askingSessionId, capabilityId, isFallback }: Delegation,
   choices: TurnChoices,
@@ -49,6 +52,10 @@ export function buildDelegation(
   const resourceRefs = toCloudAgentResourceRefs(refs);
   // The user has the files' text sent as it is. The model has work done with what it may read itself.
   const isChosen = isFallback || choices.isChosen(askingSessionId, capabilityId);
+  const { knowledgeBaseIds } =
+    isChosen && selection.knowledgeBaseIds.length === 0
+      ? parseSelectionSnapshot(choices.selectionOf(askingSessionId))
+      : selection;
   const attached = attachedText(isChosen, () => resolveAttachmentInjection?.(sessionId));
   return {
     requestId: toDelegateRequestId(sessionId, callId),
@@ -57,7 +64,7 @@ export function buildDelegation(
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
     skillIds: selection.skillIds,
-    knowledgeBaseIds: selection.knowledgeBaseIds,
+    knowledgeBaseIds,
     ...(resourceRefs.length > 0 ? { resourceRefs } : {}),
   };
 }

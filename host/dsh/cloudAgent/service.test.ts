@@ -700,6 +700,27 @@ test('what the model has done by itself gets the question’s files as the model
   );
 });
 
+test('the user’s knowledge bases go with the work that he chose, unless the call names others', async () => {
+  const selecting = (...ids: string[]) => ({
+    selectionSnapshot: JSON.stringify({ knowledge_base_ids: ids }),
+  });
+  const cases: [given: object, sent: string[]][] = [
+    [{}, ['kb-chosen']],
+    [selecting(), ['kb-chosen']],
+    [selecting('kb-named'), ['kb-named']],
+    [{ capabilityId: 'legal.document.write' }, []],
+  ];
+  for (const [given, sent] of cases) {
+    const { service, call, asked, tell } = startService();
+    const intent = { sessionId: SESSION, capabilityId: REVIEW, question: '审核', ...selecting('kb-chosen') };
+    service.noteTurnDelegationIntent(intent);
+    const answered = call(given);
+    await tell(0, ['completed']);
+    await answered;
+    assert.deepEqual(asked[0]!.knowledgeBaseIds, sent);
+  }
+});
+
 test('chosen work that comes to nothing says so and why, and leaves no file', async () => {
   const cases: [end: [string, object], reason: string][] = [
     [['needs_input', { answer_preview: '还缺少合同正文，请上传后再试。' }], '还缺少合同正文，请上传后再试。'],

@@ -20,6 +20,7 @@ export function createTurnChoices(now: () => number) {
     isChosen: (sessionId: string, capabilityId: string): boolean =>
       intents.get(sessionId)?.capabilityId === capabilityId,
     attachmentsOf: (sessionId: string) => intents.get(sessionId)?.attachmentRefs ?? [],
+    selectionOf: (sessionId: string) => intents.get(sessionId)?.selectionSnapshot,
 
     noteLocalTool(sessionId: string, toolId: string): void {
       if (textOrEmpty(sessionId) !== '' && textOrEmpty(toolId) !== '') localTools.set(sessionId, toolId);

@@ -29,10 +29,17 @@ export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
 
 /** Reads the workspace files that are attached to a prompt. */
 export interface PromptFiles {
-  /** With `namesOnly` none is opened, and the model learns only which there are. */
+  /**
+   * With `namesOnly` none is opened, and the model learns only which there are. With `isForCloud` all are refused where one is
+   * too long.
+   */
   resolve(
     refs: readonly ResourceRef[],
-    options: { readonly namesOnly: boolean; readonly isStopped: () => boolean },
+    options: {
+      readonly namesOnly: boolean;
+      readonly isForCloud: boolean;
+      readonly isStopped: () => boolean;
+    },
   ): Promise<PromptFileResolution>;
 }
 

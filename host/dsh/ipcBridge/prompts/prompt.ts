@@ -138,13 +138,14 @@ interface Message {
 
 async function attachFiles(
   bridge: Bridge,
-  { sessionId, requestId, text, resourceRefs = [], localToolIntent }: PromptInput,
+  { sessionId, requestId, text, resourceRefs = [], localToolIntent, delegation }: PromptInput,
   handover: PromptHandover,
 ): Promise<Message | BridgeFailure> {
   if (resourceRefs.length === 0) return { ok: true, text, droppedFiles: [] };
   const resolution = await handover.unlessStopped(
     resolveFiles(bridge, resourceRefs, {
       namesOnly: isForMasking(localToolIntent),
+      isForCloud: delegation !== undefined,
       isStopped: () => handover.isStopped,
     }),
   );

@@ -26,7 +26,7 @@ export interface Refusal {
   readonly code: ResourceErrorCode;
   /** For the user, in Chinese. */
   readonly message: string;
-  /** Set where no other file could be read either. */
+  /** Set where none of the other files is of use then. */
   readonly isFatal?: true;
 }
 

@@ -35,7 +35,8 @@ function openFiles(t: TestContext, files: Record<string, string | Uint8Array>) {
     };
   };
   const access = { store, ownerScope: () => scope.ownerScope };
-  return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo, root };
+  const scan = () => store.scanWorkspace(scope);
+  return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo, root, scan };
 }
 
 test('readable files go along in their order, each other one is left out with its reason', async (t) => {
@@ -196,6 +197,54 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   const { onDemandFullText = '' } = await resolve(refTo('更长.txt'));
   assert.ok(onDemandFullText.isWellFormed());
   assert.match(onDemandFullText.slice(-20), /^(?:😀)+\n（其后内容未读取）$/);
+});
+
+test('what goes along with a scan is read before that, and none is recognised for a text that the cloud can’t read', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const { adapter, refTo, root, scan } = openFiles(t, {
+    '扫描.pdf': pdf(['']),
+    '笔记.txt': '甲方',
+    '长.txt': '长'.repeat(110_000),
+  });
+  let recognized = 0;
+  const ocr: PromptOcrContext = {
+    createPageRecognizer: () => async () => {
+      recognized += 1;
+      writeFileSync(path.join(root, '笔记.txt'), '甲方继续写');
+      scan();
+      return { ok: true, text: '本合同自双方签字盖章之日起生效，一式两份，双方各执一份。' };
+    },
+    maxOcrPages: 20,
+    timeoutMs: 120_000,
+    budgetMsPerTurn: 180_000,
+    cache: null,
+  };
+  const resolve = (...refs: WorkspaceResourceRef[]) =>
+    resolveWorkspaceResourceRefs(refs, adapter, ocr, { isForCloud: true });
+  const scanned = refTo('扫描.pdf');
+  const notes = refTo('笔记.txt');
+  assert.deepEqual(await resolve(scanned, notes, refTo('长.txt')), {
+    ok: false,
+    code: 'resource-too-large',
+    message: '《长.txt》太长，云端读不到全文，请分成几份再附上',
+    fileIndex: 2,
+  });
+  assert.equal(recognized, 0);
+  const resolution = await resolve(scanned, notes, refTo('长.txt', { truncationLimit: MAX_BYTES }));
+  assert.ok(resolution.ok);
+  assert.deepEqual(
+    resolution.files.map(({ resourceIndex, displayName, content }) => [
+      resourceIndex,
+      displayName,
+      content.slice(-2),
+    ]),
+    [
+      [1, '扫描.pdf', '份。'],
+      [2, '笔记.txt', '甲方'],
+      [3, '长.txt', '长长'],
+    ],
+  );
+  assert.equal(recognized, 1);
 });
 
 test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {

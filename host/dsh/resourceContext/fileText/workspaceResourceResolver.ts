@@ -1,6 +1,6 @@
 // Turns references to workspace files into text for the model, within the budgets of one call. A file that can't be
 // read is left out with a reason for the user; the call fails when none is left, when the store is away, and when the
-// files are too much together.
+// files are too much together, or one of them for the cloud.
 import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
@@ -12,6 +12,7 @@ import {
   WORKSPACE_TURN_MAX_FILES,
   WORKSPACE_TURN_MAX_TOTAL_BYTES,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
 import type { AttachedFile, PromptFileResolution } from '../attachedFiles.ts';
 import type { PromptOcrContext } from './documentExtraction.ts';
 import { type LongDocument, presentLongDocument, UNREAD_REST } from './longDocument.ts';
@@ -55,6 +56,8 @@ export interface ResolveOptions {
   readonly segment?: number;
   /** Opens no file: in place of each text stands a note that it is only to be masked. */
   readonly namesOnly?: boolean;
+  /** Refuses the call for a text that is too long to go along: the cloud has no tool to read it here. */
+  readonly isForCloud?: boolean;
   /** True once the user doesn't want the text any more: no further page is recognised, here or in the cloud. */
   readonly isStopped?: () => boolean;
   readonly now?: () => number;
@@ -63,12 +66,21 @@ export interface ResolveOptions {
 const ONLY_TO_BE_MASKED =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
-/** One file after the other, because they share the time for recognising scanned pages. */
+/**
+ * One file after the other, because they share the time for recognising scanned pages. That may take minutes, in which
+ * somebody writes on in the other files: these are read before.
+ */
 export async function resolveWorkspaceResourceRefs(
   refs: readonly WorkspaceResourceRef[],
   adapter: WorkspaceResourceStoreAdapter | null,
   ocrContext: PromptOcrContext | null = null,
-  { segment, namesOnly = false, isStopped = () => false, now = Date.now }: ResolveOptions = {},
+  {
+    segment,
+    namesOnly = false,
+    isForCloud = false,
+    isStopped = () => false,
+    now = Date.now,
+  }: ResolveOptions = {},
 ): Promise<WorkspaceResourceResolution> {
   if (refs.length === 0) return { ok: true, files: [], droppedFiles: [] };
   if (refs.length > WORKSPACE_TURN_MAX_FILES)
@@ -82,17 +94,23 @@ export async function resolveWorkspaceResourceRefs(
     now,
     elapsedMs: 0,
   };
+  const read = (ref: WorkspaceResourceRef, fileIndex: number) =>
+    resolveOne(ref, fileIndex + 1, { adapter, ocr, segment, namesOnly, isForCloud });
+  const readBefore = new Map<number, FileOutcome>();
+  for (const [fileIndex, ref] of refs.entries()) {
+    if (extensionOf(textOrEmpty(ref.displayName)) === '.pdf') continue;
+    const file = await read(ref, fileIndex);
+    // No scan is recognised for a question that comes back anyway.
+    if (isForCloud && !file.outcome.ok && file.outcome.isFatal) return failure(file.outcome, fileIndex);
+    readBefore.set(fileIndex, file);
+  }
+
   const files: ResolvedWorkspaceFile[] = [];
   const droppedFiles: DroppedFile[] = [];
   let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
-    const { displayName, outcome } = await resolveOne(ref, fileIndex + 1, {
-      adapter,
-      ocr,
-      segment,
-      namesOnly,
-    });
+    const { displayName, outcome } = readBefore.get(fileIndex) ?? (await read(ref, fileIndex));
     if (outcome.ok) {
       files.push(outcome.file);
       totalBytes += outcome.file.byteLength;
@@ -118,6 +136,7 @@ interface Call {
   readonly ocr: OcrOfCall | null;
   readonly segment?: number;
   readonly namesOnly: boolean;
+  readonly isForCloud: boolean;
 }
 
 interface FileOutcome {
@@ -145,14 +164,23 @@ async function resolveOne(
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 
+async function isOnDisk(
+  contentHash: string,
+  entry: WorkspaceFileEntry,
+  adapter: WorkspaceResourceStoreAdapter,
+): Promise<boolean> {
+  const found = await adapter.hashFile?.(entry);
+  return found?.ok === true && found.contentHash === contentHash;
+}
+
 async function readFile(
   { uri, version, truncationLimit }: WorkspaceResourceRef,
   resourceIndex: number,
   entry: WorkspaceFileEntry,
-  { adapter, ocr, segment, namesOnly }: Call,
+  { adapter, ocr, segment, namesOnly, isForCloud }: Call,
 ): Promise<FileOutcome['outcome']> {
-  const contentHash = entry.contentHash.toLowerCase();
-  if (textOrEmpty(version).toLowerCase() !== contentHash)
+  const contentHash = textOrEmpty(version).toLowerCase();
+  if (contentHash !== entry.contentHash.toLowerCase() && !(await isOnDisk(contentHash, entry, adapter)))
     return refuse('resource-version-mismatch', '文件内容已发生变化，请移除后重新添加后再发送');
 
   const file = {
@@ -183,6 +211,10 @@ async function readFile(
 
   const { text, isIncomplete, hasUnreadRest } = read;
   if (isIncomplete && !mayBeCut) {
+    if (isForCloud) {
+      const message = `《${entry.name}》太长，云端读不到全文，请分成几份再附上`;
+      return { ...refuse('resource-too-large', message), isFatal: true };
+    }
     const long = presentLongDocument(text, entry, { isExtracted, hasUnreadRest, segment });
     return { ok: true, file: { ...file, ...long, truncated: false } };
   }

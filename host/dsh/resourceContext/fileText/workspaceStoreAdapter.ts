@@ -1,6 +1,6 @@
 // The reader through which prompts and tools get at the user's files in the local workspace. Whatever its store
 // throws becomes one of a few reasons, so no operation ever fails by exception.
-
+import { hash } from 'node:crypto';
 import type { PublicFile } from '../../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
@@ -48,6 +48,8 @@ export interface WorkspaceResourceStoreAdapter {
   readTextPage(page: TextPageRequest): StoreAnswer<{ readonly content: string; readonly hasMore: boolean }>;
   /** Absent where the store hands out texts only. */
   readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
+  /** As it lies on the disk: a long scan brings its entry up to date much later. */
+  hashFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly contentHash: string }>;
 }
 
 /** The adapter over the host's own store. */
@@ -101,6 +103,11 @@ export function createWorkspaceResourceStoreAdapter({
         const { bytes } = store.readBinaryDocumentById({ ownerScope: ownerScope(), workspaceId, fileId });
         if (!(bytes instanceof Uint8Array)) throw new Error('no bytes');
         return { bytes };
+      }),
+    hashFile: ({ workspaceId, fileId }) =>
+      answer(() => {
+        const { bytes } = store.readFileBytesById({ ownerScope: ownerScope(), workspaceId, fileId });
+        return { contentHash: hash('sha256', bytes) };
       }),
   };
 }

@@ -1,0 +1,75 @@
+// The files that go with a question. They may take a while to come: the agent has to start first, a large scan is copied, or
+// the drive is slow. Whoever sends his question meanwhile means them, too.
+import type { CaseFile } from '../files/caseFiles.ts';
+import { noteOwn } from '../files/ownVersions.ts';
+import type { Conversation } from './conversation.ts';
+import { isOnWay, putInBox } from './draft.ts';
+import type { Draft } from './joinedDrafts.ts';
+import type { AttachedFile } from './question.ts';
+
+type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
+
+interface Arrival {
+  readonly conversation: Conversation;
+  /** Settles once all its files are there. */
+  end: Promise<unknown>;
+  /** Sent meanwhile. Where it comes back, the box takes what is still to come. */
+  question: Draft | null;
+}
+
+const arrivals = new Set<Arrival>();
+
+const isSent = ({ question }: Arrival): boolean => question !== null && isOnWay(question);
+
+/** The work gives its files one by one, with their session where they belong to that alone. */
+export async function attachOnceThere(
+  conversation: Conversation,
+  work: (attach: (file: AttachableFile, sessionId?: string) => Promise<void>) => Promise<unknown>,
+): Promise<void> {
+  const arrival: Arrival = { conversation, end: Promise.resolve(), question: null };
+  arrivals.add(arrival);
+  arrival.end = work((file, sessionId) => attach(arrival, file, sessionId));
+  try {
+    await arrival.end;
+  } catch (error) {
+    // Else the question comes back with it.
+    if (!isSent(arrival)) throw error;
+  } finally {
+    arrivals.delete(arrival);
+  }
+}
+
+async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string): Promise<void> {
+  const { conversation, question } = arrival;
+  const attached = sendableFile(file);
+  noteOwn(attached);
+  if (question && isSent(arrival))
+    Object.assign(question, { files: withFile(question.files, attached), sessionId });
+  else await putInBox(conversation, attached, sessionId);
+}
+
+/** Settles once all that is on its way to the conversation's box is with the question. */
+export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
+  const own = [...arrivals].filter((arrival) => arrival.conversation === conversation && !isSent(arrival));
+  for (const arrival of own) arrival.question = question;
+  await Promise.all(own.map(({ end }) => end));
+}
+
+/** In place of the same one attached before, which may have been another version. */
+export const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly AttachedFile[] => [
+  ...files.filter(({ id }) => id !== file.id),
+  file,
+];
+
+/** The host refuses pictures with a question. The agent reads them by itself, once it knows of them. */
+function sendableFile(file: AttachableFile): AttachedFile {
+  if (file.capability.preview_kind === 'image')
+    throw new Error(`图片不能附在问题上。在问题里写上《${file.name}》，助手就会去读`);
+  return attachedFile(file);
+}
+
+/** What is kept of a file with its question. */
+export function attachedFile(file: AttachedFile): AttachedFile {
+  const { id, workspace_id, name, area, relative_path, content_hash, truncationLimit } = file;
+  return { id, workspace_id, name, area, relative_path, content_hash, truncationLimit };
+}
