@@ -6,20 +6,14 @@ import { convertToHtml } from 'mammoth';
 import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
 // @ts-expect-error It has no types, and those of the archives that it makes would bring Node's into the page.
 import { openArrayBuffer } from 'mammoth/lib/zipfile.js';
-import {
-  elementValue,
-  isOn,
-  isSwitchedOn,
-} from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
 import { withFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
-import { withoutHiddenTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxHiddenTexts.ts';
+import {
+  withReadableLooks,
+  withStruckWords,
+} from '../../host/dsh/resourceContext/fileText/readerProcess/docxLooks.ts';
 import { withPlainMarkup } from '../../host/dsh/resourceContext/fileText/readerProcess/docxMarkup.ts';
 import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProcess/docxNumbering.ts';
 import { withSigns } from '../../host/dsh/resourceContext/fileText/readerProcess/docxSigns.ts';
-import {
-  xmlAttrValue,
-  xmlElements,
-} from '../../host/dsh/resourceContext/fileText/readerProcess/officeXml.ts';
 import { openArchive, partPath, TOO_LARGE } from './archive.ts';
 import { type Part, readPart } from './parts.ts';
 import { type Picture, withPictureMarks, withPictures } from './pictures.ts';
@@ -58,23 +52,20 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
   const pictures: Picture[] = [];
   const shown = (part: Part, withOwnNumbers = (xml: string) => xml) => {
     // A picture can be hidden, too.
-    const visible = withoutHiddenTexts(withPictureMarks(part, pictures), styles);
+    const visible = withReadableLooks(withPictureMarks(part, pictures), styles);
     return withPlainTexts(withFieldTexts(withOwnNumbers(withSigns(visible))));
   };
   const numbered = (xml: string) => withNumbers({ document: xml, numbering, styles });
   // Under the names by which the converter finds them without being told.
-  const html = await htmlOf(
-    {
-      'document.xml': shown(document, numbered),
-      '_rels/document.xml.rels': document.relationships,
-      'styles.xml': styles,
-      'footnotes.xml': shown(notes.footnotes),
-      '_rels/footnotes.xml.rels': notes.footnotes.relationships,
-      'endnotes.xml': shown(notes.endnotes),
-      '_rels/endnotes.xml.rels': notes.endnotes.relationships,
-    },
-    styles,
-  );
+  const html = await htmlOf({
+    'document.xml': shown(document, numbered),
+    '_rels/document.xml.rels': document.relationships,
+    'styles.xml': styles,
+    'footnotes.xml': shown(notes.footnotes),
+    '_rels/footnotes.xml.rels': notes.footnotes.relationships,
+    'endnotes.xml': shown(notes.endnotes),
+    '_rels/endnotes.xml.rels': notes.endnotes.relationships,
+  });
   return {
     html: await withPictures(html, pictures, archive),
     hasTrackedChanges: /<w:(?:ins|del|moveFrom|moveTo)[\s>]/.test(document.xml),
@@ -83,28 +74,13 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
 
 /** What a page shows beside the words: their looks, and the ends of lines. */
 const LOOKS = /<\/?(?=w:(?:pPr|rPr|br|cr)[\s/>])/g;
-/** What doesn't show here would take half of the time. */
-const IDLE_MARKUP = /<w:(?:rFonts|color|sz|szCs|lang|spacing|kern|ind|jc|bCs|iCs|shd|tcW)\s[^<>]*\/>/g;
-const LINE_THROUGH = /<w:d?strike(?=[\s/])[^<>]*\/>/g;
+/** What doesn't show here would take half of the time. A line through words is marked by then. */
+const IDLE_MARKUP =
+  /<w:(?:d?strike|rFonts|color|sz|szCs|lang|spacing|kern|ind|jc|bCs|iCs|shd|tcW)(?=[\s/])[^<>]*\/>/g;
 
 /** The reader's simplification, which keeps words only, with all this left as it is. */
-function withPlainTexts(xml: string): string {
-  const withLooks = xml
-    .replace(IDLE_MARKUP, '')
-    .replace(LINE_THROUGH, (tag) => (isOn(tag) ? '<w:strike/>' : ''));
-  return withPlainMarkup(withLooks.replace(LOOKS, '$&shown-')).replace(/(?<=<\/?)shown-/g, '');
-}
-
-/** The converter leaves underlines out, and looks at no style for a line through the words, which compared versions have. */
-function looksFrom(styles: string): string[] {
-  const struckOut = [...xmlElements(styles, 'w:style')].filter(
-    ({ tag, content }) =>
-      xmlAttrValue(tag, 'w:type') === 'character' &&
-      (isSwitchedOn(content, 'w:strike') || isSwitchedOn(content, 'w:dstrike')),
-  );
-  const names = struckOut.map(({ content }) => elementValue(content, 'w:name') ?? '');
-  return ['u => u', ...names.map((name) => `r[style-name='${name.replace(/['\\]/g, '\\$&')}'] => s`)];
-}
+const withPlainTexts = (xml: string): string =>
+  withPlainMarkup(xml.replace(IDLE_MARKUP, '').replace(LOOKS, '$&shown-')).replace(/(?<=<\/?)shown-/g, '');
 
 type Convert = (
   file: { readonly arrayBuffer: ArrayBuffer; readonly buffer: ArrayBuffer },
@@ -115,15 +91,16 @@ const WIDE_BLANK = ' '.repeat(12);
 /** An archive with nothing in it. */
 const EMPTY = Uint8Array.of(0x50, 0x4b, 5, 6, ...Array(18).fill(0)).buffer;
 
-async function htmlOf(parts: Readonly<Record<string, string>>, styles: string): Promise<string> {
+async function htmlOf(parts: Readonly<Record<string, string>>): Promise<string> {
   const archive = await openArrayBuffer(EMPTY);
   for (const [name, xml] of Object.entries(parts)) if (xml !== '') archive.write(`word/${name}`, xml);
   const packed: ArrayBuffer = await archive.toArrayBuffer();
   // In the browser it takes the one, in Node the other.
   const convert = convertToHtml as unknown as Convert;
-  const { value } = await convert({ arrayBuffer: packed, buffer: packed }, { styleMap: looksFrom(styles) });
+  // Else it leaves underlines out.
+  const { value } = await convert({ arrayBuffer: packed, buffer: packed }, { styleMap: ['u => u'] });
   return (
-    value
+    withStruckWords(value, (words) => `<s>${words}</s>`)
       // A box to tick is written out, too.
       .replace(/<input[^>]*>/g, '')
       // The way back from a note, which paper doesn't have.

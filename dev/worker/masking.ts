@@ -61,11 +61,11 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
     mask(category, new RegExp(`${FOUND}+`, 'g'), withNumbersFound(source, shapes));
   // The longest first, so that a word within another doesn't count.
   for (const word of words.toSorted((one, other) => other.length - one.length))
-    mask('指定词', format === 'pdf' ? acrossLines(word) : word);
+    mask('指定词', GAPS[format] ? parted(word, GAPS[format]) : word);
   const maskChar = textOrEmpty(params.mask_char) || '*';
-  // Between the cells of a row the strokes stay.
-  const text = source.replace(/ \| |./g, (letter, index: number) =>
-    isMasked[index] && letter !== ' | ' ? maskChar : letter,
+  // The strokes between the cells of a row stay, and the marks of a line through words.
+  const text = source.replace(/ \| |~~|./g, (letter, index: number) =>
+    isMasked[index] && ![' | ', '~~'].includes(letter) ? maskChar : letter,
   );
 
   const wanted = textOrEmpty(params.output_format) || (COPY_FORMATS.includes(format) ? format : 'docx');
@@ -85,12 +85,14 @@ export async function desensitize(params: Params, signal: AbortSignal): Promise<
 const withNumbersFound = (text: string, shapes: readonly NumberShape[]): string =>
   maskNumbers(text, (length) => FOUND.repeat(length), shapes);
 
-/** A line of a PDF may end anywhere within a name. */
-function acrossLines(word: string): RegExp {
+/** Anywhere within a name a line of a PDF may end, and in a Word file a line through the words begin or end. */
+const GAPS: Readonly<Record<string, string>> = { pdf: '(?: ?\\n)?', docx: '(?:~~)?' };
+
+function parted(word: string, gap: string): RegExp {
   const letters = Array.from(word.trim(), (letter) =>
     /\s/.test(letter) ? String.raw`\s{1,4}` : `\\u{${letter.codePointAt(0)!.toString(16)}}`,
   );
-  return new RegExp(letters.join(String.raw`(?: ?\n)?`), 'gu');
+  return new RegExp(letters.join(gap), 'gu');
 }
 
 async function writeCopy(

@@ -228,6 +228,12 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   assert.partialDeepStrictEqual(await extract('docx', await mask('函.docx', letter, words)), {
     text: ['*'.repeat(11), '\u00a0\u00a0\u00a0\u00a01. ******法务**', '*'.repeat(17)].join('\n\n'),
   });
+  const corrected = docx([
+    { xml: '<w:p><w:r><w:t>张</w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>三</w:t></w:r></w:p>' },
+  ]);
+  assert.partialDeepStrictEqual(await extract('docx', await mask('函.docx', corrected, words)), {
+    text: '*~~*~~',
+  });
 });
 
 test('in a masked copy of a PDF no name or number stays at the end of a line, and its own end is told', async () => {

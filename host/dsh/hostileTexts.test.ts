@@ -6,6 +6,11 @@ import { createResourceContextStore } from './resourceContext/contextStore.ts';
 import { tellApart } from './resourceContext/fileNames.ts';
 import { planUtf8Segments } from './resourceContext/fileText/longDocument.ts';
 import { withFieldTexts } from './resourceContext/fileText/readerProcess/docxFields.ts';
+import {
+  markedInMarkdown,
+  withReadableLooks,
+  withStruckWords,
+} from './resourceContext/fileText/readerProcess/docxLooks.ts';
 import { withPlainMarkup } from './resourceContext/fileText/readerProcess/docxMarkup.ts';
 import { createDateReader } from './resourceContext/fileText/readerProcess/xlsxDates.ts';
 import { mutateChatCompletionsBody } from './resourceContext/modelCalls/modelCallRewriting.ts';
@@ -88,6 +93,15 @@ const WORK: readonly (readonly [
     ['<w:rPr>', '<w:pPr/>', '<m:oMath>', '<o:OLEObject ', '<w:br ', '<w:br/'],
     200_000,
     withPlainMarkup,
+  ],
+  [
+    'lines through the words of a Word file',
+    ['<w:r>', '<w:p>', '<w:r><w:strike/><w:t>', '\ufdd0', '\ufdd1\ufdd0', ' ', 'a '],
+    200_000,
+    (run) => {
+      withReadableLooks(`<w:strike/>${run}`, '');
+      withStruckWords(`\ufdd0${run}\ufdd1`, markedInMarkdown);
+    },
   ],
 ];
 

@@ -14,7 +14,7 @@ export function isSwitchedOn(xml: string, name: string): boolean {
 }
 
 export const isOn = (tag: string): boolean =>
-  !['0', 'false', 'off'].includes(xmlAttrValue(tag, 'w:val') ?? '');
+  !['0', 'false', 'off', 'none'].includes(xmlAttrValue(tag, 'w:val') ?? '');
 
 /** NaN for anything else, and for more than Word can count. */
 export function wholeNumber(value: string | undefined): number {

@@ -26,6 +26,59 @@ test('what Word hides is not read, in whichever way it is hidden, and what it sh
   assert.equal(read.ok && read.text, '利率为百分之三［注：月］\n\n违约金为百分之一');
 });
 
+test('words with a line through them are marked, wherever the line comes from', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const run = (looks: string, text: string) =>
+    `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const struck = (text: string) => run('<w:strike/>', text);
+  const style = (id: string, more: string) => `<w:style w:styleId="${id}">${more}</w:style>`;
+  const styles = `<w:styles xmlns:w="urn:w">${style('Old', '<w:rPr><w:dstrike/></w:rPr>')}${style('Older', '<w:basedOn w:val="Old"/>')}</w:styles>`;
+  const note = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p>${struck('年')}${run('', '月')}</w:p></w:footnote></w:footnotes>`;
+  const box = `<w:pict><v:textbox xmlns:v="urn:schemas-microsoft-com:vml"><w:txbxContent><w:p>${run('', '框')}</w:p></w:txbxContent></v:textbox></w:pict>`;
+  const cases: [xml: string, read: string][] = [
+    [
+      run('', '每日') + struck('千分') + run('<w:b/><w:strike/>', '之五') + run('', '万分之五'),
+      '每日~~千分之五~~万分之五',
+    ],
+    [run('<w:strike/><w:dstrike w:val="0"/>', '三') + run('<w:rStyle w:val="Older"/>', '十'), '~~三十~~'],
+    [
+      ['0', 'false', 'off', 'none'].map((value) => run(`<w:strike w:val="${value}"/>`, '日')).join('') +
+        run('<w:rStyle w:val="Older"/><w:dstrike w:val="0"/>', '内') +
+        run('<w:rPrChange><w:rPr><w:strike/></w:rPr></w:rPrChange>', '付'),
+      '日日日日内付',
+    ],
+    [
+      `<w:pPr><w:pStyle w:val="Old"/></w:pPr>${run('', '作废')}${run('<w:dstrike w:val="0"/>', '有效')}`,
+      '~~作废~~有效',
+    ],
+    [`<w:pPr><w:rPr><w:strike/></w:rPr></w:pPr>${run('', '有效')}`, '有效'],
+    // Blanks and the ends of lines stand outside, and what people write themselves stays.
+    [run('', '在') + struck(' 三日') + struck(' ') + struck('内 ') + run('', '付'), '在 ~~三日 内~~ 付'],
+    [`${run('', '甲')}<w:r><w:rPr><w:strike/></w:rPr><w:tab/></w:r>${run('', '乙')}`, '甲\t乙'],
+    [
+      '<w:r><w:rPr><w:strike/></w:rPr><w:t>一</w:t><w:noBreakHyphen/><w:t>二</w:t><w:br/><w:t>三</w:t></w:r>',
+      '~~一‑二~~\n~~三~~',
+    ],
+    [run('', '好的~~~~') + struck('好'), '好的~~~~~~好~~'],
+    [
+      `<w:r><w:rPr><w:strike/></w:rPr><w:t>利息</w:t><w:footnoteReference w:id="2"/></w:r>`,
+      '~~利息~~［注：~~年~~月］',
+    ],
+    [`<w:r><w:rPr><w:strike/></w:rPr><w:t>图</w:t>${box}</w:r>`, '~~图~~\n\n框'],
+    [struck('甲'), '~~甲~~'],
+    [struck('乙'), '~~乙~~'],
+  ];
+  const document = docx([{ xml: cases.map(([xml]) => `<w:p>${xml}</w:p>`).join('') }], {
+    'word/styles.xml': styles,
+    'word/footnotes.xml': note,
+  });
+  const read = await extract('docx', document);
+  assert.deepEqual(
+    read.ok && read.text.split('\n\n'),
+    cases.flatMap(([, text]) => text.split('\n\n')),
+  );
+});
+
 test('a box to tick is read where a symbol font makes it of a letter', async (t) => {
   const { extract } = createTestExtraction(t);
   const inFont = (font: string, text: string, more = '') =>

@@ -3,7 +3,7 @@ import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
 import { textOrNoText } from '../extractedText.ts';
 import { withFieldTexts } from './docxFields.ts';
-import { withoutHiddenTexts } from './docxHiddenTexts.ts';
+import { markedInMarkdown, withReadableLooks, withStruckWords } from './docxLooks.ts';
 import { EMBEDDED_TEXT, withPlainMarkup } from './docxMarkup.ts';
 import { withNotes } from './docxNotes.ts';
 import { withNumbers } from './docxNumbering.ts';
@@ -33,7 +33,8 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
     },
   };
   // The converter also takes an opened archive, which its types don't tell.
-  const { value: text } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);
+  const { value } = await extractRawText({ file } as unknown as Parameters<typeof extractRawText>[0]);
+  const text = withStruckWords(value, markedInMarkdown);
   if (text.includes(EMBEDDED_TEXT) && text.replaceAll(EMBEDDED_TEXT, '').trim() === '')
     return { ok: false, reason: 'embedded-text' };
   return textOrNoText({ text, stoppedEarly: false, pagesProcessed: 0, pageCount: 0 });
@@ -41,7 +42,7 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
 
 /** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
 function readable(parts: Readonly<Record<PartKind, string>>): string {
-  const shown = (part: string) => withSigns(withoutHiddenTexts(part, parts.styles));
+  const shown = (part: string) => withSigns(withReadableLooks(part, parts.styles));
   const plain = (part: string) => withPlainMarkup(withFieldTexts(shown(part)));
   const notes = { footnotes: plain(parts.footnotes), endnotes: plain(parts.endnotes) };
   const numbered = withNumbers({ ...parts, document: shown(parts.document) });
