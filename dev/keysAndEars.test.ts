@@ -1,7 +1,7 @@
 // The page for whoever works without a mouse, or can't see it. Needs `npm run build` first.
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 describe('by keyboard and ear', () => {
@@ -131,5 +131,61 @@ describe('by keyboard and ear', () => {
     await page.keyboard.press('Enter');
     await lawyer.button(/甲案.txt/).waitFor();
     assert.equal(await page.evaluate('opened'), 1);
+  });
+
+  describe('Ctrl+Z', () => {
+    const question = () => page.getByLabel('问题');
+    const search = () => page.getByLabel('查找文件');
+    const text = () => page.getByRole('textbox', { name: '合同.txt' });
+
+    async function type(field: Locator, letters: string): Promise<void> {
+      await field.focus();
+      await page.keyboard.type(letters);
+    }
+
+    async function undoIn(field: Locator): Promise<string> {
+      await field.focus();
+      await page.keyboard.press('Control+z');
+      return field.inputValue();
+    }
+
+    test('brings nothing back from another conversation or case', async () => {
+      await lawyer.openFolder('丁案', { '账单.txt': '' });
+      await type(search(), '底价');
+      await search().fill('');
+      await lawyer.openFolder('戊案', { '合同.txt': '甲方' });
+      assert.equal(await undoIn(search()), '');
+      await type(question(), '底价是多少');
+      await question().fill('');
+      await page.keyboard.press('Control+j');
+      assert.equal(await undoIn(question()), '');
+    });
+
+    test('stays in its field, and leaves the way back to an overwritten question open', async () => {
+      await type(question(), '违约金怎么算');
+      await page.keyboard.press('Control+a');
+      await page.keyboard.type('？');
+      await lawyer.button(/合同.txt/).click();
+      assert.equal(await undoIn(text()), '甲方');
+      assert.equal(await question().inputValue(), '？');
+      await type(text(), '乙');
+      for (const _ of ['what was written', 'once too often']) assert.equal(await undoIn(text()), '甲方');
+      assert.equal(await undoIn(question()), '违约金怎么算');
+      await page.keyboard.press('End');
+
+      await type(text(), '丙');
+      await type(question(), '呢');
+      await page.keyboard.press('ArrowLeft');
+      assert.equal(await undoIn(text()), '甲方');
+      await type(question(), '才对');
+      assert.equal(await question().inputValue(), '违约金怎么算才对呢');
+
+      await lawyer.button('返回').click();
+      await type(search(), '合同');
+      // What was looked for makes way.
+      assert.equal(await undoIn(question()), '违约金怎么算才对呢');
+      assert.notEqual(await undoIn(question()), '违约金怎么算才对呢');
+      assert.equal(await search().inputValue(), '合同');
+    });
   });
 });

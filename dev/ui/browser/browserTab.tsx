@@ -79,7 +79,14 @@ function Browser({ lease, wasOpened }: BrowserProps) {
   return (
     <aside class="browser" aria-label="浏览器" ref={place}>
       <form onSubmit={visit}>
-        <input ref={address} name="address" placeholder="输入网址" aria-label="网址" required />
+        <input
+          ref={address}
+          name="address"
+          placeholder="输入网址"
+          aria-label="网址"
+          autocomplete="off"
+          required
+        />
         <button type="button" onClick={() => closeTab('browser')}>
           关闭
         </button>

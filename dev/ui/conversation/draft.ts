@@ -2,6 +2,7 @@
 // window.
 import { effect, signal } from '@preact/signals';
 import { isBlank } from '../../../src/services/dsh/text.ts';
+import { forgetWriting } from '../frame/undo.ts';
 import { afterWord } from '../frame/word.ts';
 import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
@@ -126,6 +127,7 @@ export async function openDraft(conversation: Conversation): Promise<void> {
   const leaver = owner;
   owner = conversation;
   draft.value = EMPTY;
+  forgetWriting(questionBox.current);
   if (leaver && isDraftRead.value) leaver.conversations.leftDrafts.set(boxOf(leaver).id, left);
   else if (leaver && left !== EMPTY) void putBackInTurn(leaver, left);
   isDraftRead.value = false;

@@ -1,6 +1,8 @@
 // Which of its lists the files' tab shows while no document is open, and what is looked for.
 import { signal } from '@preact/signals';
+import { drawNow } from '../frame/drawing.ts';
 import { focusWhenDrawn } from '../frame/focus.ts';
+import { forgetWriting } from '../frame/undo.ts';
 import { showTab } from '../tabs.ts';
 import { closeDocument } from './openDocument.ts';
 import { searchBox } from './returningReader.ts';
@@ -26,6 +28,9 @@ export function noteFolder(workspaceId: string, path: string, isOpen: boolean): 
 export function beginLists(): void {
   shownList.value = 'recent';
   search.value = '';
+  // Whatever is written from now on belongs to this case.
+  drawNow();
+  forgetWriting(searchBox.current);
 }
 
 export async function searchFiles(): Promise<void> {
