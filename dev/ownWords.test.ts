@@ -32,6 +32,13 @@ for (const { what, saved, other, isLost } of [
     isLost: true,
   },
   { what: 'an old state of a long text', saved: [LONG, `${LONG}${DUE}`], other: LONG, isLost: true },
+  {
+    what: 'an old state with what was struck out, though a mark went later',
+    saved: [`${DUE}。${ANSWERS}`, `${DUE}。`, DUE],
+    other: `${DUE}。${ANSWERS}`,
+    isLost: true,
+  },
+  { what: 'what he has put back himself', saved: [DUE, '被告应支付货款', DUE], other: DUE, isLost: false },
 ])
   test(`${what} ${isLost ? 'knows nothing of' : 'keeps'} what was saved last`, () => {
     const own = new OwnWords();

@@ -95,6 +95,28 @@ describe('writing in a file', () => {
     assert.equal(textOf('证言.txt'), '甲方收到货');
   });
 
+  test('a save writes what stands there, and leaves what is written meanwhile to the next one', async () => {
+    const name = '代理词.txt';
+    const backups = path.join(lawyer.folder, 'user', 'local-agent', 'backups');
+    const before = readdirSync(backups).length;
+    await hearWriting();
+    await write(name, '第一句。');
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1000 });
+    await lawyer.button('保存').click();
+    await editor(name).press('Control+End');
+    await typeOn('第二句。');
+    for (const _ of '两次') await lawyer.page.keyboard.press('Control+s');
+    const asked = await lastWritten();
+    await typeOn('第三句还没有写');
+    await isNotified('已保存');
+    await typeOn('完');
+    assert.ok(textOf(name).startsWith(`${asked}`));
+    assert.equal(readdirSync(backups).length, before + 2);
+    await lawyer.answerLate();
+    await close(name);
+    assert.equal(textOf(name), await lastWritten());
+  });
+
   test('a page that is loaded anew takes what it was saving for no change by others', async () => {
     await write('起诉状.txt', '请求支付');
     await lawyer.answerLate({ 'local-workspace:update-document-by-id': 60_000 });
@@ -232,6 +254,23 @@ describe('writing in a file', () => {
       await save(name);
       await close(name);
       assert.deepEqual(textsOf('承诺书'), [corrected, '旧稿']);
+    });
+
+    test('what was struck out does not come back without a word', async () => {
+      const name = '答复.txt';
+      await writeNew(name, '同意解除合同。\n愿意赔偿。');
+      await save(name);
+      await editor(name).fill('同意解除合同。');
+      await save(name);
+      await close(name);
+      await lawyer.page.reload();
+      await listed(name).click();
+      await shown('同意解除合同。');
+      inFile(name, '同意解除合同。\r\n愿意赔偿。');
+      await look();
+      await files().getByText('您写的文字存成了《答复 2.txt》').waitFor();
+      await close(name);
+      assert.deepEqual(textsOf('答复'), ['同意解除合同。', '同意解除合同。\r\n愿意赔偿。']);
     });
 
     test('what was saved before the page was loaded anew is known', async () => {

@@ -2,7 +2,7 @@
 const last = new Map<string, object>();
 
 /** To be called as he asks for it. Tells after each wait whether he has asked for nothing else in its place. */
-export function newWish(thing: 'file' | 'workspace' | `sharing of ${string}`): () => boolean {
+export function newWish(thing: 'file' | 'save' | 'workspace' | `sharing of ${string}`): () => boolean {
   const own = {};
   last.set(thing, own);
   return () => last.get(thing) === own;

@@ -5,14 +5,17 @@ import { turnToQuestion } from '../conversation/questionField.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { askFirst, notify } from '../notices.ts';
+import { newWish } from '../wishes.ts';
 import { type FileVersion, splitName } from './caseFiles.ts';
 import { shownHash } from './documentContent.ts';
 import { type OpenDocument, saveAndLeave, stage } from './openDocument.ts';
 import { takeAsItIs } from './ownVersions.ts';
 
 export async function save(document: OpenDocument): Promise<void> {
+  const isLast = newWish('save');
   await document.saveAndCompare();
-  if (document.text()?.canChange) notify(document.newCopy() || '已保存，原来的版本也留着');
+  // Whoever has asked again means what he has written since.
+  if (isLast() && document.text()?.canChange) notify(document.newCopy() || '已保存，原来的版本也留着');
 }
 
 export async function attach(document: OpenDocument, truncationLimit?: number): Promise<void> {

@@ -43,6 +43,7 @@ export function openText(
   let savedHash = hashOf(bytes);
   /** What the file holds once a save that is under way is done. */
   let onWay = savedText;
+  let isSaving = false;
   /** What was saved, and others have written over. */
   let overwritten: string | null = null;
   const canChange = mayChange && isUtf8;
@@ -52,8 +53,12 @@ export function openText(
     canChange,
     /** Could be changed if it were in the encoding in which the host writes. */
     isInOldEncoding: mayChange && !isUtf8,
+    /** Also where the file is about to get another text. */
     isChanged(): boolean {
-      return this.current !== savedText;
+      return this.current !== savedText || onWay !== savedText;
+    },
+    isBeingSaved(): boolean {
+      return isSaving && this.current === onWay;
     },
     /** What the file holds, so far as that is known here. */
     saved: (): SavedText => ({
@@ -92,12 +97,14 @@ export function openText(
       const content = hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
       const before = savedText ?? found;
       onWay = current;
+      isSaving = true;
       try {
         savedVersion = await write(content, savedVersion);
         savedHash = hashOf(new TextEncoder().encode(content));
         savedText = current;
         return { before, saved: current };
       } finally {
+        isSaving = false;
         onWay = savedText;
       }
     },

@@ -1,29 +1,38 @@
 // What the user's last save has brought into a file. Another program that writes without most of it doesn't know of it;
-// somebody who has only corrected the text keeps most of it.
+// somebody who has only corrected the text keeps most of it. Nor does a program that brings back just what stood there
+// before a save, which may have only struck something out.
 
 /** Of three letters each, with how often they come: an answer such as “是” may stand there already. */
 type Groups = ReadonlyMap<string, number>;
 export type Group = readonly [letters: string, count: number];
 
 const MOST_KEPT = 1000;
+const MOST_FORMER = 100;
 /** Enough to have all groups that a change touches. */
 const LETTERS_AROUND = 32;
 
 export class OwnWords {
   /** So far as they still stand there. */
   #groups: Groups;
+  /** The marks of the texts that his saves have replaced. */
+  readonly #former: Set<string>;
 
   constructor(kept: readonly Group[] = []) {
-    this.#groups = new Map(kept);
+    this.#groups = new Map(kept.filter(([, count]) => count > 0));
+    this.#former = new Set(kept.filter(([, count]) => count === 0).map(([mark]) => mark));
   }
 
-  /** Of a long text some are enough. */
+  /** Of a long text some are enough. The former texts are kept as groups that don't come at all. */
   toKeep(): readonly Group[] {
-    return [...this.#groups].slice(0, MOST_KEPT);
+    const former = [...this.#former].slice(-MOST_FORMER).map((mark) => [mark, 0] as const);
+    return [...former, ...[...this.#groups].slice(0, MOST_KEPT)];
   }
 
   /** Whoever only takes something away has brought nothing in. */
   noteSaving(before: string, text: string): void {
+    this.#former.add(markOf(before));
+    // What he has put back himself is no former text any more.
+    this.#former.delete(markOf(text));
     const added = newGroupsIn(text, before);
     if (added.size > 0) this.#groups = added;
     else this.noteChange(before, text);
@@ -35,9 +44,17 @@ export class OwnWords {
 
   /** Whether whoever wrote the next text didn't know of them. */
   areLost(text: string, next: string): boolean {
+    if (this.#former.has(markOf(next))) return true;
     const left = without(this.#groups, newGroupsIn(text, next));
     return countOf(left) * 3 < countOf(this.#groups);
   }
+}
+
+/** Short, and another one for nearly every other text. */
+function markOf(text: string): string {
+  let hash = text.length;
+  for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 0x01000193);
+  return `${text.length} ${hash}`;
 }
 
 /** Of which the text has more than the other one. */

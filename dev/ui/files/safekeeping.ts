@@ -7,7 +7,6 @@ import { isCausedBy, isTooLongToKeep, wordsForWorkspaceFailure } from '../failur
 import { replaceField } from '../frame/textField.ts';
 import { afterWord } from '../frame/word.ts';
 import { notify } from '../notices.ts';
-import { sharedWork } from '../sharedWork.ts';
 import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
 import { type Content, readContent } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
@@ -47,7 +46,9 @@ export function safekeepingOf(
   const versions = signal<readonly FileVersion[]>([]);
   const copy = signal<Copy | null>(null);
   let toldCopy: Copy | null = null;
-  const once = sharedWork();
+  /** The one that was asked for last. Each waits for those before. */
+  let saving = Promise.resolve();
+  let isNextWaiting = false;
   let timer = 0;
   let isKept = unsaved !== null;
 
@@ -117,22 +118,34 @@ export function safekeepingOf(
     files.keepOwnWords(file.id, own);
   }
 
+  function inTurn(work: () => Promise<void>): Promise<void> {
+    saving = saving.catch(() => {}).then(work);
+    return saving;
+  }
+
   /**
-   * Somebody may go on writing meanwhile, so it ends in a moment in which nothing is unsaved: nothing is awaited after the
-   * last look.
+   * What stands there now: each save costs an earlier version its place, so what is written meanwhile waits until somebody
+   * asks again. One save is enough for all who ask before it begins, or for the same text.
    */
-  async function saveChanges(): Promise<void> {
-    for (;;) {
-      await wordEnded();
-      if (!isChanged()) return void keep().catch(() => {});
+  function save(): Promise<void> {
+    if (isNextWaiting || text()?.isBeingSaved()) return saving;
+    isNextWaiting = true;
+    return inTurn(saveChanges);
+  }
+
+  async function saveChanges(mayBeGone = false): Promise<void> {
+    await wordEnded();
+    isNextWaiting = false;
+    if (isChanged())
       await text()!
         .save((written, version) => files.write(current().id, written, version))
         .then(({ before, saved }) => noteSaving(before, saved))
         .catch(async (error) => {
+          if (mayBeGone && isCausedBy(error, 'FILE_NOT_FOUND')) return saveBeside('已不在原处');
           if (!isCausedBy(error, 'VERSION_CONFLICT')) throw error;
-          if (!(await readAnew())) await saveBeside('已在别处改动');
+          return (await readAnew()) ? saveChanges(mayBeGone) : saveBeside('已在别处改动');
         });
-    }
+    void keep().catch(notifyUnkept);
   }
 
   /** Its writer goes on there. Whoever has written nothing since his last save sees what the others have written. */
@@ -154,7 +167,6 @@ export function safekeepingOf(
     }
     file = made;
     noteSaving('', saved);
-    await saveChanges();
   }
 
   /** One that holds the same is enough: a folder that is synchronised may go back and forth. */
@@ -168,15 +180,19 @@ export function safekeepingOf(
     return files.create(path, content);
   }
 
-  const save = () => once(saveChanges);
+  /** Also what is written until then. */
+  async function saveAll(): Promise<void> {
+    do await save();
+    while (isChanged());
+  }
 
   /** Unsaved words meet what others have written as they're saved. */
   async function lookAndSave(): Promise<void> {
-    if (text() && !isChanged()) await follow();
-    await save();
+    const isSaved = text() && !isChanged() && (await follow());
+    if (!isSaved) await save();
   }
 
-  /** Until it is saved, the text lies in the host's sealed cache: each save costs an earlier version its place. */
+  /** Until it is saved, the text lies in the host's sealed cache. */
   async function keep(): Promise<void> {
     clearTimeout(timer);
     if (!isChanged()) return forget();
@@ -223,6 +239,7 @@ export function safekeepingOf(
     async saveInPlace(): Promise<boolean> {
       const before = copy.value;
       await lookAndSave();
+      await saveAll();
       const { value: made } = copy;
       if (!made || (made === before && performance.now() - made.madeAt >= READ_AFTER_MS)) return true;
       notify(whereabouts());
@@ -234,17 +251,15 @@ export function safekeepingOf(
       await lookAndSave();
       if (text() !== shown) throw new Error(newCopy() || wordsForWorkspaceFailure('VERSION_CONFLICT'));
     },
-    /** Also where the file is gone. */
+    /** Also where the file is gone. It ends in a moment in which nothing is unsaved: nothing is awaited after the last look. */
     async saveSomewhere(): Promise<void> {
-      await save().catch(async (error) => {
-        if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
-        await once(() => saveBeside('已不在原处'));
-      });
+      do await inTurn(() => saveChanges(true));
+      while (isChanged());
     },
     keep,
     /** False where it is saved, or can't be for another reason. Fails where the text is too long for that. */
     async keepWithoutFolder(): Promise<boolean> {
-      const error = await save().catch((failure: Error) => failure);
+      const error = await saveAll().catch((failure: Error) => failure);
       const isFolderMissing = isCausedBy(error, 'WORKSPACE_UNAVAILABLE');
       if (isFolderMissing) await keep();
       return isFolderMissing;

@@ -45,6 +45,49 @@ test('the oldest backups make room, by number, size and age', async (t) => {
   assert.deepEqual(backupFiles(), []);
 });
 
+test('the last backup of a deleted file goes only after all others', async (t) => {
+  const { store, scope, clock } = openTestWorkspace(t, { maxBackupCount: 3 });
+  const create = async (name: string) =>
+    (await store.createDocument({ ...scope, relativePath: name, content: '' })).file_id;
+  const write = (fileId: string) => {
+    clock.now += 1;
+    return store.overwriteDocumentBytesById({ ...scope, fileId, bytes: Buffer.from(`${clock.now}`) });
+  };
+  const remove = (fileId: string) => {
+    clock.now += 1;
+    return store.deleteDocument({ ...scope, fileId });
+  };
+  /** The newest first. */
+  const backedUp = () =>
+    store
+      .listDocumentBackups(scope)
+      .map(({ name }) => path.parse(name).name)
+      .join(' ');
+
+  const written = await create('written.txt');
+  const a = await create('a.txt');
+  await write(a);
+  await remove(a);
+  // What was attached to a conversation goes with that for good.
+  const session = { ...scope, sessionId: 'dshs_12345678' };
+  const { id } = await store.importSessionAttachment({
+    ...session,
+    fileName: 'x.txt',
+    bytes: Buffer.from(''),
+  });
+  await write(id);
+  await store.removeSessionAttachment({ ...session, fileId: id });
+  assert.equal(backedUp(), 'x a a');
+  for (const expected of ['written x a', 'written written a', 'written written a']) {
+    await write(written);
+    assert.equal(backedUp(), expected);
+  }
+  for (const name of ['b.txt', 'c.txt']) await remove(await create(name));
+  assert.equal(backedUp(), 'c b a');
+  await write(written);
+  assert.equal(backedUp(), 'written c b');
+});
+
 test('the newest backup stands first, also where the clock was put back', async (t) => {
   const { store, file, write, backups, current, clock } = await openWithDocument(t);
   await write('old');

@@ -1,8 +1,14 @@
 // Sealed copies of documents, made before the store replaces or deletes them. They lie in the application's own
-// folder. One budget holds for all of them together, whoever owns them; the oldest go first.
+// folder. One budget holds for all of them together, whoever owns them; the oldest go first, and the last one of a deleted
+// file only after all others: nothing else is left of it.
 import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
-import type { BackupCleanup, FileArea, PublicBackup } from '../../../src/services/dsh/workspaceRecords.ts';
+import {
+  type BackupCleanup,
+  type FileArea,
+  type PublicBackup,
+  SESSION_ATTACHMENT_AREA,
+} from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { removeFile } from '../../common/removal.ts';
 import { writeFileAtomically } from '../atomic-write.ts';
@@ -129,8 +135,15 @@ function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId
   if (incomingBytes > maxBackupTotalBytes || maxBackupCount < 1) throw storeError('BACKUP_FAILED');
   removeExpiredBackups(context, restoredBackupId);
   const backups = context.database.all<Pick<BackupRow, 'id' | 'size'>>(
-    'SELECT id, size FROM document_backups WHERE id <> ? ORDER BY created_at, id',
+    `SELECT id, size FROM document_backups WHERE id <> ?
+     ORDER BY rowid IN (
+       SELECT MAX(rowid) FROM document_backups
+       WHERE area <> ? AND file_id NOT IN (SELECT id FROM linked_files)
+       GROUP BY file_id
+     ), created_at, id`,
     restoredBackupId,
+    // They go with their conversation, and nobody is offered them again.
+    SESSION_ATTACHMENT_AREA,
   );
   let total = backups.reduce((sum, { size }) => sum + size, incomingBytes);
   let count = backups.length + 1;
