@@ -13,12 +13,12 @@ export type Content =
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
   read(): Promise<Uint8Array<ArrayBuffer>>;
-  /** Of what was read. */
-  hash?: Promise<string>;
+  /** Of what is shown; until that is read, of what was listed. */
+  hash: Promise<string> | string;
 }
 
 export async function readContent(
-  { id, area, capability }: CaseFile,
+  { id, area, capability, content_hash }: CaseFile,
   files: CaseFiles,
   unsaved: UnsavedText | null = null,
 ): Promise<Content> {
@@ -27,15 +27,21 @@ export async function readContent(
   const mayChange = capability.can_edit_directly && preview !== 'sheet' && area !== 'session_attachment';
   if (capability.can_read_text)
     return { kind: 'text', text: openText(await files.read(id), mayChange, unsaved) };
-  if (preview === 'pdf' || preview === 'docx') return pagedContent(preview, () => files.read(id));
+  if (preview === 'pdf' || preview === 'docx')
+    return pagedContent(preview, content_hash, () => files.read(id));
   if (preview !== 'image') return { kind: 'other' };
   const { bytes } = await files.read(id);
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }
 
-function pagedContent(kind: PagedContent['kind'], readFile: () => Promise<FileContent>): PagedContent {
+function pagedContent(
+  kind: PagedContent['kind'],
+  hash: string,
+  readFile: () => Promise<FileContent>,
+): PagedContent {
   return {
     kind,
+    hash,
     async read() {
       const { bytes } = await readFile();
       this.hash = hashOf(bytes);
@@ -44,8 +50,8 @@ function pagedContent(kind: PagedContent['kind'], readFile: () => Promise<FileCo
   };
 }
 
-/** Undefined where nothing of the file is in view. */
-export function shownHash(content: Content): Promise<string> | undefined {
+/** Undefined where no such file is shown here. */
+export function shownHash(content: Content): Promise<string> | string | undefined {
   if (content.kind === 'text') return content.text.saved().hash;
   return content.kind === 'pdf' || content.kind === 'docx' ? content.hash : undefined;
 }

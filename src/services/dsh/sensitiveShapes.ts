@@ -22,9 +22,9 @@ const GAP = `[\\s|-]{0,3}(?:${PARAGRAPH_NUMBER.source})?`;
 /** The pattern of a number whose digits may be parted wherever it has a blank. */
 export const parted = (digits: string): string => digits.replaceAll(' ', GAP);
 
-/** Directly behind its name a number is known however it is parted. */
+/** Directly behind its name a number is known however it is parted, also where a line goes through it: ~~138 0013 8000~~. */
 export const behindName = (names: string, digits: string): NumberShape => ({
-  pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s]{0,3})${parted(digits)}(?!\\d)`, 'g'),
+  pattern: new RegExp(`(?<!\\d)(?<=(?:${names})(?:号码?)?[：:（(|\\s~]{0,3})${parted(digits)}(?!\\d)`, 'g'),
 });
 
 /** Before a digit: no day such as 2017-04-28 begins here. */

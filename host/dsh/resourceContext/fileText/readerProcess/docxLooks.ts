@@ -13,16 +13,17 @@ interface Style {
 const MAX_STYLE_DEPTH = 20;
 
 const LOOKS = /<w:(vanish|d?strike)(?=[\s/>])[^<>]*>/g;
-/** Paragraphs and runs, what tells how they look, and all that gives text. */
+/** Paragraphs and runs, also those of formulas, what tells how they look, and all that gives text. */
 const TAGS =
-  /<(\/?)w:(p|r|pStyle|rStyle|vanish|d?strike|pPrChange|rPrChange|t|br|cr|tab|sym|noBreakHyphen|footnoteReference|endnoteReference)(?=[\s/>])[^<>]*>/g;
+  /<(\/?)[wm]:(p|r|pStyle|rStyle|vanish|d?strike|pPrChange|rPrChange|t|br|cr|tab|sym|noBreakHyphen|footnoteReference|endnoteReference)(?=[\s/>])[^<>]*>/g;
 
 /** They stand around what has a line through it until it is written out. No text has these signs. */
 const [STRUCK, END] = ['\ufdd0', '\ufdd1'];
 
 /** The part's XML, in which hidden texts count as deleted, and struck ones are marked for `withStruckWords`. */
 export function withReadableLooks(part: string, styles: string): string {
-  if (part.search(LOOKS) === -1 && styles.search(LOOKS) === -1) return part;
+  // Some programs write for each run that it has none of them.
+  if (!switchesOnLooks(part) && !switchesOnLooks(styles)) return part;
   const looksByStyle = readStyles(styles);
   /** A run can hold a text box with paragraphs of its own. */
   const open: { readonly isRun: boolean; readonly looks: Set<string>; readonly isInHidden: boolean }[] = [];
@@ -69,6 +70,8 @@ export function withReadableLooks(part: string, styles: string): string {
     }
   });
 }
+
+const switchesOnLooks = (xml: string): boolean => xml.matchAll(LOOKS).some(([look]) => isOn(look));
 
 /** The looks that each style has switched on, by itself or by those on which it is based. */
 function readStyles(xml: string): ReadonlyMap<string | undefined, readonly string[]> {

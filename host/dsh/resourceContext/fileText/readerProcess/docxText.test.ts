@@ -65,6 +65,10 @@ test('words with a line through them are marked, wherever the line comes from', 
       '~~利息~~［注：~~年~~月］',
     ],
     [`<w:r><w:rPr><w:strike/></w:rPr><w:t>图</w:t>${box}</w:r>`, '~~图~~\n\n框'],
+    [
+      '<m:oMath xmlns:m="urn:m"><m:r><w:rPr><w:strike/></w:rPr><m:t>本金×5%</m:t></m:r></m:oMath>',
+      '~~本金×5%~~',
+    ],
     [struck('甲'), '~~甲~~'],
     [struck('乙'), '~~乙~~'],
   ];
