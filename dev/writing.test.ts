@@ -321,19 +321,26 @@ describe('writing in a file', () => {
       assert.deepEqual(textsOf('声明'), ['本人放弃继承', '房屋由长女居住']);
     });
 
-    test('what another program writes before a slow disk has answered is seen', async () => {
-      const name = '收据.txt';
-      await writeNew(name, '利息，费用');
-      await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
-      await editor(name).press('Control+s');
-      while (textsOf('收据')[0] === '旧稿') await pause(10);
-      inFile(name, '旧稿');
-      await look();
-      await files().getByText('您写的文字存成了《收据 2.txt》').waitFor();
-      await lawyer.answerLate();
-      await shown('旧稿');
-      await close(name);
-    });
+    for (const { stem, isRead } of [
+      { stem: '收据', isRead: false },
+      { stem: '发票', isRead: true },
+    ])
+      test(`what another program writes before a slow disk has answered is seen: ${stem}`, async () => {
+        const name = `${stem}.txt`;
+        await writeNew(name, '利息，费用');
+        await lawyer.answerLate({ 'local-workspace:update-document-by-id': 1500 });
+        await editor(name).press('Control+s');
+        while (textsOf(stem)[0] === '旧稿') await pause(10);
+        // The page may have found the saved text in the file by then.
+        if (isRead) await look();
+        if (isRead) await pause(500);
+        inFile(name, '旧稿');
+        await look();
+        await files().getByText(`您写的文字存成了《${stem} 2.txt》`).waitFor();
+        await lawyer.answerLate();
+        await shown('旧稿');
+        await close(name);
+      });
 
     test('what cannot be copied stays in view, or is offered to whoever has closed it', async () => {
       // There is no room for a number.

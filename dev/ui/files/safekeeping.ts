@@ -107,6 +107,8 @@ export function safekeepingOf(
 
   /** For whoever isn't saving. Only where somebody is writing here, the other text isn't shown yet. */
   async function follow(): Promise<boolean> {
+    // Only then is it known which words the user has saved.
+    await saving.catch(() => {});
     if (await readAnew()) return true;
     const isOverwritten = text()!.isOverwritten();
     if (isOverwritten) await save();
@@ -180,12 +182,6 @@ export function safekeepingOf(
     return files.create(path, content);
   }
 
-  /** Also what is written until then. */
-  async function saveAll(): Promise<void> {
-    do await save();
-    while (isChanged());
-  }
-
   /** Unsaved words meet what others have written as they're saved. */
   async function lookAndSave(): Promise<void> {
     const isSaved = text() && !isChanged() && (await follow());
@@ -239,7 +235,7 @@ export function safekeepingOf(
     async saveInPlace(): Promise<boolean> {
       const before = copy.value;
       await lookAndSave();
-      await saveAll();
+      while (isChanged()) await save();
       const { value: made } = copy;
       if (!made || (made === before && performance.now() - made.madeAt >= READ_AFTER_MS)) return true;
       notify(whereabouts());
@@ -259,7 +255,7 @@ export function safekeepingOf(
     keep,
     /** False where it is saved, or can't be for another reason. Fails where the text is too long for that. */
     async keepWithoutFolder(): Promise<boolean> {
-      const error = await saveAll().catch((failure: Error) => failure);
+      const error = await save().catch((failure: Error) => failure);
       const isFolderMissing = isCausedBy(error, 'WORKSPACE_UNAVAILABLE');
       if (isFolderMissing) await keep();
       return isFolderMissing;
