@@ -113,4 +113,27 @@ describe('what is made for one client holds no word of another', () => {
     assert.match(textOf('□□案情_脱敏.txt'), /原告性别：男/);
     assert.doesNotMatch(textOf('李四借款合同_脱敏.txt'), /原告性别|李四/);
   });
+
+  test('a word to be masked', async () => {
+    const word = lawyer.page.getByLabel('另外遮盖的词');
+    const other = lawyer.page.locator('.entry').first().getByRole('button').first();
+    const openMenu = () => lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    const conversations = [
+      { client: '张三', open: () => other.click() },
+      { client: '李四', open: () => lawyer.button('新对话').click() },
+    ];
+    for (const { client, open } of conversations) {
+      await open();
+      await openMenu();
+      await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
+      await word.fill(client);
+      await lawyer.page.keyboard.press('Escape');
+    }
+    for (const { client, open } of conversations) {
+      await open();
+      await openMenu();
+      assert.equal(await word.inputValue(), client);
+      await lawyer.page.keyboard.press('Escape');
+    }
+  });
 });

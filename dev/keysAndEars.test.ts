@@ -186,6 +186,11 @@ describe('by keyboard and ear', () => {
       assert.equal(await undoIn(question()), '违约金怎么算才对呢');
       assert.notEqual(await undoIn(question()), '违约金怎么算才对呢');
       assert.equal(await search().inputValue(), '合同');
+
+      await search().fill('？');
+      await lawyer.button('导入').focus();
+      await page.keyboard.press('Control+z');
+      assert.equal(await undoIn(search()), '合同');
     });
   });
 });

@@ -65,7 +65,8 @@ export function Composer({ conversation }: { readonly conversation: Conversation
       />
       <footer>
         <PermissionControls />
-        <Menu items={questionMenu} subject={conversation} />
+        {/* What is typed in a menu belongs to its conversation. */}
+        <Menu key={conversation} items={questionMenu} subject={conversation} />
         <span class="end">
           {conversation.isAnswering.value && (
             <Action title="Esc" run={stop} everyPressCounts>

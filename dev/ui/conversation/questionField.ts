@@ -1,6 +1,7 @@
 // The field in which questions are written. What is written there belongs to the draft.
 import { createRef } from 'preact';
 import { focusWhenDrawn } from '../frame/focus.ts';
+import { forgetWriting } from '../frame/undo.ts';
 import { showConversation } from '../tabs.ts';
 
 export const questionBox = createRef<HTMLTextAreaElement>();
@@ -27,6 +28,8 @@ function write(box: HTMLTextAreaElement, text: string): void {
   const toEnd = box.scrollHeight - box.scrollTop;
   const placeOf = (at: number) => (text.endsWith(value.slice(at)) ? at + text.length - value.length : at);
   box.value = text;
+  // Ctrl+Z would put into it what belonged to the text before.
+  forgetWriting(box);
   box.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd));
   box.scrollTop = box.scrollHeight - toEnd;
 }

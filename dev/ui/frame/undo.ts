@@ -15,16 +15,18 @@ addEventListener('input', ({ target }) => {
 
 addEventListener('beforeinput', (event) => {
   const { inputType } = event;
-  const field = event.target as Element;
-  const { activeElement } = document;
-  if (inputType === 'historyUndo') written = written.slice(written.indexOf(field));
-  if (!inputType.startsWith('history') || field === activeElement) return;
-  // The text of a file matters most. The others make way for it, but only while something in it can be undone.
-  if (activeElement?.matches('.document textarea') && written.includes(activeElement)) {
-    for (const other of written) if (other !== activeElement) forgetWriting(other);
+  const reached = event.target as Element;
+  const field = document.activeElement as Element;
+  if (inputType === 'historyUndo') written = written.slice(written.indexOf(reached));
+  if (!inputType.startsWith('history') || reached === field) return;
+  // What was written elsewhere bars the way back here. Where there is none, nothing has to make way.
+  const since = written.slice(0, Math.max(0, written.indexOf(field)));
+  // The text of a file matters most.
+  if (since.length > 0 && field.matches('.document textarea')) {
+    for (const other of written) if (other !== field) forgetWriting(other);
     return;
   }
   event.preventDefault();
   // A word that was looked for must not bar the way back in a question: the next Ctrl+Z gets past it.
-  if (field.matches('input')) forgetWriting(field);
+  if (!since.some((other) => other.matches('textarea'))) since.forEach(forgetWriting);
 });
