@@ -213,6 +213,8 @@ describe('who is impatient', () => {
     await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1000 });
     await lawyer.button('新对话').click();
     await drop('传票.txt');
+    // Into the same question box.
+    await lawyer.button('新对话').click();
     await lawyer.ask('何时开庭');
     await lawyer.page.getByLabel('问题').fill('下一个问题');
     await goesWith('何时开庭', '三月开庭');
@@ -225,6 +227,13 @@ describe('who is impatient', () => {
     await lawyer.holds('在哪里开庭');
     await lawyer.button('不附上 通知.txt').waitFor();
     await lawyer.answerLate();
+
+    // Refused so late that he can't have read it.
+    await lawyer.page.getByLabel('问题').fill('照片上是谁');
+    await drop('照片.png');
+    await lawyer.button('发送').click();
+    await lawyer.page.getByRole('alert').getByText('图片不能附在问题上').waitFor();
+    await lawyer.holds('照片上是谁');
   });
 
   test('an attached text goes as its user has corrected it here, and what others have changed comes back', async () => {
@@ -246,8 +255,15 @@ describe('who is impatient', () => {
     await lawyer.attach('证言');
     await lawyer.page.getByLabel('问题').fill('谁签收的');
     await lawyer.button('新对话').click();
+    // Away for a moment, it comes back as another file.
+    const testimony = path.join(lawyer.folder, '远山案', '证言.txt');
+    renameSync(testimony, `${testimony}.away`);
+    await lawyer.button(/^证言/).waitFor({ state: 'detached' });
+    renameSync(`${testimony}.away`, testimony);
     await correct('王五签收');
-    await lawyer.button('返回').click();
+    // The page never learns that it has saved this.
+    await lawyer.page.reload();
+    await lawyer.button(/王五签收/).waitFor();
     await lawyer.restart();
     await lawyer.button('货到了吗').click();
     await lawyer.holds('谁签收的');
@@ -255,7 +271,7 @@ describe('who is impatient', () => {
     await goesWith('谁签收的', '王五签收');
 
     const writeElsewhere = async (text: string) => {
-      writeFileSync(path.join(lawyer.folder, '远山案', '证言.txt'), text);
+      writeFileSync(testimony, text);
       await lawyer.button(new RegExp(text)).waitFor();
     };
     await writeElsewhere('赵六签收');
@@ -265,8 +281,11 @@ describe('who is impatient', () => {
     await lawyer.ask('何时签收');
     await lawyer.page.getByText('文件内容已发生变化').waitFor();
     await lawyer.holds('何时签收');
-    // He sees the other text, and saves it with his own words before the agent is ready.
-    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 2000 });
+    // He sees the other text, and is saving it with his own words when the agent is ready.
+    await lawyer.answerLate({
+      'dsh.bootstrapGatewaySession': 2000,
+      'local-workspace:update-document-by-id': 3000,
+    });
     await send();
     await correct('赵六三月签收');
     await lawyer.button('返回').click();
@@ -274,7 +293,7 @@ describe('who is impatient', () => {
 
     // What he attaches while others write there is his own text, in its copy.
     await correct('钱七拒收');
-    writeFileSync(path.join(lawyer.folder, '远山案', '证言.txt'), '别人的证言');
+    writeFileSync(testimony, '别人的证言');
     await lawyer.button('附到对话').click();
     await lawyer.page.locator('.composer').getByText('证言 2.txt').waitFor();
     await lawyer.ask('谁拒收');

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { FrameLocator } from 'playwright-core';
+import { pause } from '../host/common/clock.ts';
 import { docx } from '../host/common/testDocuments.ts';
 import { ClickedPage } from './clickedPage.ts';
 
@@ -51,6 +52,19 @@ describe('a Word file', () => {
     await text.getByText('丙方').waitFor({ state: 'attached' });
     const moved = Math.abs((await placeOf('60. '))! - place);
     assert.ok(moved < 2, `by ${moved}`);
+  });
+
+  test('is attached as it stands in view, also while a newer one is being read', async () => {
+    change(['第一稿']);
+    await text.getByText('第一稿').waitFor();
+    await clicked.answerLate({ 'local-workspace:read-file-bytes-by-id': 5000 });
+    change(['第二稿']);
+    // On a slow machine this may miss a fault, and finds none where there isn't any.
+    await pause(1000);
+    await clicked.button('附到对话').click();
+    await clicked.answerLate();
+    await clicked.ask('有什么变化');
+    await clicked.page.getByText('《合同.docx》：文件内容已发生变化').waitFor();
   });
 
   test('loads nothing, and leads nowhere', async () => {

@@ -13,11 +13,11 @@ import type { TurnProps } from './turn.tsx';
 const LOOK_AGAIN_MS = 100;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
-  const isDone = hasCloudResult({ turn, conversation });
   const change = await ownVersions(turn.files, '').then(
     () => '',
     ({ message }: Error) => message,
   );
+  const isDone = hasCloudResult({ turn, conversation });
   const ask = (files: readonly AttachedFile[]) =>
     conversation.ask({ ...turn, files }, isDone ? undefined : refuseWhatGoesOn({ turn, conversation }));
   if (!isDone && !change) return ask(turn.files);

@@ -2,12 +2,19 @@
 // the drive is slow. Whoever sends his question meanwhile means them, too.
 import type { CaseFile } from '../files/caseFiles.ts';
 import { noteOwn } from '../files/ownVersions.ts';
+import { pause } from '../pause.ts';
 import type { Conversation } from './conversation.ts';
-import { isOnWay, putInBox } from './draft.ts';
+import { draft, isOnWay, isSameBox, putInBox } from './draft.ts';
 import type { Draft } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
 
 type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
+
+/**
+ * Until then, whoever sends what he had written before a file was refused doesn't know that. His question comes back with
+ * the reason.
+ */
+const READ_AFTER_MS = 1000;
 
 interface Arrival {
   readonly conversation: Conversation;
@@ -15,6 +22,8 @@ interface Arrival {
   end: Promise<unknown>;
   /** Sent meanwhile. Where it comes back, the box takes what is still to come. */
   question: Draft | null;
+  /** What stood in the question box when a file was refused. */
+  refusedAt?: string;
 }
 
 const arrivals = new Set<Arrival>();
@@ -29,14 +38,15 @@ export async function attachOnceThere(
   const arrival: Arrival = { conversation, end: Promise.resolve(), question: null };
   arrivals.add(arrival);
   arrival.end = work((file, sessionId) => attach(arrival, file, sessionId));
-  try {
-    await arrival.end;
-  } catch (error) {
+  const readRefusal = () => {
+    arrival.refusedAt = draft.value.text;
+    return pause(READ_AFTER_MS);
+  };
+  arrival.end.catch(readRefusal).finally(() => arrivals.delete(arrival));
+  await arrival.end.catch((error) => {
     // Else the question comes back with it.
     if (!isSent(arrival)) throw error;
-  } finally {
-    arrivals.delete(arrival);
-  }
+  });
 }
 
 async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string): Promise<void> {
@@ -44,16 +54,28 @@ async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string
   const attached = sendableFile(file);
   noteOwn(attached);
   if (question && isSent(arrival))
-    Object.assign(question, { files: withFile(question.files, attached), sessionId });
+    Object.assign(question, {
+      files: withFile(question.files, attached),
+      sessionId: sessionId ?? question.sessionId,
+    });
   else await putInBox(conversation, attached, sessionId);
 }
 
 /** Settles once all that is on its way to the conversation's box is with the question. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
-  const own = [...arrivals].filter((arrival) => arrival.conversation === conversation && !isSent(arrival));
+  const own = [...arrivals].filter(
+    (arrival) =>
+      !isSent(arrival) &&
+      isForBoxOf(conversation, arrival.conversation) &&
+      (arrival.refusedAt ?? question.text) === question.text,
+  );
   for (const arrival of own) arrival.question = question;
-  await Promise.all(own.map(({ end }) => end));
+  await Promise.all(own.map((arrival) => arrival.end.finally(() => arrivals.delete(arrival))));
 }
+
+/** Whoever has given a file to an empty conversation finds it in the next new one. */
+const isForBoxOf = (conversation: Conversation, given: Conversation): boolean =>
+  given === conversation || (given.turns.length === 0 && isSameBox(given, conversation));
 
 /** In place of the same one attached before, which may have been another version. */
 export const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly AttachedFile[] => [

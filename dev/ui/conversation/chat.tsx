@@ -24,12 +24,13 @@ export function Chat() {
   const attach = async (dropped: readonly DroppedItem[]) => {
     // Until the files are there, he may have turned to something else.
     turnToQuestion();
-    await attachOnceThere(conversation, async (attachFile) => {
-      const sessionId = await conversation.session();
-      await tryEach(dropped, async (item) =>
-        attachFile(await files!.attachTo(sessionId, fileOf(item)), sessionId),
-      );
-    });
+    await attachOnceThere(conversation, (attachFile) =>
+      tryEach(dropped, async (item) => {
+        const file = fileOf(item);
+        const sessionId = await conversation.session();
+        await attachFile(await files!.attachTo(sessionId, file), sessionId);
+      }),
+    );
   };
   return (
     <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attach))}>

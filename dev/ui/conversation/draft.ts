@@ -102,6 +102,9 @@ export const isOnWay = (asked: Draft): boolean => onWay.has(asked);
 const isSame = (one: Box, other: Box): boolean =>
   one.conversations === other.conversations && one.id === other.id;
 
+export const isSameBox = (one: Conversation, other: Conversation): boolean =>
+  isSame(boxOf(one), boxOf(other));
+
 const isOpen = (box: Box): boolean => owner !== null && isSame(boxOf(owner), box);
 
 export function noteOnCard(card: object, conversation: Conversation, text: string): void {

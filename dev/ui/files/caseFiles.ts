@@ -103,11 +103,14 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
   });
 
   const removeVersion = (backupId: string) => askWorkspace('deleteDocumentBackup', { workspaceId, backupId });
+  function restore(fileId: string, backupId: string, how: { expectedVersion?: string; conflict?: string }) {
+    const restoring = askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, ...how });
+    noteOwn(restoring);
+    return restoring.finally(refresh);
+  }
   /** Under its name of that time, or one like it. */
   const restoreBeside = (fileId: string, backupId: string) =>
-    askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, conflict: 'auto_rename' }).finally(
-      refresh,
-    );
+    restore(fileId, backupId, { conflict: 'auto_rename' });
 
   return {
     workspaceId,
@@ -177,16 +180,13 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     read: (fileId: string) => askWorkspace('readFileBytesById', { workspaceId, fileId }),
     /** Gives the new version. */
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
-      const content_hash = await hashOf(new TextEncoder().encode(content));
-      const written = await askWorkspace('updateDocumentById', {
-        workspaceId,
-        fileId,
-        content,
-        expectedVersion,
-      });
-      noteOwn({ id: fileId, workspace_id: workspaceId, content_hash });
+      const writing = askWorkspace('updateDocumentById', { workspaceId, fileId, content, expectedVersion });
+      const hashing = hashOf(new TextEncoder().encode(content));
+      const written = Promise.all([hashing, writing]);
+      noteOwn(written.then(([content_hash]) => ({ id: fileId, workspace_id: workspaceId, content_hash })));
+      const { version } = await writing;
       await refresh();
-      return written.version;
+      return version;
     },
     async readOwnWords(fileId: string): Promise<OwnWords> {
       const kept = await askCache('read', wordsEntry(fileId)).catch(() => null);
@@ -206,9 +206,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
     listVersions,
     restore: (fileId: string, backupId: string, expectedVersion?: string) =>
-      askWorkspace('restoreDocumentBackup', { workspaceId, fileId, backupId, expectedVersion })
-        .then(noteOwn)
-        .finally(refresh),
+      restore(fileId, backupId, { expectedVersion }),
     restoreBeside,
     removeVersion,
 

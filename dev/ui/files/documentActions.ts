@@ -29,11 +29,10 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
     // Where they have, words that weren't saved are in a copy then.
     await document.save();
     const file = document.current();
-    const hash = await shownHash(shown);
-    await attachFile({
-      ...(hash ? { ...file, content_hash: hash } : await takeAsItIs(file)),
-      truncationLimit,
-    });
+    const hash = await shownHash(shown, file.id);
+    await attachFile({ ...file, content_hash: hash ?? file.content_hash, truncationLimit });
+    // Before a slow disk has shown anything, he means what it holds. Where it's gone, the question comes back.
+    if (!hash) takeAsItIs(file).catch(() => {});
   });
 }
 

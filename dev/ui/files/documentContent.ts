@@ -1,7 +1,7 @@
 // What a file's view shows, by the kind of the file.
-import type { CaseFile, CaseFiles, FileContent } from './caseFiles.ts';
+import type { CaseFile, CaseFiles } from './caseFiles.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
-import { hashOf } from './ownVersions.ts';
+import { hashOf, noteOwn } from './ownVersions.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }
@@ -13,45 +13,44 @@ export type Content =
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
   read(): Promise<Uint8Array<ArrayBuffer>>;
-  /** Of what is shown; until that is read, of what was listed. */
-  hash: Promise<string> | string;
 }
 
+/** Hashes of paged files, as they were read last. That stays in view until the next content is there. */
+const lastRead = new Map<string, Promise<string>>();
+
 export async function readContent(
-  { id, area, capability, content_hash }: CaseFile,
+  { id, area, capability }: CaseFile,
   files: CaseFiles,
   unsaved: UnsavedText | null = null,
 ): Promise<Content> {
   const { preview_kind: preview } = capability;
   // Tables are changed in a program of their own, and what came with a question stays as it was sent.
   const mayChange = capability.can_edit_directly && preview !== 'sheet' && area !== 'session_attachment';
-  if (capability.can_read_text)
-    return { kind: 'text', text: openText(await files.read(id), mayChange, unsaved) };
+  if (capability.can_read_text) {
+    const text = openText(await files.read(id), mayChange, unsaved);
+    const { hash } = text.saved();
+    // It has reached the file as the page went.
+    if (unsaved && !text.isChanged())
+      noteOwn(hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })));
+    return { kind: 'text', text };
+  }
   if (preview === 'pdf' || preview === 'docx')
-    return pagedContent(preview, content_hash, () => files.read(id));
+    return {
+      kind: preview,
+      async read() {
+        const { bytes } = await files.read(id);
+        lastRead.set(id, hashOf(bytes));
+        return bytes;
+      },
+    };
   if (preview !== 'image') return { kind: 'other' };
   const { bytes } = await files.read(id);
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }
 
-function pagedContent(
-  kind: PagedContent['kind'],
-  hash: string,
-  readFile: () => Promise<FileContent>,
-): PagedContent {
-  return {
-    kind,
-    hash,
-    async read() {
-      const { bytes } = await readFile();
-      this.hash = hashOf(bytes);
-      return bytes;
-    },
-  };
-}
+/** For a view that has only just opened. */
+export const forgetShown = (fileId: string): void => void lastRead.delete(fileId);
 
-/** Undefined where no such file is shown here. */
-export function shownHash(content: Content): Promise<string> | string | undefined {
-  if (content.kind === 'text') return content.text.saved().hash;
-  return content.kind === 'pdf' || content.kind === 'docx' ? content.hash : undefined;
-}
+/** Undefined where nothing of the file was in view. */
+export const shownHash = (content: Content, fileId: string): Promise<string> | undefined =>
+  content.kind === 'text' ? content.text.saved().hash : lastRead.get(fileId);

@@ -13,9 +13,16 @@ const noteOf = ({ id, workspace_id }: Pick<FileVersion, 'id' | 'workspace_id'>) 
   cacheKey: keptKey('saved', id),
 });
 
-/** Also for the next run. */
-export const noteOwn = (file: FileVersion) =>
-  void askCache('write', { ...noteOf(file), payload: file.content_hash }).catch(() => {});
+let noted: Promise<unknown> = Promise.resolve();
+
+/** Also for the next run. What is being saved may stand in its file before that is known here. */
+export function noteOwn(file: FileVersion | Promise<FileVersion>): void {
+  const note = async () => {
+    const own = await file;
+    await askCache('write', { ...noteOf(own), payload: own.content_hash });
+  };
+  noted = Promise.allSettled([noted, note()]);
+}
 
 /** As the host does. */
 export async function hashOf(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
@@ -32,8 +39,8 @@ async function present<File extends AttachedFile>(file: File): Promise<File> {
 }
 
 /** From now on its user means what the file holds. */
-export async function takeAsItIs<File extends AttachedFile>(file: File): Promise<File> {
-  const taken = await present(file);
+export function takeAsItIs<File extends AttachedFile>(file: File): Promise<File> {
+  const taken = present(file);
   noteOwn(taken);
   return taken;
 }
@@ -44,8 +51,11 @@ export const ownVersions = (
   advice = '，请移除后重新添加后再发送',
 ): Promise<readonly AttachedFile[]> =>
   tryEach(files, async (file) => {
+    await noted;
     const found = await present(file);
-    const own = (await askCache('read', noteOf(file))) ?? file.content_hash;
+    const readNote = (of: FileVersion) => askCache('read', noteOf(of));
+    // Since it was away, its user may have written in it under the new id.
+    const own = (await readNote(found)) ?? (await readNote(file)) ?? file.content_hash;
     if (found.content_hash !== own) throw new Error(`文件内容已发生变化${advice}`);
     return found;
   });

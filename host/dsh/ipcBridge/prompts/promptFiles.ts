@@ -26,7 +26,8 @@ export function createPromptFiles({ deps, logger, clock }: Bridge): PromptFiles 
   return {
     async resolve(refs, options) {
       const adapter = await createDefaultWorkspaceResourceStoreAdapter();
-      return resolveWorkspaceResourceRefs(refs, adapter, await loadPromptOcrContext(), options);
+      const ocr = await loadPromptOcrContext();
+      return resolveWorkspaceResourceRefs(refs, adapter, ocr, { ...options, isForQuestion: true });
     },
   };
 }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -95,6 +96,27 @@ test('readable files go along in their order, each other one is left out with it
     code: 'resource-version-mismatch',
     message: `《甲.txt》：${CHANGED}`,
     fileIndex: 0,
+  });
+});
+
+test('a question takes a file as it lies on the disk, however far behind the index is, or comes back whole', async (t) => {
+  const { adapter, refTo, root } = openFiles(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
+  writeFileSync(path.join(root, '乙.txt'), '乙方又改');
+  const resolve = (changes?: Partial<WorkspaceResourceRef>) =>
+    resolveWorkspaceResourceRefs([refTo('甲.txt'), refTo('乙.txt', changes)], adapter, null, {
+      isForQuestion: true,
+    });
+  const resolution = await resolve({ version: hash('sha256', '乙方又改') });
+  assert.ok(resolution.ok);
+  assert.deepEqual(
+    resolution.files.map(({ content }) => content),
+    ['甲方', '乙方又改'],
+  );
+  assert.deepEqual(await resolve(), {
+    ok: false,
+    code: 'resource-version-mismatch',
+    message: `《乙.txt》：${CHANGED}`,
+    fileIndex: 1,
   });
 });
 

@@ -56,6 +56,8 @@ export interface ResolveOptions {
   readonly segment?: number;
   /** Opens no file: in place of each text stands a note that it is only to be masked. */
   readonly namesOnly?: boolean;
+  /** Refuses the call for a file that holds something else on the disk than what was attached: the index may be behind. */
+  readonly isForQuestion?: boolean;
   /** Refuses the call for a text that is too long to go along: the cloud has no tool to read it here. */
   readonly isForCloud?: boolean;
   /** True once the user doesn't want the text any more: no further page is recognised, here or in the cloud. */
@@ -77,6 +79,7 @@ export async function resolveWorkspaceResourceRefs(
   {
     segment,
     namesOnly = false,
+    isForQuestion = false,
     isForCloud = false,
     isStopped = () => false,
     now = Date.now,
@@ -95,7 +98,7 @@ export async function resolveWorkspaceResourceRefs(
     elapsedMs: 0,
   };
   const read = (ref: WorkspaceResourceRef, fileIndex: number) =>
-    resolveOne(ref, fileIndex + 1, { adapter, ocr, segment, namesOnly, isForCloud });
+    resolveOne(ref, fileIndex + 1, { adapter, ocr, segment, namesOnly, isForQuestion, isForCloud });
   const readBefore = new Map<number, FileOutcome>();
   for (const [fileIndex, ref] of refs.entries()) {
     if (extensionOf(textOrEmpty(ref.displayName)) === '.pdf') continue;
@@ -136,6 +139,7 @@ interface Call {
   readonly ocr: OcrOfCall | null;
   readonly segment?: number;
   readonly namesOnly: boolean;
+  readonly isForQuestion: boolean;
   readonly isForCloud: boolean;
 }
 
@@ -164,24 +168,24 @@ async function resolveOne(
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 
-async function isOnDisk(
-  contentHash: string,
-  entry: WorkspaceFileEntry,
-  adapter: WorkspaceResourceStoreAdapter,
-): Promise<boolean> {
-  const found = await adapter.hashFile?.(entry);
-  return found?.ok === true && found.contentHash === contentHash;
+async function presentHash(entry: WorkspaceFileEntry, { adapter, isForQuestion }: Call): Promise<string> {
+  const found = isForQuestion ? await adapter.hashFile?.(entry) : undefined;
+  return (found?.ok ? found : entry).contentHash.toLowerCase();
 }
 
 async function readFile(
   { uri, version, truncationLimit }: WorkspaceResourceRef,
   resourceIndex: number,
   entry: WorkspaceFileEntry,
-  { adapter, ocr, segment, namesOnly, isForCloud }: Call,
+  call: Call,
 ): Promise<FileOutcome['outcome']> {
-  const contentHash = textOrEmpty(version).toLowerCase();
-  if (contentHash !== entry.contentHash.toLowerCase() && !(await isOnDisk(contentHash, entry, adapter)))
-    return refuse('resource-version-mismatch', '文件内容已发生变化，请移除后重新添加后再发送');
+  const { adapter, ocr, segment, namesOnly, isForQuestion, isForCloud } = call;
+  const contentHash = await presentHash(entry, call);
+  if (textOrEmpty(version).toLowerCase() !== contentHash) {
+    const message = '文件内容已发生变化，请移除后重新添加后再发送';
+    if (!isForQuestion) return refuse('resource-version-mismatch', message);
+    return { ...refuse('resource-version-mismatch', `《${entry.name}》：${message}`), isFatal: true };
+  }
 
   const file = {
     resourceIndex,
