@@ -151,6 +151,17 @@ describe('writing in a file', () => {
     await lawyer.answerLate();
   });
 
+  test('whoever writes without a pause finds his words again after the application was killed', async () => {
+    await write('代理词.txt', '请求');
+    await typeOn('驳回原告的全部诉讼请求，并由其承担诉讼费');
+    process.kill(await lawyer.application.run(() => process.pid), 'SIGKILL');
+    await lawyer.application[Symbol.asyncDispose]();
+    await lawyer.start();
+    await editor('代理词.txt').waitFor();
+    assert.match(await editor('代理词.txt').inputValue(), /^请求驳回/);
+    await close('代理词.txt');
+  });
+
   test('whoever writes goes on behind the same words, and undoes only what stands in the present text', async () => {
     const editing = editor('证言.txt');
     await write('证言.txt', '货已收到\n原告陈述');
@@ -211,6 +222,20 @@ describe('writing in a file', () => {
       await close(name);
       await isNotified('存成了《和解书 3.txt》');
       assert.deepEqual(textsOf('和解书'), ['又一稿', '分期付款，免除利息', '别人的稿']);
+    });
+
+    test('a page that goes before it has heard of its copy makes no second one', async () => {
+      const name = '欠据.txt';
+      await writeNew(name, '月底付清');
+      inFile(name, '别人的稿');
+      await lawyer.answerLate({ 'local-workspace:create-document': 60_000 });
+      await editor(name).press('Control+s');
+      while (textsOf('欠据').length < 2) await pause(10);
+      await lawyer.page.reload();
+      await lawyer.answerLate();
+      await files().getByText('您写的文字存成了').waitFor();
+      await close(name);
+      assert.deepEqual(textsOf('欠据'), ['月底付清', '别人的稿']);
     });
 
     test('saved words that a program overwrites unknowingly are in a copy before its text is shown', async () => {

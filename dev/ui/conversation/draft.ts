@@ -60,9 +60,9 @@ addEventListener('beforeunload', () => {
   sendAllKept();
 });
 
+/** Whoever writes without a pause has it kept, too. */
 function keepSoon(): void {
-  clearTimeout(timer);
-  timer = setTimeout(keepDrafts, KEPT_AFTER_MS);
+  timer ||= setTimeout(keepDrafts, KEPT_AFTER_MS);
 }
 
 /** For a user who signs out: what didn't reach the agent stands in the question box when he is back. */
@@ -77,6 +77,7 @@ export async function takeBackDrafts(): Promise<void> {
 
 export async function keepDrafts(): Promise<void> {
   clearTimeout(timer);
+  timer = 0;
   const boxes = [...onWay.values()].flatMap(({ conversation, from }) => [from, boxOf(conversation)]);
   if (owner) boxes.push(boxOf(owner));
   await Promise.all(boxes.map(keep));

@@ -156,7 +156,7 @@ export function safekeepingOf(
     const shown = text()!;
     let made = original;
     const { saved } = await shown.save(async (content) => {
-      made = await (shown.isOverwritten() ? copyOf(content) : files.create(original.relative_path, content));
+      made = await copyOf(content);
       return made.version;
     });
     copy.value = { file: made, reason: `《${original.name}》${event}`, madeAt: performance.now() };
@@ -171,7 +171,10 @@ export function safekeepingOf(
     noteSaving('', saved);
   }
 
-  /** One that holds the same is enough: a folder that is synchronised may go back and forth. */
+  /**
+   * One that holds the same is enough: a folder that is synchronised may go back and forth, and the page may have gone
+   * before it heard of its copy.
+   */
   async function copyOf(content: string): Promise<CaseFile> {
     const { relative_path: path } = current();
     for (const copy of files.listed.value.filter(({ relative_path }) => areCopies(relative_path, path))) {
@@ -190,20 +193,25 @@ export function safekeepingOf(
 
   /** Until it is saved, the text lies in the host's sealed cache. */
   async function keep(): Promise<void> {
-    clearTimeout(timer);
+    stopTimer();
     if (!isChanged()) return forget();
     isKept = true;
     const { id, name, relative_path: path } = current();
     await conversations.keepUnsaved({ fileId: id, name, path, ...text()!.unsaved() });
   }
 
+  /** Whoever writes without a pause has it kept, too. */
   function noteChange(): void {
+    timer ||= setTimeout(() => keep().catch(notifyUnkept), KEPT_AFTER_MS);
+  }
+
+  function stopTimer(): void {
     clearTimeout(timer);
-    timer = setTimeout(() => keep().catch(notifyUnkept), KEPT_AFTER_MS);
+    timer = 0;
   }
 
   function forget(): void {
-    clearTimeout(timer);
+    stopTimer();
     if (isKept) conversations.forgetUnsaved();
     isKept = false;
   }
