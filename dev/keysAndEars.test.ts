@@ -183,7 +183,6 @@ describe('by keyboard and ear', () => {
       await lawyer.button('返回').click();
       await type(search(), '合同');
       // What was looked for makes way.
-      assert.equal(await undoIn(question()), '违约金怎么算才对呢');
       assert.notEqual(await undoIn(question()), '违约金怎么算才对呢');
       assert.equal(await search().inputValue(), '合同');
 

@@ -110,7 +110,7 @@ describe('writing in a file', () => {
     await typeOn('第三句还没有写');
     await isNotified('已保存');
     await typeOn('完');
-    assert.ok(textOf(name).startsWith(`${asked}`));
+    assert.ok(textOf(name).startsWith(String(asked)));
     assert.equal(readdirSync(backups).length, before + 2);
     await lawyer.answerLate();
     await close(name);

@@ -4,16 +4,13 @@ import type { CaseFile } from '../files/caseFiles.ts';
 import { noteOwn } from '../files/ownVersions.ts';
 import { pause } from '../pause.ts';
 import type { Conversation } from './conversation.ts';
-import { draft, isOnWay, isSameBox, putInBox } from './draft.ts';
+import { isOnWay, isSameBox, putInBox } from './draft.ts';
 import type { Draft } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
+import { turnToQuestion } from './questionField.ts';
 
 type AttachableFile = AttachedFile & Pick<CaseFile, 'capability'>;
 
-/**
- * Until then, whoever sends what he had written before a file was refused doesn't know that. His question comes back with
- * the reason.
- */
 const READ_AFTER_MS = 1000;
 
 interface Arrival {
@@ -21,33 +18,36 @@ interface Arrival {
   /** Settles once all its files are there. */
   end: Promise<unknown>;
   /** Sent meanwhile. Where it comes back, the box takes what is still to come. */
-  question: Draft | null;
-  /** What stood in the question box when a file was refused. */
-  refusedAt?: string;
+  question?: Draft;
 }
 
 const arrivals = new Set<Arrival>();
 
-const isSent = ({ question }: Arrival): boolean => question !== null && isOnWay(question);
+const isSent = ({ question }: Arrival): boolean => question !== undefined && isOnWay(question);
 
 /** The work gives its files one by one, with their session where they belong to that alone. */
 export async function attachOnceThere(
   conversation: Conversation,
   work: (attach: (file: AttachableFile, sessionId?: string) => Promise<void>) => Promise<unknown>,
 ): Promise<void> {
-  const arrival: Arrival = { conversation, end: Promise.resolve(), question: null };
+  // Until the files are there, he may have turned to something else.
+  turnToQuestion();
+  const arrival: Arrival = { conversation, end: Promise.resolve() };
   arrivals.add(arrival);
   arrival.end = work((file, sessionId) => attach(arrival, file, sessionId));
-  const readRefusal = () => {
-    arrival.refusedAt = draft.value.text;
-    return pause(READ_AFTER_MS);
-  };
-  arrival.end.catch(readRefusal).finally(() => arrivals.delete(arrival));
+  arrival.end.catch(refusalRead).finally(() => arrivals.delete(arrival));
   await arrival.end.catch((error) => {
     // Else the question comes back with it.
     if (!isSent(arrival)) throw error;
   });
 }
+
+/** Whoever sends his question before that, without having written on, gets it back with the reason. */
+const refusalRead = () =>
+  Promise.race([
+    pause(READ_AFTER_MS),
+    new Promise((resolve) => addEventListener('input', resolve, { once: true })),
+  ]);
 
 async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string): Promise<void> {
   const { conversation, question } = arrival;
@@ -64,10 +64,7 @@ async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string
 /** Settles once all that is on its way to the conversation's box is with the question. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
   const own = [...arrivals].filter(
-    (arrival) =>
-      !isSent(arrival) &&
-      isForBoxOf(conversation, arrival.conversation) &&
-      (arrival.refusedAt ?? question.text) === question.text,
+    (arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation),
   );
   for (const arrival of own) arrival.question = question;
   await Promise.all(own.map((arrival) => arrival.end.finally(() => arrivals.delete(arrival))));

@@ -2,15 +2,13 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { watchCards } from '../cards/unreadCards.ts';
 import { desk } from '../desk.ts';
-import { type DroppedItem, fileOf } from '../files/droppedFiles.ts';
-import { tryEach } from '../files/tryEach.ts';
+import { type DroppedItem, tryEachDropped } from '../files/droppedFiles.ts';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
 import { attachOnceThere } from './attaching.ts';
 import { Composer } from './composer.tsx';
 import { Paper } from './paper.tsx';
-import { turnToQuestion } from './questionField.ts';
 
 export function Chat() {
   const { conversation, files } = desk.value;
@@ -21,17 +19,13 @@ export function Chat() {
     if (key !== 'Escape' || isComposing || document.querySelector(':popover-open, select:open')) return;
     if (conversation.isAnswering.value) void attempt(() => conversation.stop());
   };
-  const attach = async (dropped: readonly DroppedItem[]) => {
-    // Until the files are there, he may have turned to something else.
-    turnToQuestion();
-    await attachOnceThere(conversation, (attachFile) =>
-      tryEach(dropped, async (item) => {
-        const file = fileOf(item);
+  const attach = (dropped: readonly DroppedItem[]) =>
+    attachOnceThere(conversation, (attachFile) =>
+      tryEachDropped(dropped, async (file) => {
         const sessionId = await conversation.session();
         await attachFile(await files!.attachTo(sessionId, file), sessionId);
       }),
     );
-  };
   return (
     <section class="chat" aria-label="对话" onKeyDown={stopOnEscape} {...(files && takesFiles(attach))}>
       <Paper key={conversation} conversation={conversation} />

@@ -195,7 +195,7 @@ export async function sendDraft(): Promise<void> {
 export async function sendQuestion(
   conversation: Conversation,
   written: Draft,
-  isComplete?: typeof waitForFiles,
+  untilComplete: typeof waitForFiles = async () => {},
 ): Promise<void> {
   const asked = { ...written, sentAs: crypto.randomUUID() };
   const place = ++questionsSent;
@@ -203,7 +203,7 @@ export async function sendQuestion(
   onWay.set(asked, { conversation, written: asked, from });
   void keepDrafts();
   try {
-    await conversation.ask(asked, isComplete?.(asked, conversation)).finally(() => onWay.delete(asked));
+    await conversation.ask(asked, untilComplete(asked, conversation)).finally(() => onWay.delete(asked));
   } catch (error) {
     if (conversation.isDeleted) throw error;
     await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message }, place);

@@ -2,7 +2,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import { attachOnceThere } from '../conversation/attaching.ts';
 import { detachFile, draft } from '../conversation/draft.ts';
-import { turnToQuestion } from '../conversation/questionField.ts';
 import { desk } from '../desk.ts';
 import { Action } from '../frame/action.tsx';
 import { askFirst, notify, notifyFailure } from '../notices.ts';
@@ -18,10 +17,6 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
   // A dropped file comes with the question that is being written.
   useEffect(() => void read().catch(notifyFailure), [files, id, attached]);
 
-  const attach = async (file: CaseFile) => {
-    turnToQuestion();
-    await attachOnceThere(conversation, (attachFile) => attachFile(file));
-  };
   const keep = async ({ id: fileId, name }: CaseFile) => {
     await files.keepAttachment(id!, fileId).finally(read);
     notify(`《${name}》已存入工作空间`);
@@ -42,7 +37,7 @@ export function Attachments({ files }: { readonly files: CaseFiles }) {
             {file.name}
           </Action>
           <span>
-            <Action run={() => attach(file)}>附到问题</Action>
+            <Action run={() => attachOnceThere(conversation, (attach) => attach(file))}>附到问题</Action>
             <Action run={() => keep(file)}>存入工作空间</Action>
             <Action run={() => offerRemoval(file)}>移除</Action>
           </span>

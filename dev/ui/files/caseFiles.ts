@@ -13,10 +13,9 @@ import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
 import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
-import { type DroppedItem, fileOf } from './droppedFiles.ts';
+import { type DroppedItem, tryEachDropped } from './droppedFiles.ts';
 import { hashOf, noteOwn } from './ownVersions.ts';
 import { type Group, OwnWords } from './ownWords.ts';
-import { tryEach } from './tryEach.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 
@@ -89,8 +88,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     await refresh();
   }
 
-  async function bringIn(dropped: DroppedItem): Promise<void> {
-    const file = fileOf(dropped);
+  async function bringIn(file: File): Promise<void> {
     const path = hollarvineDesktop.localWorkspace.getPathForFile(file);
     if (path) await askWorkspace('importFiles', { workspaceId, sourcePaths: [path] });
     else await askWorkspace('importFileBytes', { workspaceId, ...(await bytesOf(file)) });
@@ -144,7 +142,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       }
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
-    bringIn: (files: readonly DroppedItem[]) => tryEach(files, bringIn).finally(refresh),
+    bringIn: (files: readonly DroppedItem[]) => tryEachDropped(files, bringIn).finally(refresh),
     /** At the path, or beside what is there. Where the folder has gone, at the top. */
     async create(path: string, content: string): Promise<CaseFile> {
       const name = path.slice(path.lastIndexOf('/') + 1);
@@ -181,9 +179,8 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
     /** Gives the new version. */
     async write(fileId: string, content: string, expectedVersion: string): Promise<string> {
       const writing = askWorkspace('updateDocumentById', { workspaceId, fileId, content, expectedVersion });
-      const hashing = hashOf(new TextEncoder().encode(content));
-      const written = Promise.all([hashing, writing]);
-      noteOwn(written.then(([content_hash]) => ({ id: fileId, workspace_id: workspaceId, content_hash })));
+      const hashing = writing.then(() => hashOf(new TextEncoder().encode(content)));
+      noteOwn(hashing.then((content_hash) => ({ id: fileId, workspace_id: workspaceId, content_hash })));
       const { version } = await writing;
       await refresh();
       return version;

@@ -1,7 +1,6 @@
 // What can be done with the open file besides writing in it.
 import { hasCopyOnWeb } from '../cloud/sharing.ts';
 import { attachOnceThere } from '../conversation/attaching.ts';
-import { turnToQuestion } from '../conversation/questionField.ts';
 import { whenOf } from '../dates.ts';
 import { desk } from '../desk.ts';
 import { askFirst, notify } from '../notices.ts';
@@ -22,14 +21,13 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   const { conversation, files } = desk.value;
   // A text that can't be saved stays in view, whichever case is open.
   if (files !== document.files) return document.save();
-  turnToQuestion();
   // Others may write there at any moment, and he means what he sees.
   const { value: shown } = document.content;
   await attachOnceThere(conversation, async (attachFile) => {
     // Where they have, words that weren't saved are in a copy then.
     await document.save();
     const file = document.current();
-    const hash = await shownHash(shown, file.id);
+    const hash = await shownHash(shown);
     await attachFile({ ...file, content_hash: hash ?? file.content_hash, truncationLimit });
     // Before a slow disk has shown anything, he means what it holds. Where it's gone, the question comes back.
     if (!hash) takeAsItIs(file).catch(() => {});

@@ -12,11 +12,10 @@ export type Content =
 /** The document opens before these are read. Each state of the file has a content of its own. */
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
+  /** Of what is in view: until this state is read, that is the one before. */
+  shownHash?: Promise<string>;
   read(): Promise<Uint8Array<ArrayBuffer>>;
 }
-
-/** Hashes of paged files, as they were read last. That stays in view until the next content is there. */
-const lastRead = new Map<string, Promise<string>>();
 
 export async function readContent(
   { id, area, capability }: CaseFile,
@@ -34,23 +33,24 @@ export async function readContent(
       noteOwn(hash.then((content_hash) => ({ id, workspace_id: files.workspaceId, content_hash })));
     return { kind: 'text', text };
   }
-  if (preview === 'pdf' || preview === 'docx')
-    return {
+  if (preview === 'pdf' || preview === 'docx') {
+    const paged: PagedContent = {
       kind: preview,
       async read() {
         const { bytes } = await files.read(id);
-        lastRead.set(id, hashOf(bytes));
+        paged.shownHash = hashOf(bytes);
         return bytes;
       },
     };
+    return paged;
+  }
   if (preview !== 'image') return { kind: 'other' };
   const { bytes } = await files.read(id);
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }
 
-/** For a view that has only just opened. */
-export const forgetShown = (fileId: string): void => void lastRead.delete(fileId);
-
-/** Undefined where nothing of the file was in view. */
-export const shownHash = (content: Content, fileId: string): Promise<string> | undefined =>
-  content.kind === 'text' ? content.text.saved().hash : lastRead.get(fileId);
+/** Undefined where nothing of the file is in view yet. */
+export function shownHash(content: Content): Promise<string> | undefined {
+  if (content.kind === 'text') return content.text.saved().hash;
+  return 'read' in content ? content.shownHash : undefined;
+}

@@ -23,7 +23,6 @@ import {
   saveCopy,
   showInFolder,
 } from './documentActions.ts';
-import { forgetShown } from './documentContent.ts';
 import { closeDocument, type OpenDocument, stage } from './openDocument.ts';
 import type { OpenText } from './openText.ts';
 
@@ -48,7 +47,6 @@ export function DocumentView({ document }: DocumentProps) {
   const { content } = document;
   const { value } = content;
   const file = document.current();
-  useLayoutEffect(() => forgetShown(file.id), []);
   const whereabouts = document.whereabouts();
   const onKeyDown = (event: KeyboardEvent) => {
     // While a word is being put together, Esc belongs to the input method; with a menu open, to that.

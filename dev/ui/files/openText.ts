@@ -33,20 +33,23 @@ export function openText(
   unsaved: UnsavedText | null = null,
 ) {
   const { text, isUtf8 } = decode(bytes);
-  let hasWindowsLines = text.includes('\r\n');
   // As editors give it back.
   const found = text.replace(/\r\n?/g, '\n');
   // What was written may have reached the file in the last moment.
   const isKnown = !unsaved || unsaved.version === version || [unsaved.text, unsaved.onWay].includes(found);
-  let savedText = isKnown ? found : null;
-  let savedVersion = isKnown ? version : unsaved.version;
-  let savedHash = hashOf(bytes);
+  const canChange = mayChange && isUtf8;
+  let saved: SavedText = {
+    text: isKnown ? found : null,
+    version: isKnown ? version : unsaved.version,
+    hash: hashOf(bytes),
+    canChange,
+    hasWindowsLines: text.includes('\r\n'),
+  };
   /** What the file holds once a save that is under way is done. */
-  let onWay = savedText;
+  let onWay = saved.text;
   let isSaving = false;
   /** What was saved, and others have written over. */
   let overwritten: string | null = null;
-  const canChange = mayChange && isUtf8;
   return {
     /** As it was read, or has been written since. */
     current: unsaved?.text ?? found,
@@ -55,57 +58,47 @@ export function openText(
     isInOldEncoding: mayChange && !isUtf8,
     /** Also where the file is about to get another text. */
     isChanged(): boolean {
-      return this.current !== savedText || onWay !== savedText;
+      return this.current !== saved.text || onWay !== saved.text;
     },
     isBeingSaved(): boolean {
       return isSaving && this.current === onWay;
     },
     /** What the file holds, so far as that is known here. */
-    saved: (): SavedText => ({
-      text: savedText,
-      version: savedVersion,
-      hash: savedHash,
-      canChange,
-      hasWindowsLines,
-    }),
+    saved: () => saved,
     /** Whether the file holds what was or is being saved, or stands here. Its new time and line ends are taken over. */
     isStillIn(file: SavedText): boolean {
-      if (file.version === savedVersion) return true;
+      if (file.version === saved.version) return true;
       if (![onWay, this.current].includes(file.text) || file.canChange !== canChange) return false;
-      savedText = file.text;
+      saved = file;
       onWay = file.text;
-      savedVersion = file.version;
-      savedHash = file.hash;
-      hasWindowsLines = file.hasWindowsLines;
       return true;
     },
     /** From then on what stands here is in no file. */
     noteOverwriting(): void {
-      overwritten = savedText;
-      savedText = null;
+      overwritten = saved.text;
+      saved = { ...saved, text: null };
     },
     /** False once somebody has written on. */
     isOverwritten(): boolean {
       return this.current === overwritten;
     },
     unsaved(): Omit<UnsavedText, 'fileId' | 'name' | 'path'> {
-      return { text: this.current, version: savedVersion, onWay };
+      return { text: this.current, version: saved.version, onWay };
     },
     /** Gives what was saved before, and what is now. */
     async save(write: (content: string, expectedVersion: string) => Promise<string>) {
       const { current } = this;
-      const content = hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
-      const before = savedText ?? found;
+      const content = saved.hasWindowsLines ? current.replaceAll('\n', '\r\n') : current;
+      const before = saved.text ?? found;
       onWay = current;
       isSaving = true;
       try {
-        savedVersion = await write(content, savedVersion);
-        savedHash = hashOf(new TextEncoder().encode(content));
-        savedText = current;
+        const version = await write(content, saved.version);
+        saved = { ...saved, text: current, version, hash: hashOf(new TextEncoder().encode(content)) };
         return { before, saved: current };
       } finally {
         isSaving = false;
-        onWay = savedText;
+        onWay = saved.text;
       }
     },
   };

@@ -6,9 +6,9 @@ import { desk } from '../desk.ts';
 import { askCache, askWorkspace } from '../host.ts';
 import { tryEach } from './tryEach.ts';
 
-type FileVersion = Pick<AttachedFile, 'id' | 'workspace_id' | 'content_hash'>;
+type KnownFile = Pick<AttachedFile, 'id' | 'workspace_id' | 'content_hash'>;
 
-const noteOf = ({ id, workspace_id }: Pick<FileVersion, 'id' | 'workspace_id'>) => ({
+const noteOf = ({ id, workspace_id }: KnownFile) => ({
   ...keptPlaceOf(workspace_id),
   cacheKey: keptKey('saved', id),
 });
@@ -16,7 +16,7 @@ const noteOf = ({ id, workspace_id }: Pick<FileVersion, 'id' | 'workspace_id'>) 
 let noted: Promise<unknown> = Promise.resolve();
 
 /** Also for the next run. What is being saved may stand in its file before that is known here. */
-export function noteOwn(file: FileVersion | Promise<FileVersion>): void {
+export function noteOwn(file: KnownFile | Promise<KnownFile>): void {
   const note = async () => {
     const own = await file;
     await askCache('write', { ...noteOf(own), payload: own.content_hash });
@@ -53,7 +53,7 @@ export const ownVersions = (
   tryEach(files, async (file) => {
     await noted;
     const found = await present(file);
-    const readNote = (of: FileVersion) => askCache('read', noteOf(of));
+    const readNote = (of: KnownFile) => askCache('read', noteOf(of));
     // Since it was away, its user may have written in it under the new id.
     const own = (await readNote(found)) ?? (await readNote(file)) ?? file.content_hash;
     if (found.content_hash !== own) throw new Error(`文件内容已发生变化${advice}`);

@@ -8,7 +8,7 @@ import { replaceField } from '../frame/textField.ts';
 import { afterWord } from '../frame/word.ts';
 import { notify } from '../notices.ts';
 import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
-import { type Content, readContent } from './documentContent.ts';
+import { type Content, readContent, shownHash } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
 import { OwnWords } from './ownWords.ts';
 
@@ -99,6 +99,7 @@ export function safekeepingOf(
       }
       own.noteChange(shown.current, next.text.current);
     }
+    if ('read' in next) next.shownHash = shownHash(content.peek());
     replaceField(field, () => {
       content.value = next;
     });

@@ -15,12 +15,11 @@ export function takesFiles(take: (files: readonly DroppedItem[]) => Promise<unkn
       event.preventDefault();
       mark(event, false);
       // Only while the event lasts.
-      const dropped = Array.from(event.dataTransfer?.items ?? []).flatMap((item) => {
-        const file = item.getAsFile();
-        const isFolder = item.webkitGetAsEntry()?.isDirectory === true;
-        return file ? { name: file.name, file, isFolder } : [];
-      });
-      void attempt(() => take(dropped));
+      const dropped = Array.from(event.dataTransfer?.items ?? [], (item) => ({
+        file: item.getAsFile(),
+        isFolder: item.webkitGetAsEntry()?.isDirectory === true,
+      }));
+      void attempt(() => take(dropped.filter((one): one is DroppedItem => one.file !== null)));
     },
   };
 }

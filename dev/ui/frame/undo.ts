@@ -19,14 +19,10 @@ addEventListener('beforeinput', (event) => {
   const field = document.activeElement as Element;
   if (inputType === 'historyUndo') written = written.slice(written.indexOf(reached));
   if (!inputType.startsWith('history') || reached === field) return;
-  // What was written elsewhere bars the way back here. Where there is none, nothing has to make way.
+  // What was written elsewhere since bars the way back here. For the text of a file all of it makes way, and for a question
+  // what was looked for.
   const since = written.slice(0, Math.max(0, written.indexOf(field)));
-  // The text of a file matters most.
-  if (since.length > 0 && field.matches('.document textarea')) {
-    for (const other of written) if (other !== field) forgetWriting(other);
-    return;
-  }
-  event.preventDefault();
-  // A word that was looked for must not bar the way back in a question: the next Ctrl+Z gets past it.
-  if (!since.some((other) => other.matches('textarea'))) since.forEach(forgetWriting);
+  const makesWay = (other: Element) => field.matches('.document textarea') || !other.matches('textarea');
+  if (since.length > 0 && since.every(makesWay)) since.forEach(forgetWriting);
+  else event.preventDefault();
 });

@@ -30,7 +30,7 @@ export type MakeBridgeParts = (bridge: Bridge) => BridgeParts;
 /** Reads the workspace files that are attached to a prompt. */
 export interface PromptFiles {
   /**
-   * With `namesOnly` none is opened, and the model learns only which there are. With `isForCloud` all are refused where one is
+   * With `namesOnly` no text is read, and the model learns only which there are. With `isForCloud` all are refused where one is
    * too long.
    */
   resolve(

@@ -26,7 +26,7 @@ export interface Refusal {
   readonly code: ResourceErrorCode;
   /** For the user, in Chinese. */
   readonly message: string;
-  /** Set where none of the other files is of use then. */
+  /** Set where the whole call fails with it. */
   readonly isFatal?: true;
 }
 

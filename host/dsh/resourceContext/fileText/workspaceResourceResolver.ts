@@ -1,6 +1,6 @@
 // Turns references to workspace files into text for the model, within the budgets of one call. A file that can't be
-// read is left out with a reason for the user; the call fails when none is left, when the store is away, and when the
-// files are too much together, or one of them for the cloud.
+// read is left out with a reason for the user; the call fails when none is left, when the store is away, when the files
+// are too much together, and where a question can't do without one of them.
 import type { DroppedFile, PromptFileRef } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
@@ -54,7 +54,7 @@ export type WorkspaceResourceResolution = ResolvedFiles | RefusedCall;
 export interface ResolveOptions {
   /** Which segment of a long document is wanted, counted from 1. */
   readonly segment?: number;
-  /** Opens no file: in place of each text stands a note that it is only to be masked. */
+  /** Reads no text: in place of each text stands a note that it is only to be masked. */
   readonly namesOnly?: boolean;
   /** Refuses the call for a file that holds something else on the disk than what was attached: the index may be behind. */
   readonly isForQuestion?: boolean;
@@ -76,20 +76,14 @@ export async function resolveWorkspaceResourceRefs(
   refs: readonly WorkspaceResourceRef[],
   adapter: WorkspaceResourceStoreAdapter | null,
   ocrContext: PromptOcrContext | null = null,
-  {
-    segment,
-    namesOnly = false,
-    isForQuestion = false,
-    isForCloud = false,
-    isStopped = () => false,
-    now = Date.now,
-  }: ResolveOptions = {},
+  options: ResolveOptions = {},
 ): Promise<WorkspaceResourceResolution> {
   if (refs.length === 0) return { ok: true, files: [], droppedFiles: [] };
   if (refs.length > WORKSPACE_TURN_MAX_FILES)
     return failure(refuse('resource-too-large', '单轮文件数超过上限'), 0);
   if (adapter === null) return failure(STORE_REFUSALS['store-unavailable'], 0);
 
+  const { isStopped = () => false, now = Date.now } = options;
   const ocr = ocrContext && {
     context: ocrContext,
     ownerScope: ocrContext.ownerScope?.(),
@@ -98,13 +92,13 @@ export async function resolveWorkspaceResourceRefs(
     elapsedMs: 0,
   };
   const read = (ref: WorkspaceResourceRef, fileIndex: number) =>
-    resolveOne(ref, fileIndex + 1, { adapter, ocr, segment, namesOnly, isForQuestion, isForCloud });
+    resolveOne(ref, fileIndex + 1, { ...options, adapter, ocr });
   const readBefore = new Map<number, FileOutcome>();
   for (const [fileIndex, ref] of refs.entries()) {
     if (extensionOf(textOrEmpty(ref.displayName)) === '.pdf') continue;
     const file = await read(ref, fileIndex);
     // No scan is recognised for a question that comes back anyway.
-    if (isForCloud && !file.outcome.ok && file.outcome.isFatal) return failure(file.outcome, fileIndex);
+    if (!file.outcome.ok && file.outcome.isFatal) return failure(file.outcome, fileIndex);
     readBefore.set(fileIndex, file);
   }
 
@@ -134,13 +128,9 @@ function failure({ code, message }: Refusal, fileIndex: number): RefusedCall {
   return { ok: false, code, message, fileIndex };
 }
 
-interface Call {
+interface Call extends ResolveOptions {
   readonly adapter: WorkspaceResourceStoreAdapter;
   readonly ocr: OcrOfCall | null;
-  readonly segment?: number;
-  readonly namesOnly: boolean;
-  readonly isForQuestion: boolean;
-  readonly isForCloud: boolean;
 }
 
 interface FileOutcome {
