@@ -267,8 +267,11 @@ describe('work that is handed on', () => {
     await lawyer.page.getByLabel('合同审查要点').check();
     await lawyer.page.keyboard.press('Escape');
     await nothingAttached.waitFor();
+    await lawyer.answerLate({ 'local-workspace:import-session-attachment': 1500 });
     await lawyer.drop(lawyer.page.locator('.chat'), { '往来函件.txt': '函'.repeat(110_000) });
     await nothingAttached.waitFor({ state: 'detached' });
+    assert.equal(await lawyer.button('不附上 往来函件.txt').count(), 0, 'it is still on its way');
+    await lawyer.answerLate();
 
     const question = '往来函件的正式意见';
     await lawyer.ask(question);

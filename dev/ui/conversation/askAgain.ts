@@ -1,9 +1,10 @@
 // Asks a question once more whose answer has failed. What the cloud has done for it would be paid for twice, and others may
 // have written in its files since.
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
+import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
-import { ownVersions, takeAsItIs } from '../files/ownVersions.ts';
+import { takeAsItIs } from '../files/ownVersions.ts';
 import { isPromptOnWay, workUnderWay } from '../host.ts';
 import { askFirst } from '../notices.ts';
 import { pause } from '../pause.ts';
@@ -13,19 +14,24 @@ import type { TurnProps } from './turn.tsx';
 const LOOK_AGAIN_MS = 100;
 
 export async function askAgain({ turn, conversation }: TurnProps): Promise<void> {
-  const change = await ownVersions(turn.files, '').then(
-    () => '',
-    ({ message }: Error) => message,
-  );
-  const isDone = hasCloudResult({ turn, conversation });
-  const ask = (files: readonly AttachedFile[]) =>
-    conversation.ask({ ...turn, files }, isDone ? undefined : refuseWhatGoesOn({ turn, conversation }));
-  if (!isDone && !change) return ask(turn.files);
-  const doubts = [
-    isDone && '云端已为这个问题生成文件，就在回答下面。重新生成会再做一次，并再次扣除积分。',
-    change && `${change}。重新生成会使用现在的内容。`,
-  ];
-  askFirst(doubts.filter(Boolean).join(''), '仍要重新生成', async () => ask(await presentFiles(turn.files)));
+  if (hasCloudResult({ turn, conversation }))
+    askFirst(
+      '云端已为这个问题生成文件，就在回答下面。重新生成会再做一次，并再次扣除积分。',
+      '仍要重新生成',
+      () => askWithFiles({ turn, conversation }),
+    );
+  else await askWithFiles({ turn, conversation }, () => refuseWhatGoesOn({ turn, conversation }));
+}
+
+/** There is nothing here that could be attached anew. */
+async function askWithFiles({ turn, conversation }: TurnProps, mayAsk?: () => Promise<void>): Promise<void> {
+  await conversation.ask(turn, mayAsk?.()).catch(({ message, cause }: Error) => {
+    if (!message.endsWith(WORKSPACE_ATTACH_ANEW)) throw new Error(message, { cause });
+    const change = message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
+    askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', async () =>
+      conversation.ask({ ...turn, files: await presentFiles(turn.files) }, mayAsk?.()),
+    );
+  });
 }
 
 /** Without those that are gone. */

@@ -1,5 +1,6 @@
 // The files that go with a question. They may take a while to come: the agent has to start first, a large scan is copied, or
 // the drive is slow. Whoever sends his question meanwhile means them, too.
+import { signal } from '@preact/signals';
 import type { CaseFile } from '../files/caseFiles.ts';
 import { noteOwn } from '../files/ownVersions.ts';
 import { pause } from '../pause.ts';
@@ -21,7 +22,11 @@ interface Arrival {
   question?: Draft;
 }
 
-const arrivals = new Set<Arrival>();
+const arrivals = signal<readonly Arrival[]>([]);
+
+function forget(arrival: Arrival): void {
+  arrivals.value = arrivals.value.filter((other) => other !== arrival);
+}
 
 const isSent = ({ question }: Arrival): boolean => question !== undefined && isOnWay(question);
 
@@ -33,9 +38,9 @@ export async function attachOnceThere(
   // Until the files are there, he may have turned to something else.
   turnToQuestion();
   const arrival: Arrival = { conversation, end: Promise.resolve() };
-  arrivals.add(arrival);
+  arrivals.value = [...arrivals.value, arrival];
   arrival.end = work((file, sessionId) => attach(arrival, file, sessionId));
-  arrival.end.catch(refusalRead).finally(() => arrivals.delete(arrival));
+  arrival.end.catch(refusalRead).finally(() => forget(arrival));
   await arrival.end.catch((error) => {
     // Else the question comes back with it.
     if (!isSent(arrival)) throw error;
@@ -61,13 +66,15 @@ async function attach(arrival: Arrival, file: AttachableFile, sessionId?: string
   else await putInBox(conversation, attached, sessionId);
 }
 
-/** Settles once all that is on its way to the conversation's box is with the question. */
+/** On their way to the question that is being written there. */
+export const filesOnWayTo = (conversation: Conversation): readonly Arrival[] =>
+  arrivals.value.filter((arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation));
+
+/** Settles once they are with the question. */
 export async function waitForFiles(question: Draft, conversation: Conversation): Promise<void> {
-  const own = [...arrivals].filter(
-    (arrival) => !isSent(arrival) && isForBoxOf(conversation, arrival.conversation),
-  );
+  const own = filesOnWayTo(conversation);
   for (const arrival of own) arrival.question = question;
-  await Promise.all(own.map((arrival) => arrival.end.finally(() => arrivals.delete(arrival))));
+  await Promise.all(own.map((arrival) => arrival.end.finally(() => forget(arrival))));
 }
 
 /** Whoever has given a file to an empty conversation finds it in the next new one. */

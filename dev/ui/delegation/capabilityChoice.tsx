@@ -1,5 +1,7 @@
 import { DSH_CAPABILITY_RULES } from '../../../src/services/dsh/routeDecision.ts';
+import { filesOnWayTo } from '../conversation/attaching.ts';
 import { draft } from '../conversation/draft.ts';
+import { desk } from '../desk.ts';
 import { chooseCapability, chosenCapability } from './capabilities.ts';
 import { MaskingSettings } from './maskingSettings.tsx';
 
@@ -32,13 +34,14 @@ export function ChosenCapability() {
   if (!chosen) return null;
   const label = `不用 ${chosen.name}`;
   const { files, choices } = draft.value;
+  const hasFiles = files.length > 0 || filesOnWayTo(desk.value.conversation).length > 0;
   return (
     <>
       <button type="button" title={label} aria-label={label} onClick={() => chooseCapability(undefined)}>
         {chosen.name}
       </button>
       {/* What was attached to the question before is easily taken to go along. */}
-      {files.length === 0 && !choices?.masking && (
+      {!hasFiles && !choices?.masking && (
         <span class="hint" role="alert">
           没有附上文件，云端只会收到这段话
         </span>

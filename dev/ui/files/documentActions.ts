@@ -29,7 +29,7 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
     const file = document.current();
     const hash = await shownHash(shown);
     await attachFile({ ...file, content_hash: hash ?? file.content_hash, truncationLimit });
-    // Before a slow disk has shown anything, he means what it holds. Where it's gone, the question comes back.
+    // What isn't shown here goes as it is. Where it's gone, the question comes back.
     if (!hash) takeAsItIs(file).catch(() => {});
   });
 }

@@ -12,13 +12,13 @@ export type Content =
 /** The document opens before these are read. Each state of the file has a content of its own. */
 export interface PagedContent {
   readonly kind: 'pdf' | 'docx';
-  /** Of what is in view: until this state is read, that is the one before. */
-  shownHash?: Promise<string>;
+  /** Of what is in view: until this state is read, that is the one before, if there was one. */
+  shownHash: Promise<string> | string;
   read(): Promise<Uint8Array<ArrayBuffer>>;
 }
 
 export async function readContent(
-  { id, area, capability }: CaseFile,
+  { id, area, capability, content_hash }: CaseFile,
   files: CaseFiles,
   unsaved: UnsavedText | null = null,
 ): Promise<Content> {
@@ -36,6 +36,7 @@ export async function readContent(
   if (preview === 'pdf' || preview === 'docx') {
     const paged: PagedContent = {
       kind: preview,
+      shownHash: content_hash,
       async read() {
         const { bytes } = await files.read(id);
         paged.shownHash = hashOf(bytes);
@@ -49,8 +50,8 @@ export async function readContent(
   return { kind: 'image', image: new Blob([bytes], { type: capability.mime_type }) };
 }
 
-/** Undefined where nothing of the file is in view yet. */
-export function shownHash(content: Content): Promise<string> | undefined {
+/** Undefined where the file isn't shown here. */
+export function shownHash(content: Content): Promise<string> | string | undefined {
   if (content.kind === 'text') return content.text.saved().hash;
   return 'read' in content ? content.shownHash : undefined;
 }

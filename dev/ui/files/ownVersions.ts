@@ -4,7 +4,6 @@ import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
 import type { AttachedFile } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
 import { askCache, askWorkspace } from '../host.ts';
-import { tryEach } from './tryEach.ts';
 
 type KnownFile = Pick<AttachedFile, 'id' | 'workspace_id' | 'content_hash'>;
 
@@ -30,32 +29,34 @@ export async function hashOf(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
-/** As it lies on the disk. The host's list may be behind that, and the file have another id since it was away. */
-async function present<File extends AttachedFile>(file: File): Promise<File> {
+/** It gets another one where it was away for a while. */
+function idOf(file: AttachedFile): string {
   const { files } = desk.value;
-  const id = (files?.workspaceId === file.workspace_id && files.find(file)?.id) || file.id;
-  const { bytes } = await askWorkspace('readFileBytesById', { workspaceId: file.workspace_id, fileId: id });
-  return { ...file, id, content_hash: await hashOf(bytes) };
+  return (files?.workspaceId === file.workspace_id && files.find(file)?.id) || file.id;
 }
 
-/** From now on its user means what the file holds. */
+/** From now on its user means what the file holds on the disk: the host's list may be behind that. */
 export function takeAsItIs<File extends AttachedFile>(file: File): Promise<File> {
-  const taken = present(file);
+  const take = async () => {
+    const id = idOf(file);
+    const { bytes } = await askWorkspace('readFileBytesById', { workspaceId: file.workspace_id, fileId: id });
+    return { ...file, id, content_hash: await hashOf(bytes) };
+  };
+  const taken = take();
   noteOwn(taken);
   return taken;
 }
 
-/** As they go with a question. Fails with the names of those that hold something else by now. */
-export const ownVersions = (
-  files: readonly AttachedFile[],
-  advice = '，请移除后重新添加后再发送',
-): Promise<readonly AttachedFile[]> =>
-  tryEach(files, async (file) => {
-    await noted;
-    const found = await present(file);
-    const readNote = (of: KnownFile) => askCache('read', noteOf(of));
-    // Since it was away, its user may have written in it under the new id.
-    const own = (await readNote(found)) ?? (await readNote(file)) ?? file.content_hash;
-    if (found.content_hash !== own) throw new Error(`文件内容已发生变化${advice}`);
-    return found;
-  });
+/** As they go with a question. The host sends it back where one of them holds something else by now. */
+export async function ownVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
+  await noted;
+  const readNote = (file: AttachedFile) => askCache('read', noteOf(file)) as Promise<string | null>;
+  return Promise.all(
+    files.map(async (file) => {
+      const present = { ...file, id: idOf(file) };
+      // Since it was away, its user may have written in it under the new id.
+      const own = (await readNote(present)) ?? (await readNote(file));
+      return { ...present, content_hash: own ?? file.content_hash };
+    }),
+  );
+}

@@ -99,7 +99,7 @@ export function safekeepingOf(
       }
       own.noteChange(shown.current, next.text.current);
     }
-    if ('read' in next) next.shownHash = shownHash(content.peek());
+    if ('read' in next) next.shownHash = shownHash(content.peek()) ?? next.shownHash;
     replaceField(field, () => {
       content.value = next;
     });

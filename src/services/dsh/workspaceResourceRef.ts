@@ -32,6 +32,8 @@ export const WORKSPACE_READABLE_IMAGE_EXTENSIONS: ReadonlySet<string> = new Set(
 );
 
 export const WORKSPACE_SCANNED_PDF_NOTICE = '该 PDF 为扫描件（无文本层），未提取到文字内容';
+/** Ends the notice of a file that has changed since it was attached. */
+export const WORKSPACE_ATTACH_ANEW = '，请移除后重新添加后再发送';
 /** Why a file isn't sent. The page adds what the user can do about it. */
 export const WORKSPACE_NOT_UTF8_NOTICE = '文件内容不是有效的 UTF-8 文本，无法发送';
 export const WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE =

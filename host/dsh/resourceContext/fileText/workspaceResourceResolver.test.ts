@@ -115,7 +115,7 @@ test('a question takes a file as it lies on the disk, however far behind the ind
   assert.deepEqual(await resolve(), {
     ok: false,
     code: 'resource-version-mismatch',
-    message: `《乙.txt》：${CHANGED}`,
+    message: '《乙.txt》：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送',
     fileIndex: 1,
   });
 });

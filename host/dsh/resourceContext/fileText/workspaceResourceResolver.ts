@@ -6,6 +6,7 @@ import { cutText, textOrEmpty, toOneLine, utf8Size } from '../../../../src/servi
 import {
   parseWorkspaceFileRefUri,
   truncateToUtf8ByteBudget,
+  WORKSPACE_ATTACH_ANEW,
   WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS,
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_READABLE_TEXT_EXTENSIONS,
@@ -56,7 +57,7 @@ export interface ResolveOptions {
   readonly segment?: number;
   /** Reads no text: in place of each text stands a note that it is only to be masked. */
   readonly namesOnly?: boolean;
-  /** Refuses the call for a file that holds something else on the disk than what was attached: the index may be behind. */
+  /** Refuses the call where a file on the disk isn't what was attached. The index may be behind that. */
   readonly isForQuestion?: boolean;
   /** Refuses the call for a text that is too long to go along: the cloud has no tool to read it here. */
   readonly isForCloud?: boolean;
@@ -83,6 +84,8 @@ export async function resolveWorkspaceResourceRefs(
     return failure(refuse('resource-too-large', '单轮文件数超过上限'), 0);
   if (adapter === null) return failure(STORE_REFUSALS['store-unavailable'], 0);
 
+  const changed = options.isForQuestion ? await findChanged(refs, adapter) : null;
+  if (changed) return changed;
   const { isStopped = () => false, now = Date.now } = options;
   const ocr = ocrContext && {
     context: ocrContext,
@@ -128,6 +131,27 @@ function failure({ code, message }: Refusal, fileIndex: number): RefusedCall {
   return { ok: false, code, message, fileIndex };
 }
 
+/** Before any is read. All are named, because the user has to look at each. */
+async function findChanged(
+  refs: readonly WorkspaceResourceRef[],
+  adapter: WorkspaceResourceStoreAdapter,
+): Promise<RefusedCall | null> {
+  const changed: number[] = [];
+  for (const [fileIndex, { uri, version }] of refs.entries()) {
+    const place = parseWorkspaceFileRefUri(uri);
+    const found = place && (await adapter.hashFile?.(place));
+    const isSame = found?.ok
+      ? found.contentHash === textOrEmpty(version).toLowerCase()
+      : found?.reason !== 'file-not-found';
+    if (!isSame) changed.push(fileIndex);
+  }
+  const [first] = changed;
+  if (first === undefined) return null;
+  const names = changed.map((fileIndex) => `《${toOneLine(textOrEmpty(refs[fileIndex]?.displayName))}》`);
+  const message = `${names.join('')}：文件内容已发生变化，或已不在原处${WORKSPACE_ATTACH_ANEW}`;
+  return failure(refuse('resource-version-mismatch', message), first);
+}
+
 interface Call extends ResolveOptions {
   readonly adapter: WorkspaceResourceStoreAdapter;
   readonly ocr: OcrOfCall | null;
@@ -158,24 +182,15 @@ async function resolveOne(
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 
-async function presentHash(entry: WorkspaceFileEntry, { adapter, isForQuestion }: Call): Promise<string> {
-  const found = isForQuestion ? await adapter.hashFile?.(entry) : undefined;
-  return (found?.ok ? found : entry).contentHash.toLowerCase();
-}
-
 async function readFile(
   { uri, version, truncationLimit }: WorkspaceResourceRef,
   resourceIndex: number,
   entry: WorkspaceFileEntry,
-  call: Call,
+  { adapter, ocr, segment, namesOnly, isForQuestion, isForCloud }: Call,
 ): Promise<FileOutcome['outcome']> {
-  const { adapter, ocr, segment, namesOnly, isForQuestion, isForCloud } = call;
-  const contentHash = await presentHash(entry, call);
-  if (textOrEmpty(version).toLowerCase() !== contentHash) {
-    const message = '文件内容已发生变化，请移除后重新添加后再发送';
-    if (!isForQuestion) return refuse('resource-version-mismatch', message);
-    return { ...refuse('resource-version-mismatch', `《${entry.name}》：${message}`), isFatal: true };
-  }
+  const contentHash = textOrEmpty(version).toLowerCase();
+  if (!isForQuestion && contentHash !== entry.contentHash.toLowerCase())
+    return refuse('resource-version-mismatch', `文件内容已发生变化${WORKSPACE_ATTACH_ANEW}`);
 
   const file = {
     resourceIndex,
