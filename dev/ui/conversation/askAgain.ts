@@ -25,9 +25,9 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
 
 /** There is nothing here that could be attached anew. */
 async function askWithFiles({ turn, conversation }: TurnProps, mayAsk?: () => Promise<void>): Promise<void> {
-  await conversation.ask(turn, mayAsk?.()).catch(({ message, cause }: Error) => {
-    if (!message.endsWith(WORKSPACE_ATTACH_ANEW)) throw new Error(message, { cause });
-    const change = message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
+  await conversation.ask(turn, mayAsk?.()).catch((error: Error) => {
+    if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
+    const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
     askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', async () =>
       conversation.ask({ ...turn, files: await presentFiles(turn.files) }, mayAsk?.()),
     );
