@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { MAX_CASE_FILE_BYTES } from '../../../../src/services/dsh/workspaceRecords.ts';
 import { pdf } from '../../../common/testDocuments.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import {
@@ -112,12 +113,15 @@ test('a question takes a file as it lies on the disk, however far behind the ind
     resolution.files.map(({ content }) => content),
     ['甲方', '乙方又改'],
   );
-  assert.deepEqual(await resolve(), {
+  const refusal = {
     ok: false,
     code: 'resource-version-mismatch',
     message: '《乙.txt》：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送',
     fileIndex: 1,
-  });
+  };
+  assert.deepEqual(await resolve(), refusal);
+  truncateSync(path.join(root, '乙.txt'), MAX_CASE_FILE_BYTES + 1);
+  assert.deepEqual(await resolve(), refusal);
 });
 
 test('of a file that is only to be masked the model learns no more than its name', async (t) => {
@@ -267,6 +271,25 @@ test('what goes along with a scan is read before that, and none is recognised fo
     ],
   );
   assert.equal(recognized, 1);
+});
+
+test('a question comes back where a scan changes while the one before it is being recognised', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const { adapter, refTo, root } = openFiles(t, { '一.pdf': pdf(['']), '二.pdf': pdf(['', '']) });
+  const ocr: PromptOcrContext = {
+    createPageRecognizer: () => async () => {
+      writeFileSync(path.join(root, '二.pdf'), pdf(['']));
+      return { ok: true, text: '本合同自双方签字盖章之日起生效，一式两份，双方各执一份。' };
+    },
+    maxOcrPages: 20,
+    timeoutMs: 120_000,
+    budgetMsPerTurn: 180_000,
+    cache: null,
+  };
+  const refs = [refTo('一.pdf'), refTo('二.pdf')];
+  const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr, { isForQuestion: true });
+  assert.ok(!resolution.ok);
+  assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
 });
 
 test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {

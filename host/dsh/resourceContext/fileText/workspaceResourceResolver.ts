@@ -110,6 +110,10 @@ export async function resolveWorkspaceResourceRefs(
   let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
+    // The scan before it may have taken minutes.
+    const isLate = options.isForQuestion && !readBefore.has(fileIndex);
+    const changedSince = isLate ? await findChanged([ref], adapter) : null;
+    if (changedSince) return { ...changedSince, fileIndex };
     const { displayName, outcome } = readBefore.get(fileIndex) ?? (await read(ref, fileIndex));
     if (outcome.ok) {
       files.push(outcome.file);
@@ -140,9 +144,10 @@ async function findChanged(
   for (const [fileIndex, { uri, version }] of refs.entries()) {
     const place = parseWorkspaceFileRefUri(uri);
     const found = place && (await adapter.hashFile?.(place));
+    // One that was too large before was never indexed.
     const isSame = found?.ok
       ? found.contentHash === textOrEmpty(version).toLowerCase()
-      : found?.reason !== 'file-not-found';
+      : found?.reason !== 'file-not-found' && found?.reason !== 'too-large';
     if (!isSame) changed.push(fileIndex);
   }
   const [first] = changed;
