@@ -322,6 +322,7 @@ describe('who is impatient', () => {
     await lawyer.button('发送').click();
     await lawyer.turn('先付款吗').getByText('关于“').waitFor();
     await lawyer.button('停止').click();
+    await lawyer.button('重新生成').waitFor();
     lawyer.backend.models.letGo();
     writeFileSync(file, '先付一半');
     await lawyer.button('重新生成').click();
