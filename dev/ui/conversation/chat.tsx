@@ -2,7 +2,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { watchCards } from '../cards/unreadCards.ts';
 import { desk } from '../desk.ts';
-import { type DroppedItem, tryEachDropped } from '../files/droppedFiles.ts';
+import { type DroppedItem, tryEach } from '../files/droppedFiles.ts';
 import { takesFiles } from '../frame/dropTarget.ts';
 import { attempt } from '../notices.ts';
 import { agentCards } from '../places.ts';
@@ -21,7 +21,7 @@ export function Chat() {
   };
   const attach = (dropped: readonly DroppedItem[]) =>
     attachOnceThere(conversation, (attachFile) =>
-      tryEachDropped(dropped, async (file) => {
+      tryEach(dropped, async (file) => {
         const sessionId = await conversation.session();
         await attachFile(await files!.attachTo(sessionId, file), sessionId);
       }),

@@ -13,7 +13,7 @@ import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
 import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
-import { type DroppedItem, tryEachDropped } from './droppedFiles.ts';
+import { type DroppedItem, tryEach } from './droppedFiles.ts';
 import { hashOf, noteOwn } from './ownVersions.ts';
 import { type Group, OwnWords } from './ownWords.ts';
 
@@ -142,7 +142,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       }
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
-    bringIn: (files: readonly DroppedItem[]) => tryEachDropped(files, bringIn).finally(refresh),
+    bringIn: (files: readonly DroppedItem[]) => tryEach(files, bringIn).finally(refresh),
     /** At the path, or beside what is there. Where the folder has gone, at the top. */
     async create(path: string, content: string): Promise<CaseFile> {
       const name = path.slice(path.lastIndexOf('/') + 1);

@@ -1,15 +1,27 @@
-import { tryEach } from './tryEach.ts';
-
 export interface DroppedItem {
   readonly file: File;
   readonly isFolder: boolean;
 }
 
-export const tryEachDropped = (dropped: readonly DroppedItem[], work: (file: File) => Promise<unknown>) =>
-  tryEach(
-    dropped.map((item) => ({ ...item, name: item.file.name })),
-    async ({ file, isFolder }) => {
-      if (isFolder) throw new Error('文件夹不能拖进来，请点左上角的“＋”选择它');
-      await work(file);
-    },
+/** Whatever becomes of the others, each is tried. Those that were refused are named in the end, by reason. */
+export async function tryEach(
+  dropped: readonly DroppedItem[],
+  work: (file: File) => Promise<unknown>,
+): Promise<void> {
+  const refused: { readonly name: string; readonly reason: string }[] = [];
+  for (const { file, isFolder } of dropped)
+    await (isFolder ? refuseFolder() : work(file)).catch(({ message }: Error) =>
+      refused.push({ name: file.name, reason: message }),
+    );
+  if (refused.length === 0) return;
+  const reasons = Map.groupBy(refused, ({ reason }) => reason);
+  const named = Array.from(
+    reasons,
+    ([reason, group]) => `${group.map(({ name }) => `《${name}》`).join('')}：${reason}`,
   );
+  throw new Error(named.join('；'));
+}
+
+async function refuseFolder(): Promise<never> {
+  throw new Error('文件夹不能拖进来，请点左上角的“＋”选择它');
+}
