@@ -367,7 +367,7 @@ export class Conversation {
     const settled = this.#earlierSent.then(() => this.#keptSettled);
     const isHeard = occasions.questionAsked.tell(question);
     const [sessionId] = await Promise.all([followed, settled, mayAsk, isHeard]);
-    // Others have come since he asked, and he may have gone on writing in them.
+    // Since he asked, more files may have come, and he may have gone on writing in them.
     Object.assign(question, { files: await ownVersions(asked.files) });
     this.#show();
     return sessionId;
