@@ -1,4 +1,5 @@
 // What every measurement here prints: how many times as long some work takes as what it is measured beside.
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
 /** Short work gets many rounds, so that even a busy machine leaves some of them undisturbed. */
 const LEAST_ROUNDS = 5;
@@ -27,6 +28,28 @@ export function timed(work: () => unknown): () => Promise<number> {
     await work();
     return performance.now() - start;
   };
+}
+
+/** A measurement that gives the milliseconds for which everything else waits at a time. */
+export function longestStandstill(work: () => unknown): () => Promise<number> {
+  return async () => {
+    let isDone = false;
+    const measured = longestTurn(() => isDone);
+    await work();
+    isDone = true;
+    return measured;
+  };
+}
+
+async function longestTurn(isDone: () => boolean): Promise<number> {
+  let longest = 0;
+  for (let last = performance.now(); !isDone(); ) {
+    await nextTurnOfLoop();
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }
+  return longest;
 }
 
 /** The fastest round of each measurement. They take turns, so that all of them meet the same machine. */

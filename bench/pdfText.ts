@@ -1,10 +1,9 @@
 // What the host adds to the engine's reading of a long PDF, and how long it keeps everything else waiting meanwhile.
 import path from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { pdf } from '../host/common/testDocuments.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';
 import { createPdfEngine } from '../host/dsh/resourceContext/fileText/readerProcess/pdfEngine.ts';
-import { compare, fastestInTurn, report } from './compare.ts';
+import { compare, fastestInTurn, longestStandstill, report } from './compare.ts';
 
 const PAGES = 300;
 const LONGEST_HOLD_MS = 100;
@@ -39,13 +38,7 @@ await compare(
   readWithEngine,
 );
 
-const [longestHold] = await fastestInTurn(async () => {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  await readWithHost();
-  delay.disable();
-  return delay.max / 1e6;
-});
+const [longestHold] = await fastestInTurn(longestStandstill(readWithHost));
 report(
   {
     work: 'longest time that everything else waits meanwhile',

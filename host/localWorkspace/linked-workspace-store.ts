@@ -50,6 +50,7 @@ import {
   resolveWorkspaceRootForSystemOpen,
 } from './store/document-moves.ts';
 import {
+  hasContent,
   readBinaryDocument,
   readBinaryDocumentById,
   readDocument,
@@ -172,6 +173,7 @@ export class LinkedWorkspaceStore {
   readonly readBinaryDocument = this.#method(readBinaryDocument);
   readonly readBinaryDocumentById = this.#method(readBinaryDocumentById);
   readonly readFileBytesById = this.#method(readFileBytesById);
+  readonly hasContent = this.#method(hasContent);
 
   readonly createDocument = this.#method(createDocument);
   readonly createBinaryDocument = this.#method(createBinaryDocument);

@@ -76,5 +76,6 @@ function referenceTo({
     version,
     permissions: ['read'],
     truncationLimit,
+    isNeeded: true,
   };
 }

@@ -7,7 +7,7 @@ import type {
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
-import { type FileContent, readContent } from './file-content.ts';
+import { type FileContent, hashContent, readContent } from './file-content.ts';
 import { capabilityForName, extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
 import {
   type FileLocation,
@@ -17,7 +17,9 @@ import {
   type PathRequest,
 } from './file-location.ts';
 import { clampLimit } from './input.ts';
-import type { WorkspaceRequest } from './records.ts';
+import { requireWorkspace, type WorkspaceRequest } from './records.ts';
+import { runInSlices } from './slices.ts';
+import { isAsHashed } from './workspace-scan.ts';
 
 const DEFAULT_PAGE_LENGTH = 16_384;
 const MAX_PAGE_LENGTH = 32_768;
@@ -66,6 +68,18 @@ export function readFileBytesById(context: StoreContext, request: FileRequest): 
       version,
     };
   });
+}
+
+/** Whether the file on the disk has that hash. It is read unless that is surely still the one in the index. */
+export async function hasContent(
+  context: StoreContext,
+  { contentHash, ...request }: FileRequest & { readonly contentHash: string },
+): Promise<boolean> {
+  const { row, target } = locateFile(context, request);
+  if (row.content_hash === contentHash && isAsHashed(context, target, row)) return true;
+  const hashing = hashContent(target, context.limits.maxFileBytes, false);
+  const { hash } = await runInSlices(hashing, () => requireWorkspace(context, request));
+  return hash === contentHash;
 }
 
 function auditedRead<T>(context: StoreContext, request: WorkspaceRequest, read: () => T): T {

@@ -295,13 +295,17 @@ function* readUnlessHashed(
   atPath: readonly KnownFile[],
 ): Steps<HashedContent | null> {
   const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
-  if (isRecorded && isAsHashed(context, workspace, atPath[0])) return null;
+  if (isRecorded && isAsHashed(context, path.join(workspace.root, relativePath), atPath[0])) return null;
   return yield* readForIndex(context, workspace, relativePath);
 }
 
 /** True when the file need not be read again: it has the version that was hashed, long enough after its change. */
-function isAsHashed(context: StoreContext, { root }: DecodedWorkspace, file: KnownFile): boolean {
-  const stat = lstatSync(path.join(root, file.path), { bigint: true });
+export function isAsHashed(
+  context: StoreContext,
+  target: string,
+  file: Pick<KnownFile, 'version' | 'updated_at'>,
+): boolean {
+  const stat = lstatSync(target, { bigint: true });
   return (
     versionForStat(stat) === file.version &&
     (isSettled(stat.mtimeNs, Date.parse(file.updated_at)) || context.settledVersions.has(file.version))

@@ -27,7 +27,7 @@ export function createPromptFiles({ deps, logger, clock }: Bridge): PromptFiles 
     async resolve(refs, options) {
       const adapter = await createDefaultWorkspaceResourceStoreAdapter();
       const ocr = await loadPromptOcrContext();
-      return resolveWorkspaceResourceRefs(refs, adapter, ocr, { ...options, isForQuestion: true });
+      return resolveWorkspaceResourceRefs(refs, adapter, ocr, options);
     },
   };
 }

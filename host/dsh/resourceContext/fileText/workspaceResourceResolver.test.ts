@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
-import { truncateSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { MAX_CASE_FILE_BYTES } from '../../../../src/services/dsh/workspaceRecords.ts';
@@ -38,7 +38,7 @@ function openFiles(t: TestContext, files: Record<string, string | Uint8Array>) {
   };
   const access = { store, ownerScope: () => scope.ownerScope };
   const scan = () => store.scanWorkspace(scope);
-  return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo, root, scan };
+  return { access, adapter: createWorkspaceResourceStoreAdapter(access), refTo, root, scan, addFile };
 }
 
 test('readable files go along in their order, each other one is left out with its reason', async (t) => {
@@ -100,28 +100,60 @@ test('readable files go along in their order, each other one is left out with it
   });
 });
 
-test('a question takes a file as it lies on the disk, however far behind the index is, or comes back whole', async (t) => {
-  const { adapter, refTo, root } = openFiles(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
-  writeFileSync(path.join(root, '乙.txt'), '乙方又改');
-  const resolve = (changes?: Partial<WorkspaceResourceRef>) =>
-    resolveWorkspaceResourceRefs([refTo('甲.txt'), refTo('乙.txt', changes)], adapter, null, {
-      isForQuestion: true,
-    });
-  const resolution = await resolve({ version: hash('sha256', '乙方又改') });
+test('a file that a question needs goes as it lies on the disk, however far behind the index is, or all come back', async (t) => {
+  const { adapter, refTo, root, addFile } = openFiles(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
+  const resolve = (changes: Partial<WorkspaceResourceRef> = {}) => {
+    const refs = [refTo('甲.txt', { isNeeded: true }), refTo('乙.txt', { isNeeded: true, ...changes })];
+    return resolveWorkspaceResourceRefs(refs, adapter);
+  };
+  // Of the same size and time, as on disks that tell the time only to two seconds.
+  addFile('乙.txt', '丙方');
+  const resolution = await resolve({ version: hash('sha256', '丙方') });
   assert.ok(resolution.ok);
   assert.deepEqual(
     resolution.files.map(({ content }) => content),
-    ['甲方', '乙方又改'],
+    ['甲方', '丙方'],
   );
+
   const refusal = {
     ok: false,
     code: 'resource-version-mismatch',
     message: '《乙.txt》：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送',
     fileIndex: 1,
   };
-  assert.deepEqual(await resolve(), refusal);
-  truncateSync(path.join(root, '乙.txt'), MAX_CASE_FILE_BYTES + 1);
-  assert.deepEqual(await resolve(), refusal);
+  const target = path.join(root, '乙.txt');
+  const changes = [
+    () => writeFileSync(target, '乙方又改'),
+    () => truncateSync(target, MAX_CASE_FILE_BYTES + 1),
+    () => rmSync(target),
+  ];
+  for (const change of changes) {
+    change();
+    assert.deepEqual(await resolve(), refusal);
+  }
+  const others = await resolve({ isNeeded: false });
+  assert.ok(others.ok);
+  assert.deepEqual(
+    others.droppedFiles.map(({ displayName }) => displayName),
+    ['乙.txt'],
+  );
+  renameSync(root, `${root}2`);
+  const away = await resolve();
+  assert.equal(!away.ok && away.message, '本地工作区存储暂不可用，请稍后重试');
+});
+
+test('of many changed files three are named, so that all of the refusal is told', async (t) => {
+  const names = Array.from({ length: 10 }, (_, index) => `${index}${'长'.repeat(70)}.txt`);
+  const { adapter, refTo } = openFiles(t, Object.fromEntries(names.map((name) => [name, name])));
+  const refuse = async (count: number) => {
+    const refs = names.slice(0, count).map((name) => refTo(name, { isNeeded: true, version: '0' }));
+    const resolution = await resolveWorkspaceResourceRefs(refs, adapter);
+    assert.ok(!resolution.ok && resolution.message.length <= 300);
+    return resolution.message.replaceAll(/长+/g, '');
+  };
+  const rest = '：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送';
+  assert.equal(await refuse(3), `《0》《1》《2》${rest}`);
+  assert.equal(await refuse(10), `《0》《1》《2》等 10 份${rest}`);
 });
 
 test('of a file that is only to be masked the model learns no more than its name', async (t) => {
@@ -286,8 +318,23 @@ test('a question comes back where a scan changes while the one before it is bein
     budgetMsPerTurn: 180_000,
     cache: null,
   };
-  const refs = [refTo('一.pdf'), refTo('二.pdf')];
-  const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr, { isForQuestion: true });
+  const refs = ['一.pdf', '二.pdf'].map((name) => refTo(name, { isNeeded: true }));
+  const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr);
+  assert.ok(!resolution.ok);
+  assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
+});
+
+test('a question comes back where a text is saved while the one before it is being read', async (t) => {
+  const { adapter, refTo, root } = openFiles(t, { '甲.txt': '甲方', '乙.txt': '乙方' });
+  const saving: typeof adapter = {
+    ...adapter,
+    readTextPage(page) {
+      writeFileSync(path.join(root, '乙.txt'), '乙方又改');
+      return adapter.readTextPage(page);
+    },
+  };
+  const refs = ['甲.txt', '乙.txt'].map((name) => refTo(name, { isNeeded: true }));
+  const resolution = await resolveWorkspaceResourceRefs(refs, saving);
   assert.ok(!resolution.ok);
   assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
 });

@@ -35,7 +35,7 @@ import {
 } from './workspaceStoreAdapter.ts';
 
 export interface WorkspaceResourceRef
-  extends Pick<PromptFileRef, 'kind' | 'origin' | 'uri' | 'version' | 'truncationLimit'> {
+  extends Pick<PromptFileRef, 'kind' | 'origin' | 'uri' | 'version' | 'truncationLimit' | 'isNeeded'> {
   readonly displayName?: string;
 }
 
@@ -57,8 +57,6 @@ export interface ResolveOptions {
   readonly segment?: number;
   /** Reads no text: in place of each text stands a note that it is only to be masked. */
   readonly namesOnly?: boolean;
-  /** Refuses the call where a file on the disk isn't what was attached. The index may be behind that. */
-  readonly isForQuestion?: boolean;
   /** Refuses the call for a text that is too long to go along: the cloud has no tool to read it here. */
   readonly isForCloud?: boolean;
   /** True once the user doesn't want the text any more: no further page is recognised, here or in the cloud. */
@@ -66,6 +64,8 @@ export interface ResolveOptions {
   readonly now?: () => number;
 }
 
+/** More would not fit into what the user is told. */
+const MAX_NAMED = 3;
 const ONLY_TO_BE_MASKED =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
@@ -84,8 +84,6 @@ export async function resolveWorkspaceResourceRefs(
     return failure(refuse('resource-too-large', '单轮文件数超过上限'), 0);
   if (adapter === null) return failure(STORE_REFUSALS['store-unavailable'], 0);
 
-  const changed = options.isForQuestion ? await findChanged(refs, adapter) : null;
-  if (changed) return changed;
   const { isStopped = () => false, now = Date.now } = options;
   const ocr = ocrContext && {
     context: ocrContext,
@@ -94,6 +92,10 @@ export async function resolveWorkspaceResourceRefs(
     now,
     elapsedMs: 0,
   };
+  const changed: WorkspaceResourceRef[] = [];
+  for (const ref of refs) if (await isChanged(ref, adapter)) changed.push(ref);
+  if (changed.length > 0) return failure(refuseChanged(changed), refs.indexOf(changed[0]));
+
   const read = (ref: WorkspaceResourceRef, fileIndex: number) =>
     resolveOne(ref, fileIndex + 1, { ...options, adapter, ocr });
   const readBefore = new Map<number, FileOutcome>();
@@ -110,10 +112,6 @@ export async function resolveWorkspaceResourceRefs(
   let firstFailure: RefusedCall | null = null;
   let totalBytes = 0;
   for (const [fileIndex, ref] of refs.entries()) {
-    // The scan before it may have taken minutes.
-    const isLate = options.isForQuestion && !readBefore.has(fileIndex);
-    const changedSince = isLate ? await findChanged([ref], adapter) : null;
-    if (changedSince) return { ...changedSince, fileIndex };
     const { displayName, outcome } = readBefore.get(fileIndex) ?? (await read(ref, fileIndex));
     if (outcome.ok) {
       files.push(outcome.file);
@@ -135,26 +133,21 @@ function failure({ code, message }: Refusal, fileIndex: number): RefusedCall {
   return { ok: false, code, message, fileIndex };
 }
 
-/** Before any is read. All are named, because the user has to look at each. */
-async function findChanged(
-  refs: readonly WorkspaceResourceRef[],
+/** What a question needs is compared with the disk: the index may be behind. */
+async function isChanged(
+  { isNeeded, uri, version }: WorkspaceResourceRef,
   adapter: WorkspaceResourceStoreAdapter,
-): Promise<RefusedCall | null> {
-  const changed: number[] = [];
-  for (const [fileIndex, { uri, version }] of refs.entries()) {
-    const place = parseWorkspaceFileRefUri(uri);
-    const found = place && (await adapter.hashFile?.(place));
-    // One that was too large before was never indexed.
-    const isSame = found?.ok
-      ? found.contentHash === textOrEmpty(version).toLowerCase()
-      : found?.reason !== 'file-not-found' && found?.reason !== 'too-large';
-    if (!isSame) changed.push(fileIndex);
-  }
-  const [first] = changed;
-  if (first === undefined) return null;
-  const names = changed.map((fileIndex) => `《${toOneLine(textOrEmpty(refs[fileIndex]?.displayName))}》`);
-  const message = `${names.join('')}：文件内容已发生变化，或已不在原处${WORKSPACE_ATTACH_ANEW}`;
-  return failure(refuse('resource-version-mismatch', message), first);
+): Promise<boolean> {
+  const place = isNeeded ? parseWorkspaceFileRefUri(uri) : null;
+  return place !== null && adapter.isChanged(place, textOrEmpty(version).toLowerCase());
+}
+
+/** All at once, because the user has to look at each. */
+function refuseChanged(refs: readonly WorkspaceResourceRef[]): Refusal {
+  const names = refs.slice(0, MAX_NAMED).map((ref) => `《${nameOf(ref)}》`);
+  const count = refs.length > MAX_NAMED ? `等 ${refs.length} 份` : '';
+  const message = `${names.join('')}${count}：文件内容已发生变化，或已不在原处${WORKSPACE_ATTACH_ANEW}`;
+  return { ...refuse('resource-version-mismatch', message), isFatal: true };
 }
 
 interface Call extends ResolveOptions {
@@ -168,12 +161,15 @@ interface FileOutcome {
   readonly outcome: { readonly ok: true; readonly file: ResolvedWorkspaceFile } | Refusal;
 }
 
+const nameOf = ({ displayName }: WorkspaceResourceRef): string =>
+  cutText(toOneLine(textOrEmpty(displayName)), 64);
+
 async function resolveOne(
   ref: WorkspaceResourceRef,
   resourceIndex: number,
   call: Call,
 ): Promise<FileOutcome> {
-  const displayName = cutText(toOneLine(textOrEmpty(ref.displayName)), 64);
+  const displayName = nameOf(ref);
   if (ref.kind !== 'workspace-file' || ref.origin !== 'local') {
     const outcome = refuse('resource-unsupported', '该引用不是本地工作区文件，无法读取内容');
     return { displayName, outcome };
@@ -182,19 +178,21 @@ async function resolveOne(
   if (place === null)
     return { displayName, outcome: refuse('resource-not-found', '文件引用格式无效，无法读取内容') };
   const found = await call.adapter.lookupFile(place);
+  // Once more, just before it is read: the files before it may have taken minutes.
+  if (await isChanged(ref, call.adapter)) return { displayName, outcome: refuseChanged([ref]) };
   if (!found.ok) return { displayName, outcome: LOOKUP_REFUSALS[found.reason] };
   const entry = asTold(found.entry);
   return { displayName: entry.name, outcome: await readFile(ref, resourceIndex, entry, call) };
 }
 
 async function readFile(
-  { uri, version, truncationLimit }: WorkspaceResourceRef,
+  { uri, version, truncationLimit, isNeeded }: WorkspaceResourceRef,
   resourceIndex: number,
   entry: WorkspaceFileEntry,
-  { adapter, ocr, segment, namesOnly, isForQuestion, isForCloud }: Call,
+  { adapter, ocr, segment, namesOnly, isForCloud }: Call,
 ): Promise<FileOutcome['outcome']> {
   const contentHash = textOrEmpty(version).toLowerCase();
-  if (!isForQuestion && contentHash !== entry.contentHash.toLowerCase())
+  if (!isNeeded && contentHash !== entry.contentHash.toLowerCase())
     return refuse('resource-version-mismatch', `文件内容已发生变化${WORKSPACE_ATTACH_ANEW}`);
 
   const file = {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { rmSync, symlinkSync } from 'node:fs';
+import { hash } from 'node:crypto';
+import { renameSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
 import type { LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
@@ -67,6 +68,33 @@ test('files are found in every area and read as what they are; each failure has 
   signedIn = '';
   failures.push([adapter.lookupFile(complaint), 'store-unavailable']);
   for (const [answer, reason] of failures) assert.deepEqual(await answer, { ok: false, reason });
+});
+
+test('a large file is compared without holding up the host: one that is written meanwhile has changed', async (t) => {
+  const { store, scope, root, addFile } = openTestWorkspace(t);
+  addFile('a.txt', '');
+  store.scanWorkspace(scope);
+  const file = { workspaceId: scope.workspaceId, fileId: store.listFiles(scope)[0].id };
+  const content = 'a'.repeat(600_000);
+  addFile('a.txt', content);
+  const adapter = createWorkspaceResourceStoreAdapter({ store, ownerScope: () => scope.ownerScope });
+  // As if every step took long enough to wait after it.
+  let now = 0;
+  t.mock.method(performance, 'now', () => {
+    now += 1000;
+    return now;
+  });
+  const cases: [() => unknown, boolean][] = [
+    [() => {}, false],
+    [() => addFile('a.txt', `${content}b`), true],
+    [() => renameSync(root, `${root}2`), false],
+  ];
+  for (const [meanwhile, isChanged] of cases) {
+    addFile('a.txt', content);
+    const look = adapter.isChanged(file, hash('sha256', content));
+    setImmediate(meanwhile);
+    assert.equal(await look, isChanged, `${meanwhile}`);
+  }
 });
 
 test('what a store leaves out of a file is filled in, and a file without bytes counts as away', async () => {

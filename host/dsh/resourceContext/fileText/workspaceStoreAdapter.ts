@@ -1,11 +1,15 @@
 // The reader through which prompts and tools get at the user's files in the local workspace. Whatever its store
 // throws becomes one of a few reasons, so no operation ever fails by exception.
-import { hash } from 'node:crypto';
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { PublicFile } from '../../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceFileRef } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { getLocalWorkspaceAccess, type LocalWorkspaceAccess } from '../../../localWorkspace/access.ts';
-import { type LocalWorkspaceErrorCode, storeError } from '../../../localWorkspace/store/errors.ts';
+import {
+  isStoreError,
+  type LocalWorkspaceErrorCode,
+  storeError,
+} from '../../../localWorkspace/store/errors.ts';
 import { extensionOf } from '../../../localWorkspace/store/file-kinds.ts';
 import type { WorkspaceRequest } from '../../../localWorkspace/store/records.ts';
 import { listNamedFiles, type NamedFile, type tellApart } from '../fileNames.ts';
@@ -31,6 +35,8 @@ const STORE_ERRORS = [
 ] as const satisfies (readonly [string, LocalWorkspaceErrorCode])[];
 /** Any other error, as when nobody is signed in. */
 const OTHER_ERROR = ['store-unavailable'] as const;
+/** What a look at a changed file may fail with: it is gone, has grown, or is being written. */
+const SIGNS_OF_CHANGE = ['FILE_NOT_FOUND', 'FILE_TOO_LARGE', 'VERSION_CONFLICT'] as const;
 
 export type WorkspaceStoreFailure = (typeof STORE_ERRORS)[number][0] | (typeof OTHER_ERROR)[0];
 type StoreAnswer<T> = Promise<
@@ -48,8 +54,8 @@ export interface WorkspaceResourceStoreAdapter {
   readTextPage(page: TextPageRequest): StoreAnswer<{ readonly content: string; readonly hasMore: boolean }>;
   /** Absent where the store hands out texts only. */
   readBinaryFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly bytes: Uint8Array }>;
-  /** As it lies on the disk: a long scan brings its entry up to date much later. */
-  hashFile?(file: WorkspaceFileRef): StoreAnswer<{ readonly contentHash: string }>;
+  /** Whether the file on the disk is gone or has another hash. False where it can't be read: reading it tells why. */
+  isChanged(file: WorkspaceFileRef, contentHash: string): Promise<boolean>;
 }
 
 /** The adapter over the host's own store. */
@@ -88,27 +94,27 @@ export function createWorkspaceResourceStoreAdapter({
         if (file === null) throw storeError('FILE_NOT_FOUND');
         return { entry: { ...entryOf(file, workspaceId), ...namesOf(file) } };
       }),
-    async readTextPage({ workspaceId, fileId, offset, length }) {
-      const page = await answer(() => {
+    readTextPage: ({ workspaceId, fileId, offset, length }) =>
+      answer(() => {
         const page = { ownerScope: ownerScope(), workspaceId, fileId, offset, length };
         const { content = '', has_more } = store.readDocumentById(page);
         return { content, hasMore: has_more === true };
-      });
-      // The store reads the whole file for each page; everything else takes its turn between two of them.
-      await new Promise((resolve) => setImmediate(resolve));
-      return page;
-    },
+      }),
     readBinaryFile: ({ workspaceId, fileId }) =>
       answer(() => {
         const { bytes } = store.readBinaryDocumentById({ ownerScope: ownerScope(), workspaceId, fileId });
         if (!(bytes instanceof Uint8Array)) throw new Error('no bytes');
         return { bytes };
       }),
-    hashFile: ({ workspaceId, fileId }) =>
-      answer(() => {
-        const { bytes } = store.readFileBytesById({ ownerScope: ownerScope(), workspaceId, fileId });
-        return { contentHash: hash('sha256', bytes) };
-      }),
+    async isChanged({ workspaceId, fileId }, contentHash) {
+      // Before and not after: what is read next is what was looked at.
+      await nextTurnOfLoop();
+      try {
+        return !(await store.hasContent({ ownerScope: ownerScope(), workspaceId, fileId, contentHash }));
+      } catch (error) {
+        return SIGNS_OF_CHANGE.some((code) => isStoreError(error, code));
+      }
+    },
   };
 }
 
@@ -118,6 +124,7 @@ export const asTold = (entry: WorkspaceFileEntry): WorkspaceFileEntry => ({
   name: entry.toldName ?? entry.name,
 });
 
+/** The store reads a whole file at once, even for a page of it. After that everything else takes its turn. */
 async function answer<T>(ask: () => T): StoreAnswer<T> {
   try {
     return { ok: true, ...ask() };
@@ -125,6 +132,8 @@ async function answer<T>(ask: () => T): StoreAnswer<T> {
     const message = errorText(error);
     const [reason] = STORE_ERRORS.find(([, code]) => message.includes(code)) ?? OTHER_ERROR;
     return { ok: false, reason };
+  } finally {
+    await nextTurnOfLoop();
   }
 }
 

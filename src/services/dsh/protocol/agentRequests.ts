@@ -113,6 +113,8 @@ export interface PromptRequest extends OfSession {
 export interface PromptFileRef extends ResourceRef {
   /** The size limit of a file where the user agrees that a longer one is cut. */
   readonly truncationLimit?: number;
+  /** The prompt isn't taken where the file on the disk is gone or holds another version. */
+  readonly isNeeded?: boolean;
 }
 
 /** Work for the cloud agent. */

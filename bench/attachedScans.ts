@@ -1,0 +1,74 @@
+// How long everything else waits at a time while a question takes large scans along that were saved since the last scan of
+// their case.
+import { hash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { pdf } from '../host/common/testDocuments.ts';
+import { registerDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentExtraction.ts';
+import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';
+import { createPromptOcrContext } from '../host/dsh/resourceContext/fileText/promptOcrContext.ts';
+import { resolveWorkspaceResourceRefs } from '../host/dsh/resourceContext/fileText/workspaceResourceResolver.ts';
+import { createWorkspaceResourceStoreAdapter } from '../host/dsh/resourceContext/fileText/workspaceStoreAdapter.ts';
+import { LinkedWorkspaceStore } from '../host/localWorkspace/linked-workspace-store.ts';
+import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
+import { fastestInTurn, longestStandstill, report, timed } from './compare.ts';
+
+const SCANS = 10;
+const SCAN_BYTES = 40_000_000;
+const ownerScope = 'bench';
+
+/** The pictures stand behind the page, which has the text that a scanner recognised. */
+const page = pdf(['甲方应当在验收合格后三十日内向乙方付清全部货款。']);
+const scan = Buffer.concat([page, Buffer.alloc(SCAN_BYTES), page.subarray(page.indexOf('startxref'))]);
+
+const appPath = path.resolve(import.meta.dirname, '..');
+const readerProcess = path.join(appPath, 'host/dsh/resourceContext/fileText/readerProcess.ts');
+registerDocumentExtraction(createDocumentExtraction({ appPath: () => appPath, readerProcess }));
+const ocr = createPromptOcrContext({ cacheFilePath: null, logger: { info() {} } });
+
+const folder = mkdtempSync(path.join(tmpdir(), 'hollarvine-bench-'));
+const store = new LinkedWorkspaceStore({
+  baseDir: path.join(folder, 'store'),
+  keyProtector: testKeyProtector,
+});
+try {
+  const rootPath = path.join(folder, 'case');
+  mkdirSync(rootPath);
+  const files = Array.from({ length: SCANS }, (_, index) => path.join(rootPath, `${index}.pdf`));
+  for (const file of files) writeFileSync(file, scan);
+  store.initialize();
+  const workspace = { ownerScope, workspaceId: store.createWorkspace({ ownerScope, name: '', rootPath }).id };
+  store.scanWorkspace(workspace);
+  for (const file of files) utimesSync(file, new Date(), new Date());
+
+  const refs = store.listFiles(workspace).map((file) => ({
+    kind: 'workspace-file' as const,
+    origin: 'local' as const,
+    uri: `local://${file.workspace_id}/${file.id}`,
+    displayName: file.name,
+    version: file.content_hash,
+    isNeeded: true,
+  }));
+  const ask = async () => {
+    const adapter = createWorkspaceResourceStoreAdapter({ store, ownerScope: () => ownerScope });
+    const resolution = await resolveWorkspaceResourceRefs(refs, adapter, ocr);
+    if (!resolution.ok || resolution.files.length < SCANS) throw new Error(JSON.stringify(resolution));
+  };
+  const [standstill, hashing] = await fastestInTurn(
+    longestStandstill(ask),
+    timed(() => hash('sha256', scan)),
+  );
+  report(
+    {
+      work: `longest standstill while a question takes ${SCANS} scans along`,
+      beside: 'hashing one',
+      limit: 15,
+    },
+    standstill,
+    hashing,
+  );
+} finally {
+  store.close();
+  rmSync(folder, { recursive: true, force: true });
+}
