@@ -34,21 +34,20 @@ test('the oldest backups make room, by number, size and age', async (t) => {
   assert.deepEqual(sizes(), [4, 3, 2]);
   await write('x');
   assert.deepEqual(sizes(), [15, 4]);
+  for (const length of [14, 1]) await write('x'.repeat(length));
+  assert.deepEqual(sizes(), [14, 1, 4]);
   clock.now += 7 * DAY_MS;
-  assert.deepEqual(
-    backups().map(({ size }) => size),
-    [15],
-  );
+  assert.deepEqual(sizes(), [14]);
   assert.equal(backupFiles().length, 1);
   clock.now += 1;
   assert.deepEqual(backups(), []);
   assert.deepEqual(backupFiles(), []);
 });
 
-test('the last backup of a deleted file goes only after all others', async (t) => {
-  const { store, scope, clock } = openTestWorkspace(t, { maxBackupCount: 3 });
+test('the last copies of deleted files and the versions of those in use have half of the places each', async (t) => {
+  const { store, scope, clock } = openTestWorkspace(t, { maxBackupCount: 4 });
   const create = async (name: string) =>
-    (await store.createDocument({ ...scope, relativePath: name, content: '' })).file_id;
+    (await store.createDocument({ ...scope, relativePath: `${name}.txt`, content: '' })).file_id;
   const write = (fileId: string) => {
     clock.now += 1;
     return store.overwriteDocumentBytesById({ ...scope, fileId, bytes: Buffer.from(`${clock.now}`) });
@@ -64,9 +63,10 @@ test('the last backup of a deleted file goes only after all others', async (t) =
       .map(({ name }) => path.parse(name).name)
       .join(' ');
 
-  const written = await create('written.txt');
-  const a = await create('a.txt');
+  const written = await create('written');
+  const a = await create('draft');
   await write(a);
+  await store.renameDocument({ ...scope, fileId: a, name: 'a.txt' });
   await remove(a);
   // What was attached to a conversation goes with that for good.
   const session = { ...scope, sessionId: 'dshs_12345678' };
@@ -77,15 +77,22 @@ test('the last backup of a deleted file goes only after all others', async (t) =
   });
   await write(id);
   await store.removeSessionAttachment({ ...session, fileId: id });
-  assert.equal(backedUp(), 'x a a');
-  for (const expected of ['written x a', 'written written a', 'written written a']) {
-    await write(written);
+  assert.equal(backedUp(), 'x a draft');
+  for (const [name, expected] of [
+    ['b', 'b x a draft'],
+    ['c', 'c b x a'],
+    ['d', 'd c b a'],
+    ['written', 'written d c b'],
+    ['written', 'written written d c'],
+    ['written', 'written written d c'],
+    ['e', 'e written d c'],
+    ['f', 'f e written d'],
+    ['g', 'g f e written'],
+    ['h', 'h g f written'],
+  ]) {
+    await (name === 'written' ? write(written) : remove(await create(name)));
     assert.equal(backedUp(), expected);
   }
-  for (const name of ['b.txt', 'c.txt']) await remove(await create(name));
-  assert.equal(backedUp(), 'c b a');
-  await write(written);
-  assert.equal(backedUp(), 'written c b');
 });
 
 test('the newest backup stands first, also where the clock was put back', async (t) => {

@@ -1,6 +1,5 @@
 // Sealed copies of documents, made before the store replaces or deletes them. They lie in the application's own
-// folder. One budget holds for all of them together, whoever owns them; the oldest go first, and the last one of a deleted
-// file only after all others: nothing else is left of it.
+// folder. One budget holds for all of them together, whoever owns them.
 import { readdirSync, readFileSync, statSync, unlinkSync } from 'node:fs';
 import path from 'node:path';
 import {
@@ -130,29 +129,34 @@ function orBackupFailed(what: string, work: () => void): void {
   }
 }
 
+/**
+ * The last copies of deleted files and the versions of files in use take turns, the newest first, so that neither push out
+ * the others. What else is left of files that are gone comes after both. What no longer fits goes.
+ */
 function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId: string): void {
   const { maxBackupTotalBytes, maxBackupCount } = context.limits;
   if (incomingBytes > maxBackupTotalBytes || maxBackupCount < 1) throw storeError('BACKUP_FAILED');
   removeExpiredBackups(context, restoredBackupId);
   const backups = context.database.all<Pick<BackupRow, 'id' | 'size'>>(
-    `SELECT id, size FROM document_backups WHERE id <> ?
-     ORDER BY rowid IN (
-       SELECT MAX(rowid) FROM document_backups
-       WHERE area <> ? AND file_id NOT IN (SELECT id FROM linked_files)
-       GROUP BY file_id
-     ), created_at, id`,
-    restoredBackupId,
-    // They go with their conversation, and nobody is offered them again.
+    `SELECT id, size, CASE
+       WHEN file_id IN (SELECT id FROM linked_files) THEN 'version'
+       WHEN rowid IN (SELECT MAX(rowid) FROM document_backups WHERE area <> ? GROUP BY file_id) THEN 'last copy'
+     END AS kind
+     FROM document_backups WHERE id <> ?
+     ORDER BY kind IS NULL, ROW_NUMBER() OVER (PARTITION BY kind ORDER BY created_at DESC, id DESC), kind`,
+    // These go with their conversation, and nobody is offered them again.
     SESSION_ATTACHMENT_AREA,
+    restoredBackupId,
   );
-  let total = backups.reduce((sum, { size }) => sum + size, incomingBytes);
-  let count = backups.length + 1;
+  let bytesLeft = maxBackupTotalBytes - incomingBytes;
+  let placesLeft = maxBackupCount - 1;
   const evicted: string[] = [];
   for (const { id, size } of backups) {
-    if (total <= maxBackupTotalBytes && count <= maxBackupCount) break;
-    evicted.push(id);
-    total -= size;
-    count -= 1;
+    if (size > bytesLeft || placesLeft < 1) evicted.push(id);
+    else {
+      bytesLeft -= size;
+      placesLeft -= 1;
+    }
   }
   removeBackups(context, 'id IN (SELECT value FROM json_each(?))', JSON.stringify(evicted));
 }
