@@ -57,6 +57,37 @@ describe('files and workspaces', () => {
     await shows(files(), '删除的文件会在这里留 7 天');
   });
 
+  test('a deleted file that comes back beside a new one tells its name, and one without a copy that it has none', async () => {
+    const remove = async () => {
+      writeFileSync(path.join(folder, '收据.txt'), '');
+      await button('最近').first().click();
+      await listed('收据.txt').click();
+      await button(/^删除$/).click();
+      await isNotified('已删除《收据.txt》');
+    };
+    await remove();
+    writeFileSync(path.join(folder, '收据.txt'), '');
+    await button('撤销').click();
+    await isNotified('已有新的《收据.txt》，恢复的文件存成了《收据(恢复).txt》');
+
+    await remove();
+    writeFileSync(path.join(folder, '收据.txt'), '');
+    await button('最近删除').click();
+    await button(/^恢复$/).click();
+    await isNotified('之前的内容，存成了《收据(恢复2).txt》');
+
+    await remove();
+    await button('最近删除').click();
+    await button(/^恢复$/).waitFor();
+    await lawyer.page.evaluate(`(async ({ localWorkspace }) => {
+      const { activeWorkspaceId: workspaceId } = await localWorkspace.getBootstrapState();
+      await localWorkspace.cleanupDocumentBackups({ workspaceId, maxAgeMs: 0 });
+    })(hollarvineDesktop)`);
+    await button(/^恢复$/).click();
+    await isNotified('这份文件的副本已不在了，无法恢复');
+    for (const name of ['收据(恢复).txt', '收据(恢复2).txt']) rmSync(path.join(folder, name));
+  });
+
   test('text that never reached its file is there after a restart, and nobody else loses his', async () => {
     await button('最近').first().click();
     await listed('起诉状.txt').click();
@@ -276,6 +307,41 @@ describe('files and workspaces', () => {
     await listed('借条.txt').waitFor();
     await choice.selectOption({ label: '李四案' });
     await lawyer.holds('何时还？\n\n利息多少？');
+  });
+
+  test('what was written in a folder stays there, also where that turns out to be of a lost case', async () => {
+    const choice = lawyer.page.getByLabel('工作空间');
+    const write = (question: string) => lawyer.page.getByLabel('问题').fill(question);
+    const ask = async (question: string) => {
+      await lawyer.ask(question);
+      await lawyer.turn(question).waitFor();
+    };
+    for (const [name, leave] of Object.entries({ 钱七案: write, 孙八案: ask })) {
+      const lost = await lawyer.openFolder(name, { [`${name}欠条.txt`]: '' });
+      await choice.selectOption({ label: '李四案' });
+      await listed('收条.txt').waitFor();
+      const copy = `${lost}-备份`;
+      cpSync(lost, copy, { recursive: true });
+      rmSync(lost, { recursive: true });
+      await lawyer.answerDialog({ canceled: false, filePaths: [copy] });
+      // He is asked only when he has written.
+      await lawyer.answerLate({
+        'dsh.bootstrapGatewaySession': 60_000,
+        'local-workspace:get-management-details': 500,
+      });
+      await button('选择另一个文件夹').click();
+      await listed(`${name}欠条.txt`).waitFor();
+      await leave('何时到期？');
+      await button('是，接着用').click();
+      await lawyer.answerLate();
+      // By then an entry that goes is gone.
+      await new Promise((resolve) => setTimeout(resolve, 1500));
+      await lawyer.page.reload();
+      await listed(`${name}欠条.txt`).waitFor();
+      assert.equal(await choice.locator('option:checked').innerText(), name);
+      await choice.selectOption({ label: `${name}-备份` });
+      await lawyer.holds('何时到期？');
+    }
   });
 
   test('a lost case that was chosen by mistake keeps no question from the next one', async () => {

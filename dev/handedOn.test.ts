@@ -544,11 +544,23 @@ describe('work that is handed on', () => {
     await answer.locator('.work > summary').click();
     await answer.getByText('拆分子任务处理').first().click();
     await answer.getByText('法条检索').first().waitFor();
+
+    // Some engines use the ids of their calls again in the next turn.
+    await lawyer.page.evaluate(`{
+      const { receive } = shellSide;
+      shellSide.receive = (messages) => {
+        for (const { value } of messages)
+          value?.value?.runs?.forEach((run, index, runs) => { run.callId = runs[index % 3].callId; });
+        receive(messages);
+      };
+    }`);
+    await lawyer.ask('再分头查：定金能不能退；押金能不能扣');
+    await lawyer.turn('再分头查').getByText('固定格式').waitFor();
     const before = lawyer.sessionFolders().length;
 
     await lawyer.application[Symbol.asyncDispose]();
     await lawyer.start();
     await lawyer.deleteConversation('分头查');
-    assert.equal(lawyer.sessionFolders().length, before - 4);
+    assert.equal(lawyer.sessionFolders().length, before - 6);
   });
 });

@@ -1,7 +1,7 @@
 // The user doesn't wait: he presses again, holds a key down, or has gone elsewhere before a slow answer comes. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -329,5 +329,106 @@ describe('who is impatient', () => {
     await isChanged.waitFor();
     await lawyer.button('仍要重新生成').click();
     await goesWith('先付款吗', '先付一半');
+  });
+
+  test('a question is asked anew with the files that are there by then, and not without any', async () => {
+    const fileOf = (name: string) => path.join(lawyer.folder, '远山案', `${name}陈述.txt`);
+    const again = lawyer.button(/^重新生成/);
+    const stopAnswer = async (question: string, ...attached: string[]) => {
+      await lawyer.button('新对话').click();
+      for (const name of attached) await lawyer.attach(`^${name}陈述`);
+      lawyer.backend.models.hold();
+      await lawyer.ask(question);
+      await lawyer.turn(question).getByText('关于“').waitFor();
+      await lawyer.button('停止').click();
+      await again.waitFor();
+      lawyer.backend.models.letGo();
+    };
+    const names = ['甲', '乙', '丙', '丁'];
+    for (const name of names) writeFileSync(fileOf(name), '三月到货');
+    await stopAnswer('何时到货', ...names);
+    for (const name of names) writeFileSync(fileOf(name), '四月到货');
+    rmSync(fileOf('丁'));
+    await again.click();
+    await isNotified('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》等 4 份：文件内容已发生变化');
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 2000 });
+    await confirm('仍要重新生成');
+    await lawyer.turn('何时到货').nth(1).waitFor();
+    assert.equal(await again.count(), 0, 'nobody asks twice');
+    writeFileSync(fileOf('甲'), '五月到货');
+    await lawyer.answerLate();
+    await isNotified('《甲陈述.txt》：文件内容已发生变化');
+    await confirm('仍要重新生成');
+    await goesWith('何时到货', '五月到货');
+    assert.deepEqual([await lawyer.turn('何时到货').count(), await again.count()], [2, 0]);
+
+    await stopAnswer('谁收的货', '乙');
+    rmSync(fileOf('乙'));
+    await again.click();
+    await confirm('仍要重新生成');
+    await isNotified('都已不在原处');
+    await again.waitFor();
+    assert.equal(await lawyer.turn('谁收的货').count(), 1);
+  });
+
+  test('a question without files waits for no save', async () => {
+    await lawyer.button(/^采购合同/).click();
+    await lawyer.page.getByRole('textbox', { name: '采购合同.txt' }).fill('先付三成');
+    await lawyer.answerLate({ 'local-workspace:update-document-by-id': 6000 });
+    const isSaving = lawyer.page.locator('[aria-busy=true]', { hasText: '保存' });
+    await Promise.all([isSaving.waitFor(), lawyer.button('保存').click()]);
+    await lawyer.ask('定金是多少');
+    await lawyer.turn('定金是多少').getByText(LAST_WORDS).waitFor();
+    assert.equal(await isSaving.count(), 1);
+    await lawyer.answerLate();
+    await lawyer.button('返回').click();
+  });
+
+  test('of an open text that was away its last words go, and what others have changed is told once', async () => {
+    const contract = path.join(lawyer.folder, '远山案', '采购合同.txt');
+    const text = lawyer.page.getByRole('textbox', { name: '采购合同.txt' });
+    const send = lawyer.button('发送');
+    const untilContractIs = (where: 'away' | 'back') =>
+      lawyer.page.waitForFunction(`(async ({ getBootstrapState, listFiles }) => {
+        const { activeWorkspaceId: workspaceId } = await getBootstrapState();
+        const files = await listFiles({ workspaceId, area: 'my_file' });
+        return files.some(({ name }) => name === '采购合同.txt') === ${where === 'back'};
+      })(hollarvineDesktop.localWorkspace)`);
+    await lawyer.button('新对话').click();
+    await lawyer.button(/^采购合同/).click();
+    await lawyer.button('附到对话').click();
+    await lawyer.button('不附上 采购合同.txt').waitFor();
+    renameSync(contract, `${contract}.away`);
+    await untilContractIs('away');
+    await text.fill('先付四成');
+    await lawyer.page.getByLabel('问题').fill('定金付几成');
+    await isNotified('文件已不在原处');
+    renameSync(`${contract}.away`, contract);
+    await untilContractIs('back');
+    // The page hears of it a little later.
+    await pause(1000);
+    for (const asked = lawyer.turn('定金付几成'); (await asked.count()) === 0; await pause(100))
+      await send.click();
+    await goesWith('定金付几成', '先付四成');
+
+    await lawyer.button('附到对话').click();
+    await lawyer.page.getByLabel('问题').fill('余款何时付');
+    await lawyer.answerLate({ 'local-workspace:scan': 2000 });
+    writeFileSync(contract, '先付五成');
+    await send.click();
+    const refusal = lawyer.page.getByRole('alert');
+    await refusal.getByText('文件内容已发生变化').waitFor();
+    await lawyer.page.waitForFunction(`document.querySelector('.document textarea').value === '先付五成'`);
+    await lawyer.button('不附上 采购合同.txt').click();
+    await refusal.waitFor({ state: 'detached' });
+    await lawyer.answerLate();
+
+    await lawyer.button('附到对话').click();
+    const folder = path.dirname(contract);
+    renameSync(folder, `${folder}.away`);
+    await send.click();
+    await refusal.getByText('文件夹可能已改名').waitFor();
+    renameSync(`${folder}.away`, folder);
+    await lawyer.button('返回').click();
   });
 });

@@ -14,7 +14,10 @@ import {
   dshRuntimeFailureCopy,
 } from '../../src/services/dsh/runtimeFailureCopy.ts';
 import { ownValue } from '../../src/services/dsh/text.ts';
-import { WORKSPACE_NOT_UTF8_NOTICE } from '../../src/services/dsh/workspaceResourceRef.ts';
+import {
+  WORKSPACE_NOT_UTF8_NOTICE,
+  WORKSPACE_UNAVAILABLE_NOTICE,
+} from '../../src/services/dsh/workspaceResourceRef.ts';
 
 const WORKSPACE_FAILURES = {
   FILE_EXISTS: '已有同名文件',
@@ -102,7 +105,12 @@ export const MAKE_IT_UTF8 = '请在记事本里另存为 UTF-8 编码';
 
 /** The host's own words for a file that isn't sent, and more where the user can do something about it. */
 export const wordsForUnsentFile = (message: string): string =>
-  message.replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来`);
+  message
+    .replace(WORKSPACE_NOT_UTF8_NOTICE, `不是 UTF-8 编码，${MAKE_IT_UTF8}，再附上来`)
+    .replace(
+      WORKSPACE_UNAVAILABLE_NOTICE,
+      '附上的文件读不了：文件夹可能已改名、移走或断开，或者文件正被其他程序使用',
+    );
 
 export function wordsForAgentFailure({ code, message }: DshBridgeError, status: string): string {
   if (isForUser(message)) return wordsForUnsentFile(message);

@@ -23,26 +23,35 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
   else await askWithFiles({ turn, conversation }, () => refuseWhatGoesOn({ turn, conversation }));
 }
 
-/** There is nothing here that could be attached anew. */
-async function askWithFiles({ turn, conversation }: TurnProps, mayAsk?: () => Promise<void>): Promise<void> {
-  await conversation.ask(turn, mayAsk?.()).catch((error: Error) => {
+/** There is nothing here that could be attached anew, so the user is asked whether the present files will do. */
+async function askWithFiles(
+  { turn, conversation }: TurnProps,
+  mayAsk = async () => {},
+  readFiles: typeof takePresentFiles = async () => {},
+): Promise<void> {
+  // Until it is sent, it stands there with the files of before.
+  const asked = { ...turn };
+  const isReady = Promise.all([mayAsk(), readFiles(asked)]);
+  await conversation.ask(asked, isReady).catch((error: Error) => {
     if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
     const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
-    askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', async () =>
-      conversation.ask({ ...turn, files: await presentFiles(turn.files) }, mayAsk?.()),
+    askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', () =>
+      askWithFiles({ turn, conversation }, mayAsk, takePresentFiles),
     );
   });
 }
 
 /** Without those that are gone. */
-async function presentFiles(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
-  const taken = files.map((file) =>
+async function takePresentFiles(asked: { files: readonly AttachedFile[] }): Promise<void> {
+  const taken = asked.files.map((file) =>
     takeAsItIs(file).catch((error) => {
       if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
       return [];
     }),
   );
-  return (await Promise.all(taken)).flat();
+  asked.files = (await Promise.all(taken)).flat();
+  // The cloud would be paid for an opinion on nothing.
+  if (asked.files.length === 0) throw new Error('附上的文件都已不在原处，所以没有再问一次');
 }
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */

@@ -64,8 +64,8 @@ export class Conversation {
   #questions: Question[] = [];
   /** Later ones, which the host doesn't have yet, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
-  /** Those on their way to the engine, which the host may be starting for them, each with what was asked. */
-  readonly #atHost = new Map<Question, Draft>();
+  /** Those on their way to the engine, which the host may be starting for them. */
+  readonly #atHost = new Set<Question>();
   /** Since its first question was sent from here. */
   #isNewInList = false;
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
@@ -155,12 +155,121 @@ export class Conversation {
     return sessionId;
   }
 
+  /**
+   * The host does so by itself after the first loss only, and work in the cloud may still have something to tell. Once for
+   * each answer: one may be what the engine fails on.
+   */
+  async #startLostEngine(): Promise<void> {
+    const answer = this.newestTurnId;
+    if (answer === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
+    this.#engineStartedFor = answer;
+    await provideModelAccess();
+  }
+
   #startAfresh(turns: readonly ShownTurn[]): void {
     this.tasksAtWork.value = [];
     const turnOfTask = (taskId: string) => this.turnOfTask(taskId);
     this.#projection = createDshMessageProjection({ sessionId: this.id ?? '', turnOfTask });
     for (const [index, { view, turnId }] of turns.entries())
       this.#projection.applyRestoredTerminal({ ...view, index, turnId: KEPT + turnId });
+  }
+
+  /** Where `mayAsk` fails, or the user takes the question back before, the host never hears of it. */
+  async ask(asked: Draft, mayAsk?: Promise<unknown>): Promise<void> {
+    const { text, files, choices, taskId, sentAs = crypto.randomUUID() } = asked;
+    const question: Question = { text, files, choices, taskId, sentAs, turnId: null, isWaiting: true };
+    // What is too long is refused at once.
+    promptOf(question);
+    const sent = this.#send(question, asked, mayAsk).catch(async (error) => {
+      // It reached the engine all the same, and is answered here.
+      if (question.turnId !== null) return;
+      // One that the host never had was kept nowhere, and needn't wait for a slow disk.
+      if (this.#questions.includes(question)) await this.#takeOut(question);
+      else this.#show();
+      throw error;
+    });
+    // The next one may list the conversation anew, and has to find it taken off then.
+    this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
+    this.#show();
+    await sent;
+  }
+
+  async #send(question: Question, asked: Draft, mayAsk?: Promise<unknown>): Promise<void> {
+    const sessionId = await this.#readyFor(question, asked, mayAsk);
+    const session = this.#session;
+    const prompt = { sessionId, ...promptOf(question) };
+    const answer = await this.#handOver(question, prompt).finally(() => this.#atHost.delete(question));
+    // Either engine may have taken it, the one that has gone or the next.
+    if (this.#session !== session) this.#keptSettled = this.#settle([question]);
+    if (!answer) return;
+    const unsent = answer.droppedFiles.map(
+      ({ displayName, message }) => [displayName, wordsForUnsentFile(message)] as const,
+    );
+    this.#note(question, {
+      unsentFiles: unsent.map(([name]) => name),
+      unsentReasons: Object.fromEntries(unsent),
+    });
+    notify(`没有附上${unsent.map(([name, reason]) => `《${name}》：${reason}`).join('；')}`);
+  }
+
+  /** Gives the session once it can take the question. The user may take it back before. */
+  async #readyFor(question: Question, asked: Draft, mayAsk?: Promise<unknown>): Promise<string> {
+    const { promise: takenBack, reject } = Promise.withResolvers<never>();
+    this.#unsent.set(question, reject);
+    try {
+      const sessionId = await Promise.race([takenBack, this.#prepare(question, asked, mayAsk)]);
+      for (const earlier of this.#questions)
+        if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
+      this.#questions.push(question);
+      return sessionId;
+    } finally {
+      this.#unsent.delete(question);
+    }
+  }
+
+  async #prepare(question: Question, asked: Draft, mayAsk?: Promise<unknown>): Promise<string> {
+    const followed = provideModelAccess().then(() => this.session());
+    // The earlier one may have left something to settle, too.
+    const settled = this.#earlierSent.then(() => this.#keptSettled);
+    const isHeard = occasions.questionAsked.tell(question);
+    const [sessionId] = await Promise.all([followed, settled, mayAsk, isHeard]);
+    // Since he asked, more files may have come, and he may have gone on writing in them.
+    Object.assign(question, { files: await ownVersions(asked.files) });
+    this.#show();
+    return sessionId;
+  }
+
+  /**
+   * In one go it leaves its box, is kept and listed here, and goes to the host: wherever the page is loaded anew, it stands in
+   * one of the two places, and the host has it only where it stands here.
+   */
+  async #handOver(question: Question, prompt: PromptRequest) {
+    // The host takes a question for the case that is open when it comes.
+    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
+    // Its record would begin anew.
+    if (this.isDeleted) throw new Error(CANCELLED);
+    this.#atHost.add(question);
+    this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
+    // In this order: a host that ends between two of them leaves it in both places, and never in none.
+    this.#keepNow().catch(notifyFailure);
+    this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
+    void keepDrafts();
+    this.conversations.sendKept();
+    return askAgent('prompt', prompt);
+  }
+
+  /** From then on it is kept here, and the host sees to it, whatever becomes of the page. */
+  isAtHost = ({ sentAs }: Draft): boolean => this.#atHost.values().some((other) => other.sentAs === sentAs);
+
+  /** For one that comes back. Without others, the conversation leaves the list. */
+  async #takeOut(question: Question): Promise<void> {
+    this.#questions = this.#questions.filter((one) => one !== question);
+    this.#show();
+    const isEmpty = this.turns.length === this.#unsent.size;
+    if (this.#isNewInList && isEmpty && !this.isDeleted) {
+      this.#isNewInList = false;
+      await unlist(this).catch(notifyFailure);
+    } else await this.#keep();
   }
 
   #take(event: DshBridgeStreamEvent): void {
@@ -198,6 +307,39 @@ export class Conversation {
     occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
   }
 
+  async stop(): Promise<void> {
+    const turnId = this.#projection.streamingTurnId();
+    const isOnWay = this.#questions.some(({ isWaiting }) => isWaiting);
+    const isOnlyHere = turnId === null && this.#unsent.size > 0 && !isOnWay;
+    this.#takeBack();
+    if (isOnlyHere) return;
+    if (turnId) this.#projection.noteCancelRequested(turnId);
+    const stopped = turnId ? this.#questionOf(turnId) : this.#questions.find(({ isWaiting }) => isWaiting);
+    if (stopped) this.#note(stopped, { isStopped: true });
+    if (this.id !== null) await askAgent('cancel', { sessionId: this.id });
+  }
+
+  /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */
+  takeBackUnsent(): void {
+    this.#takeBack(NOT_SENT);
+  }
+
+  /**
+   * For a user who signs out: what the engine doesn't have by then is in the question box again, and all else stays here. A
+   * running answer isn't cancelled, because its work in the cloud would go with it.
+   */
+  async withdrawFromHost(): Promise<void> {
+    this.#takeBack();
+    const isStoppable = this.#atHost.size > 0 && this.#projection.streamingTurnId() === null;
+    const stopped = this.id && isStoppable ? askAgent('cancel', { sessionId: this.id }) : null;
+    const answered = Promise.allSettled([stopped, this.#earlierSent]);
+    await Promise.race([answered, pause(WITHDRAWN_WITHIN_MS)]);
+  }
+
+  #takeBack(reason = CANCELLED): void {
+    for (const takeBack of this.#unsent.values()) takeBack(new Error(reason));
+  }
+
   /** The engine has gone, and with it what waited there. */
   #followAgain(): void {
     this.#stopFollowing();
@@ -206,17 +348,6 @@ export class Conversation {
     setTimeout(() => {
       if (!this.#isClosed) this.session().catch(notifyFailure);
     }, FOLLOW_AGAIN_MS);
-  }
-
-  /**
-   * The host does so by itself after the first loss only, and work in the cloud may still have something to tell. Once for
-   * each answer: one may be what the engine fails on.
-   */
-  async #startLostEngine(): Promise<void> {
-    const answer = this.newestTurnId;
-    if (answer === this.#engineStartedFor || (await agentStatus()) !== 'crashed') return;
-    this.#engineStartedFor = answer;
-    await provideModelAccess();
   }
 
   async #settleKept(): Promise<void> {
@@ -263,137 +394,6 @@ export class Conversation {
     this.#show();
   }
 
-  /** From then on it is kept here, and the host sees to it, whatever becomes of the page. */
-  isAtHost = (asked: object): boolean => this.#atHost.values().some((other) => other === asked);
-
-  /** Where `mayAsk` fails, or the user takes the question back before, the host never hears of it. */
-  async ask(asked: Draft, mayAsk?: Promise<void>): Promise<void> {
-    const { text, files, choices, taskId, sentAs = crypto.randomUUID() } = asked;
-    const question: Question = { text, files, choices, taskId, sentAs, turnId: null, isWaiting: true };
-    // What is too long is refused at once.
-    promptOf(question);
-    const sent = this.#send(question, asked, mayAsk).catch(async (error) => {
-      // It reached the engine all the same, and is answered here.
-      if (question.turnId !== null) return;
-      // One that the host never had was kept nowhere, and needn't wait for a slow disk.
-      if (this.#questions.includes(question)) await this.#takeOut(question);
-      else this.#show();
-      throw error;
-    });
-    // The next one may list the conversation anew, and has to find it taken off then.
-    this.#earlierSent = Promise.allSettled([this.#earlierSent, sent]);
-    this.#show();
-    await sent;
-  }
-
-  /** For one that comes back. Without others, the conversation leaves the list. */
-  async #takeOut(question: Question): Promise<void> {
-    this.#questions = this.#questions.filter((one) => one !== question);
-    this.#show();
-    const isEmpty = this.turns.length === this.#unsent.size;
-    if (this.#isNewInList && isEmpty && !this.isDeleted) {
-      this.#isNewInList = false;
-      await unlist(this).catch(notifyFailure);
-    } else await this.#keep();
-  }
-
-  /**
-   * For a user who signs out: what the engine doesn't have by then is in the question box again, and all else stays here. A
-   * running answer isn't cancelled, because its work in the cloud would go with it.
-   */
-  async withdrawFromHost(): Promise<void> {
-    this.#takeBack();
-    const isStoppable = this.#atHost.size > 0 && this.#projection.streamingTurnId() === null;
-    const stopped = this.id && isStoppable ? askAgent('cancel', { sessionId: this.id }) : null;
-    const answered = Promise.allSettled([stopped, this.#earlierSent]);
-    await Promise.race([answered, pause(WITHDRAWN_WITHIN_MS)]);
-  }
-
-  async #send(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<void> {
-    const sessionId = await this.#readyFor(question, asked, mayAsk);
-    const session = this.#session;
-    const prompt = { sessionId, ...promptOf(question) };
-    const answer = await this.#handOver(question, asked, prompt).finally(() => this.#atHost.delete(question));
-    // Either engine may have taken it, the one that has gone or the next.
-    if (this.#session !== session) this.#keptSettled = this.#settle([question]);
-    if (!answer) return;
-    const unsent = answer.droppedFiles.map(
-      ({ displayName, message }) => [displayName, wordsForUnsentFile(message)] as const,
-    );
-    this.#note(question, {
-      unsentFiles: unsent.map(([name]) => name),
-      unsentReasons: Object.fromEntries(unsent),
-    });
-    notify(`没有附上${unsent.map(([name, reason]) => `《${name}》：${reason}`).join('；')}`);
-  }
-
-  /**
-   * In one go it leaves its box, is kept and listed here, and goes to the host: wherever the page is loaded anew, it stands in
-   * one of the two places, and the host has it only where it stands here.
-   */
-  async #handOver(question: Question, asked: Draft, prompt: PromptRequest) {
-    // The host takes a question for the case that is open when it comes.
-    if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
-    // Its record would begin anew.
-    if (this.isDeleted) throw new Error(CANCELLED);
-    this.#atHost.set(question, asked);
-    this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
-    // In this order: a host that ends between two of them leaves it in both places, and never in none.
-    this.#keepNow().catch(notifyFailure);
-    this.conversations.note(prompt.sessionId, question.text).catch(notifyFailure);
-    void keepDrafts();
-    this.conversations.sendKept();
-    return askAgent('prompt', prompt);
-  }
-
-  /** Gives the session once it can take the question. The user may take it back before. */
-  async #readyFor(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<string> {
-    const { promise: takenBack, reject } = Promise.withResolvers<never>();
-    this.#unsent.set(question, reject);
-    try {
-      const sessionId = await Promise.race([takenBack, this.#prepare(question, asked, mayAsk)]);
-      for (const earlier of this.#questions)
-        if (earlier.turnId === null && !earlier.isWaiting) earlier.isLost = true;
-      this.#questions.push(question);
-      return sessionId;
-    } finally {
-      this.#unsent.delete(question);
-    }
-  }
-
-  async #prepare(question: Question, asked: Draft, mayAsk?: Promise<void>): Promise<string> {
-    const followed = provideModelAccess().then(() => this.session());
-    // The earlier one may have left something to settle, too.
-    const settled = this.#earlierSent.then(() => this.#keptSettled);
-    const isHeard = occasions.questionAsked.tell(question);
-    const [sessionId] = await Promise.all([followed, settled, mayAsk, isHeard]);
-    // Since he asked, more files may have come, and he may have gone on writing in them.
-    Object.assign(question, { files: await ownVersions(asked.files) });
-    this.#show();
-    return sessionId;
-  }
-
-  async stop(): Promise<void> {
-    const turnId = this.#projection.streamingTurnId();
-    const isOnWay = this.#questions.some(({ isWaiting }) => isWaiting);
-    const isOnlyHere = turnId === null && this.#unsent.size > 0 && !isOnWay;
-    this.#takeBack();
-    if (isOnlyHere) return;
-    if (turnId) this.#projection.noteCancelRequested(turnId);
-    const stopped = turnId ? this.#questionOf(turnId) : this.#questions.find(({ isWaiting }) => isWaiting);
-    if (stopped) this.#note(stopped, { isStopped: true });
-    if (this.id !== null) await askAgent('cancel', { sessionId: this.id });
-  }
-
-  /** For a workspace that is left: its questions can't be sent any more, and the user learns it at once. */
-  takeBackUnsent(): void {
-    this.#takeBack(NOT_SENT);
-  }
-
-  #takeBack(reason = CANCELLED): void {
-    for (const takeBack of this.#unsent.values()) takeBack(new Error(reason));
-  }
-
   /** The host tells of every file whenever the session is followed, and of no file's turn: the first time counts. */
   addFile(file: ArtifactRefDto, turnId?: string): void {
     const isKnown = this.#questions.some(({ agentFiles }) =>
@@ -435,10 +435,10 @@ export class Conversation {
   /** Those that aren't known yet belong to the newest turn. */
   addSubAgents(runs: readonly SubAgentSession[]): void {
     const known = new Set(
-      this.#questions.flatMap(({ subAgents = [] }) => subAgents.map(({ callId }) => callId)),
+      this.#questions.flatMap(({ subAgents = [] }) => subAgents.map(({ subSessionId }) => subSessionId)),
     );
     const added = runs
-      .filter(({ callId }) => !known.has(callId))
+      .filter(({ subSessionId }) => !known.has(subSessionId))
       .map(({ callId, subSessionId }) => ({ callId, subSessionId }));
     const question = added.length > 0 ? this.#questionOf() : null;
     if (question) this.#note(question, { subAgents: [...(question.subAgents ?? []), ...added] });

@@ -87,8 +87,8 @@ export async function keepDrafts(): Promise<void> {
 async function keep(box: Box): Promise<void> {
   if (isOpen(box) && !isDraftRead.value) return;
   const { conversations, id } = box;
-  const comingBack = [...onWay].flatMap(([asked, { conversation, written }]) => {
-    const isGone = conversation.isDeleted || conversation.isAtHost(asked);
+  const comingBack = [...onWay.values()].flatMap(({ conversation, written }) => {
+    const isGone = conversation.isDeleted || conversation.isAtHost(written);
     return !isGone && isSame(boxOf(conversation), box) ? written : [];
   });
   const inBox = isOpen(box) ? withArriving() : (conversations.leftDrafts.get(id) ?? EMPTY);
@@ -157,12 +157,19 @@ const draftIn = async ({ conversations, id }: Box): Promise<Draft> =>
 /** For a conversation that is being opened. */
 export const draftOf = (conversation: Conversation): Promise<Draft> => draftIn(boxOf(conversation));
 
+/** Of a workspace that lists no conversation: in its question box, or in a question that may still come back to it. */
+export async function hasText(conversations: Conversations): Promise<boolean> {
+  const mayComeBack = onWay.values().some((asked) => asked.conversation.conversations === conversations);
+  await puttingBack;
+  return mayComeBack || !isBlank((await draftIn({ conversations, id: null })).text);
+}
+
 export function changeDraft(changes: Partial<Draft>): void {
   draft.value = { ...draft.value, ...changes };
 }
 
 export function detachFile(fileId: string): void {
-  changeDraft({ files: draft.value.files.filter(({ id }) => id !== fileId) });
+  changeDraft({ files: draft.value.files.filter(({ id }) => id !== fileId), refusal: undefined });
 }
 
 /** The user may be in another conversation by now. */

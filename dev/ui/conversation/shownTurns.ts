@@ -59,6 +59,8 @@ const hasFailed = ({ view, isWaiting }: ShownTurn): boolean =>
 function asksTheSame(one: ShownTurn, other: ShownTurn): boolean {
   const whatElse = ({ files, choices }: ShownTurn) =>
     JSON.stringify([files.map(({ id }) => id), { ...choices }]);
+  // Asked once more from its own button, it may have other files by now.
+  if (one.sentAs && one.sentAs === other.sentAs) return true;
   return one.text !== '' && one.text === other.text && whatElse(one) === whatElse(other);
 }
 

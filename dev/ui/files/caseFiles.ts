@@ -220,10 +220,11 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
           !present.has(file_id) && area !== 'session_attachment' && created_at >= listedSince.value,
       );
     },
-    /** Under another name where its own is taken by now. */
-    async takeBackRemoval(fileId: string): Promise<void> {
+    /** Gives its name, which is another one where its own is taken by now. */
+    async takeBackRemoval(fileId: string): Promise<string> {
       const [latest] = await listVersions(fileId);
-      if (latest) await restoreBeside(fileId, latest.id);
+      if (!latest) throw new Error('这份文件的副本已不在了，无法恢复');
+      return (await restoreBeside(fileId, latest.id)).name;
     },
     async removeForGood(fileId: string): Promise<void> {
       for (const { id } of await listVersions(fileId)) await removeVersion(id);

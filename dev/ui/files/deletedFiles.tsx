@@ -13,9 +13,10 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
   useEffect(() => void read(), [files, listed]);
 
   const restore = async ({ file_id, name, created_at }: FileVersion) => {
-    await files.takeBackRemoval(file_id).finally(read);
+    const restored = await files.takeBackRemoval(file_id).finally(read);
     // Where another program has deleted the file, what was saved last is missing.
-    notify(`已恢复《${name}》在 ${whenOf(created_at)} 之前的内容`);
+    const told = `已恢复《${name}》在 ${whenOf(created_at)} 之前的内容`;
+    notify(restored === name ? told : `${told}，存成了《${restored}》`);
   };
   const offerRemoval = async ({ file_id, name }: FileVersion) =>
     askFirst(`清除《${name}》和它早先的版本？不能再恢复。`, '清除', () =>

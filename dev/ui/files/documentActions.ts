@@ -26,7 +26,7 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
   await attachOnceThere(conversation, async (attachFile) => {
     // Where they have, words that weren't saved are in a copy then.
     await document.save();
-    const file = document.current();
+    const file = document.file();
     const hash = await shownHash(shown);
     await attachFile({ ...file, content_hash: hash ?? file.content_hash, truncationLimit });
     // What isn't shown here goes as it is. Where it's gone, the question comes back.
@@ -35,29 +35,29 @@ export async function attach(document: OpenDocument, truncationLimit?: number): 
 }
 
 /** It stays a file of its kind. */
-export async function rename({ files, current }: OpenDocument, stem: string): Promise<void> {
-  const { id, name } = current();
+export async function rename({ files, file }: OpenDocument, stem: string): Promise<void> {
+  const { id, name } = file();
   const [, extension] = splitName(name);
   await files.rename(id, stem + extension);
 }
 
-export async function saveCopy({ saveAndCompare, files, current }: OpenDocument): Promise<void> {
+export async function saveCopy({ saveAndCompare, files, file }: OpenDocument): Promise<void> {
   await saveAndCompare();
-  if (await files.saveCopy(current().id)) notify('副本已存好');
+  if (await files.saveCopy(file().id)) notify('副本已存好');
 }
 
-export async function openInSystem({ save, files, current }: OpenDocument): Promise<void> {
+export async function openInSystem({ save, files, file }: OpenDocument): Promise<void> {
   await save();
-  await files.openInSystem(current().id);
+  await files.openInSystem(file().id);
 }
 
-export const showInFolder = ({ files, current }: OpenDocument) => files.showInFolder(current().id);
+export const showInFolder = ({ files, file }: OpenDocument) => files.showInFolder(file().id);
 
 /** The present text becomes a version itself. */
 export async function restore(document: OpenDocument, version: FileVersion): Promise<void> {
-  const { files, current, readVersions } = document;
+  const { files, file, readVersions } = document;
   if (!(await document.saveInPlace())) return stage.current?.focus({ preventScroll: true });
-  const { id, name } = current();
+  const { id, name } = file();
   if (version.name !== name) {
     const { name } = await files.restoreBeside(id, version.id);
     await readVersions();
@@ -76,15 +76,19 @@ export async function removeVersion({ files, readVersions }: OpenDocument, versi
   });
 }
 
-export async function remove({ saveInPlace, files, current }: OpenDocument): Promise<void> {
+export async function remove(document: OpenDocument): Promise<void> {
   // Else it would be written beside the deleted file, as if that were still there.
-  if (!(await saveInPlace())) return;
-  const file = current();
+  if (!(await document.saveInPlace())) return;
+  const { files } = document;
+  const file = document.file();
   // Once the file is gone, that is soon forgotten.
   const hasCopy = await hasCopyOnWeb(file).catch(() => false);
   await files.remove(file.id);
   // What was written meanwhile isn't with the deleted file.
   if (!(await saveAndLeave())) return;
   const deleted = `已删除《${file.name}》`;
-  notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', () => files.takeBackRemoval(file.id));
+  notify(hasCopy ? `${deleted}，网页端的副本还在` : deleted, '撤销', async () => {
+    const name = await files.takeBackRemoval(file.id);
+    if (name !== file.name) notify(`已有新的《${file.name}》，恢复的文件存成了《${name}》`);
+  });
 }

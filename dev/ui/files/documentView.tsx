@@ -36,7 +36,7 @@ const WordPreview = later(async () => (await import('../preview/word/wordPreview
 const documentMenu: readonly MenuItem<OpenDocument>[] = [
   {
     component: ({ subject }) => (
-      <NameField name={splitName(subject.current().name)[0]} rename={(stem) => rename(subject, stem)} />
+      <NameField name={splitName(subject.file().name)[0]} rename={(stem) => rename(subject, stem)} />
     ),
   },
   { label: '用默认程序打开', run: openInSystem },
@@ -46,7 +46,7 @@ const documentMenu: readonly MenuItem<OpenDocument>[] = [
 export function DocumentView({ document }: DocumentProps) {
   const { content } = document;
   const { value } = content;
-  const file = document.current();
+  const file = document.file();
   const whereabouts = document.whereabouts();
   const onKeyDown = (event: KeyboardEvent) => {
     // While a word is being put together, Esc belongs to the input method; with a menu open, to that.
@@ -144,7 +144,7 @@ function Picture({ name, image }: { readonly name: string; readonly image: Blob 
 }
 
 function Versions({ document }: DocumentProps) {
-  const versions = document.versions.value.filter(({ file_id }) => file_id === document.current().id);
+  const versions = document.versions.value.filter(({ file_id }) => file_id === document.file().id);
   return (
     <details onToggle={() => void attempt(document.readVersions)}>
       <summary>早先的版本</summary>

@@ -82,7 +82,7 @@ async function close(): Promise<boolean> {
 const lastLooks = new Map<string, Promise<boolean>>();
 
 function lookOnceMore(document: OpenDocument): void {
-  const { id } = document.current();
+  const { id } = document.file();
   const look = document.lookOnceMore().finally(() => lastLooks.delete(id));
   lastLooks.set(id, look);
 }
@@ -119,7 +119,7 @@ function leave(document: OpenDocument | null): void {
   document.keep().catch(() => {});
   // Its last word may still be put together there.
   stage.current?.blur();
-  comeBackTo(document.current().id);
+  comeBackTo(document.file().id);
   // An input method writes on in whatever text is there, with or without the focus.
   drawNow();
 }
@@ -196,23 +196,23 @@ async function putLeftAway(): Promise<void> {
     openDocument.value = document;
     throw error;
   }
-  if (document.isChanged()) notify(`《${document.current().name}》还没有保存，您写的文字留在它的工作空间里`);
+  if (document.isChanged()) notify(`《${document.file().name}》还没有保存，您写的文字留在它的工作空间里`);
   else lookOnceMore(document);
 }
 
-async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
+async function readDocument(opened: CaseFile, place: OpenCase, unsaved: UnsavedText | null = null) {
   const { files } = place;
-  const ownWords = await files.readOwnWords(file.id);
-  const content = signal(await readContent(file, files, unsaved));
+  const ownWords = await files.readOwnWords(opened.id);
+  const content = signal(await readContent(opened, files, unsaved));
   const isOpen = (): boolean => openDocument.value?.content === content;
   const field = {
     get current() {
       return isOpen() ? stage.current : null;
     },
   };
-  const safekeeping = safekeepingOf(file, place, { content, field, ownWords }, unsaved);
-  const { text, current, isChanged, whereabouts, follow, save, forget } = safekeeping;
-  let listedVersion = current().version;
+  const safekeeping = safekeepingOf(opened, place, { content, field, ownWords }, unsaved);
+  const { text, file, isChanged, whereabouts, follow, save, forget } = safekeeping;
+  let listedVersion = file().version;
 
   async function giveUp(): Promise<void> {
     // Since the user was asked, it may have been put away, and stand here again.
@@ -235,7 +235,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
   function offer(told: string, written: OpenText): void {
     notify(told, '留下文字', async () => {
       const copy = await files
-        .create(current().relative_path, written.current)
+        .create(file().relative_path, written.current)
         .catch(({ message }: Error) => offer(message, written));
       if (copy) notify(wordsForCopy(copy));
     });
@@ -247,8 +247,8 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
     content,
     /** To be called with each change of the list. */
     async followFile(): Promise<void> {
-      if (current().version === listedVersion) return;
-      listedVersion = current().version;
+      if (file().version === listedVersion) return;
+      listedVersion = file().version;
       try {
         // While words are being written, it is too early to tell.
         if (!(await follow())) listedVersion = '';
@@ -270,7 +270,7 @@ async function readDocument(file: CaseFile, place: OpenCase, unsaved: UnsavedTex
         () => null,
         (failure: Error) => failure,
       );
-      const name = `《${current().name}》`;
+      const name = `《${file().name}》`;
       if (isCausedBy(error, 'FILE_NOT_FOUND') && written.current) offer(`${name}已不在原处`, written);
       else if (error && isChanged()) offer(`您在${name}里写的文字还没有保存。${error.message}`, written);
       else {

@@ -30,7 +30,7 @@ export async function hashOf(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
 }
 
 /** It gets another one where it was away for a while. */
-function idOf(file: AttachedFile): string {
+export function idOf(file: AttachedFile): string {
   const { files } = desk.value;
   return (files?.workspaceId === file.workspace_id && files.find(file)?.id) || file.id;
 }
@@ -49,7 +49,7 @@ export function takeAsItIs<File extends AttachedFile>(file: File): Promise<File>
 
 /** As they go with a question. The host sends it back where one of them holds something else by now. */
 export async function ownVersions(files: readonly AttachedFile[]): Promise<readonly AttachedFile[]> {
-  await noted;
+  if (files.length > 0) await noted;
   const readNote = (file: AttachedFile) => askCache('read', noteOf(file)) as Promise<string | null>;
   return Promise.all(
     files.map(async (file) => {

@@ -41,7 +41,7 @@ export function safekeepingOf(
   { content, field, ownWords }: Shown,
   unsaved: UnsavedText | null,
 ) {
-  let file = opened;
+  let known = opened;
   let own = ownWords;
   const versions = signal<readonly FileVersion[]>([]);
   const copy = signal<Copy | null>(null);
@@ -59,11 +59,11 @@ export function safekeepingOf(
   const isChanged = () => text()?.isChanged() === true;
 
   /** As it was last listed. */
-  function current(): CaseFile {
-    const { id } = file;
-    file = files.find(file) ?? file;
-    if (file.id !== id) files.keepOwnWords(file.id, own);
-    return file;
+  function file(): CaseFile {
+    const { id } = known;
+    known = files.find(known) ?? known;
+    if (known.id !== id) files.keepOwnWords(known.id, own);
+    return known;
   }
 
   function whereabouts(): string {
@@ -75,13 +75,13 @@ export function safekeepingOf(
   const wordEnded = () => new Promise<void>((resolve) => afterWord(field.current, resolve));
 
   async function readVersions(): Promise<void> {
-    versions.value = await files.listVersions(current().id);
+    versions.value = await files.listVersions(file().id);
   }
 
   /** Shows what another program has written in the file. False where something is in no file then, and stays in view. */
   async function readAnew(): Promise<boolean> {
     const version = text()?.saved().version;
-    const next = await readContent(current(), files);
+    const next = await readContent(file(), files);
     await readVersions();
     await wordEnded();
     const shown = text();
@@ -118,7 +118,7 @@ export function safekeepingOf(
 
   function noteSaving(before: string, saved: string): void {
     own.noteSaving(before, saved);
-    files.keepOwnWords(file.id, own);
+    files.keepOwnWords(known.id, own);
   }
 
   function inTurn(work: () => Promise<void>): Promise<void> {
@@ -141,7 +141,7 @@ export function safekeepingOf(
     isNextWaiting = false;
     if (isChanged())
       await text()!
-        .save((written, version) => files.write(current().id, written, version))
+        .save((written, version) => files.write(file().id, written, version))
         .then(({ before, saved }) => noteSaving(before, saved))
         .catch(async (error) => {
           if (mayBeGone && isCausedBy(error, 'FILE_NOT_FOUND')) return saveBeside('已不在原处');
@@ -153,7 +153,7 @@ export function safekeepingOf(
 
   /** Its writer goes on there. Whoever has written nothing since his last save sees what the others have written. */
   async function saveBeside(event: string): Promise<void> {
-    const original = current();
+    const original = file();
     const shown = text()!;
     let made = original;
     const { saved } = await shown.save(async (content) => {
@@ -168,7 +168,7 @@ export function safekeepingOf(
       await readAnew().catch(() => {});
       return;
     }
-    file = made;
+    known = made;
     noteSaving('', saved);
   }
 
@@ -177,7 +177,7 @@ export function safekeepingOf(
    * before it heard of its copy.
    */
   async function copyOf(content: string): Promise<CaseFile> {
-    const { relative_path: path } = current();
+    const { relative_path: path } = file();
     for (const copy of files.listed.value.filter(({ relative_path }) => areCopies(relative_path, path))) {
       // The list may still have one that is gone.
       const found = await files.read(copy.id).catch(() => null);
@@ -197,7 +197,7 @@ export function safekeepingOf(
     stopTimer();
     if (!isChanged()) return forget();
     isKept = true;
-    const { id, name, relative_path: path } = current();
+    const { id, name, relative_path: path } = file();
     await conversations.keepUnsaved({ fileId: id, name, path, ...text()!.unsaved() });
   }
 
@@ -228,7 +228,7 @@ export function safekeepingOf(
     text,
     versions,
     readVersions,
-    current,
+    file,
     isChanged,
     whereabouts,
     newCopy,
@@ -250,6 +250,7 @@ export function safekeepingOf(
       notify(whereabouts());
       return false;
     },
+    lookAndSave,
     /** Fails where the file has another text by now, which is shown. */
     async saveAndCompare(): Promise<void> {
       const shown = text();

@@ -3,6 +3,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { isNamedAfter } from '../../../src/services/dsh/nameSpellings.ts';
 import { openConversations } from '../conversation/conversations.ts';
+import { hasText } from '../conversation/draft.ts';
 import { desk, goToWorkspace } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
@@ -86,8 +87,8 @@ export async function offerFormer(added: Workspace): Promise<void> {
     const isWanted = newWish('workspace');
     await giveFolder(former.id, rootPath);
     await goOn(former.id, isWanted);
-    const { entries } = await openConversations(added);
-    const isLeft = desk.value.workspaces.active?.id !== added.id;
-    if (isLeft && entries.value.length === 0) await takeOffList(added);
+    const conversations = await openConversations(added);
+    const isUsed = conversations.entries.value.length > 0 || (await hasText(conversations));
+    if (!isUsed && desk.value.workspaces.active?.id !== added.id) await takeOffList(added);
   });
 }

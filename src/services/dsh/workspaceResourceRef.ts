@@ -36,6 +36,7 @@ export const WORKSPACE_SCANNED_PDF_NOTICE = '该 PDF 为扫描件（无文本层
 export const WORKSPACE_ATTACH_ANEW = '，请移除后重新添加后再发送';
 /** Why a file isn't sent. The page adds what the user can do about it. */
 export const WORKSPACE_NOT_UTF8_NOTICE = '文件内容不是有效的 UTF-8 文本，无法发送';
+export const WORKSPACE_UNAVAILABLE_NOTICE = '本地工作区存储暂不可用，请稍后重试';
 export const WORKSPACE_SCANNED_PDF_OCR_FAILED_NOTICE =
   '该 PDF 为扫描件，本地文字识别未能识别出内容，请尝试更换更清晰的版本或将文字另存为文本';
 

@@ -27,7 +27,7 @@ export function useWholeFile(readText: () => Promise<string>): void {
       event.stopPropagation();
       // Until the text is there, nothing is pasted: neither the few pages in view nor what was copied before.
       event.clipboardData!.setData('text/plain', text ?? '');
-      const { name } = openDocument.value!.current();
+      const { name } = openDocument.value!.file();
       if (text === null) void attempt(() => copyWhenRead(name, readText(), event));
       else tellCopied(name, text);
     };

@@ -39,7 +39,7 @@ export function WordPreview({ document, content }: PreviewProps) {
         {!problem && page.hasTrackedChanges && '修订按已接受显示。'}
         <Action run={() => openInSystem(document)}>用默认程序打开</Action>
       </p>
-      <WordFrame name={document.current().name} html={page.html} />
+      <WordFrame name={document.file().name} html={page.html} />
     </div>
   );
 }

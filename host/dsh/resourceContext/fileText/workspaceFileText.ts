@@ -5,6 +5,7 @@ import { utf8Size } from '../../../../src/services/dsh/text.ts';
 import {
   WORKSPACE_FILE_MAX_BYTES,
   WORKSPACE_NOT_UTF8_NOTICE,
+  WORKSPACE_UNAVAILABLE_NOTICE,
 } from '../../../../src/services/dsh/workspaceResourceRef.ts';
 import { withoutOpenEnd } from './wholeCuts.ts';
 import type {
@@ -38,7 +39,7 @@ const NO_ACCESS = refuse('resource-forbidden', '没有访问该文件的权限�
 
 export const STORE_REFUSALS: Readonly<Record<WorkspaceStoreFailure, Refusal>> = {
   'store-unavailable': {
-    ...refuse('resource-not-found', '本地工作区存储暂不可用，请稍后重试'),
+    ...refuse('resource-not-found', WORKSPACE_UNAVAILABLE_NOTICE),
     isFatal: true,
   },
   'workspace-not-found': NO_ACCESS,
