@@ -44,7 +44,7 @@ test('the oldest backups make room, by number, size and age', async (t) => {
   assert.deepEqual(backupFiles(), []);
 });
 
-test('the last copies of deleted files and the versions of those in use have half of the places each', async (t) => {
+test('what is left of deleted files and the versions of those in use have half of the places each', async (t) => {
   const { store, scope, clock } = openTestWorkspace(t, { maxBackupCount: 4 });
   const create = async (name: string) =>
     (await store.createDocument({ ...scope, relativePath: `${name}.txt`, content: '' })).file_id;
@@ -68,6 +68,9 @@ test('the last copies of deleted files and the versions of those in use have hal
   await write(a);
   await store.renameDocument({ ...scope, fileId: a, name: 'a.txt' });
   await remove(a);
+  // It may come back with its earlier versions.
+  for (let saves = 0; saves < 4; saves += 1) await write(written);
+  assert.equal(backedUp(), 'written written a draft');
   // What was attached to a conversation goes with that for good.
   const session = { ...scope, sessionId: 'dshs_12345678' };
   const { id } = await store.importSessionAttachment({
@@ -77,12 +80,12 @@ test('the last copies of deleted files and the versions of those in use have hal
   });
   await write(id);
   await store.removeSessionAttachment({ ...session, fileId: id });
-  assert.equal(backedUp(), 'x a draft');
+  assert.equal(backedUp(), 'x written a draft');
   for (const [name, expected] of [
-    ['b', 'b x a draft'],
-    ['c', 'c b x a'],
-    ['d', 'd c b a'],
-    ['written', 'written d c b'],
+    ['b', 'b x written a'],
+    ['c', 'c b written a'],
+    ['d', 'd c b written'],
+    ['written', 'written d c written'],
     ['written', 'written written d c'],
     ['written', 'written written d c'],
     ['e', 'e written d c'],

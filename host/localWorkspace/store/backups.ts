@@ -130,20 +130,20 @@ function orBackupFailed(what: string, work: () => void): void {
 }
 
 /**
- * The last copies of deleted files and the versions of files in use take turns, the newest first, so that neither push out
- * the others. What else is left of files that are gone comes after both. What no longer fits goes.
+ * What is left of deleted files and the versions of files in use take turns, the newest first, so that neither pushes out
+ * the other; but earlier versions of deleted files come after the last copies of all. What no longer fits goes.
  */
 function makeRoom(context: StoreContext, incomingBytes: number, restoredBackupId: string): void {
   const { maxBackupTotalBytes, maxBackupCount } = context.limits;
   if (incomingBytes > maxBackupTotalBytes || maxBackupCount < 1) throw storeError('BACKUP_FAILED');
   removeExpiredBackups(context, restoredBackupId);
   const backups = context.database.all<Pick<BackupRow, 'id' | 'size'>>(
-    `SELECT id, size, CASE
-       WHEN file_id IN (SELECT id FROM linked_files) THEN 'version'
-       WHEN rowid IN (SELECT MAX(rowid) FROM document_backups WHERE area <> ? GROUP BY file_id) THEN 'last copy'
-     END AS kind
+    `SELECT id, size, file_id IN (SELECT id FROM linked_files) AS is_in_use,
+       rowid IN (SELECT MAX(rowid) FROM document_backups WHERE area <> ? GROUP BY file_id) AS is_last
      FROM document_backups WHERE id <> ?
-     ORDER BY kind IS NULL, ROW_NUMBER() OVER (PARTITION BY kind ORDER BY created_at DESC, id DESC), kind`,
+     ORDER BY ROW_NUMBER() OVER (
+       PARTITION BY is_in_use ORDER BY is_last AND NOT is_in_use DESC, created_at DESC, id DESC
+     ), is_in_use`,
     // These go with their conversation, and nobody is offered them again.
     SESSION_ATTACHMENT_AREA,
     restoredBackupId,
