@@ -82,8 +82,9 @@ describe('files and workspaces', () => {
     await lawyer.page.evaluate(`(async ({ localWorkspace }) => {
       const { activeWorkspaceId: workspaceId } = await localWorkspace.getBootstrapState();
       await localWorkspace.cleanupDocumentBackups({ workspaceId, maxAgeMs: 0 });
+      // At once: it goes as the page hears of any change in the folder.
+      [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '恢复').click();
     })(hollarvineDesktop)`);
-    await button(/^恢复$/).click();
     await isNotified('这份文件的副本已不在了，无法恢复');
     for (const name of ['收据(恢复).txt', '收据(恢复2).txt']) rmSync(path.join(folder, name));
   });
@@ -334,8 +335,7 @@ describe('files and workspaces', () => {
       await leave('何时到期？');
       await button('是，接着用').click();
       await lawyer.answerLate();
-      // By then an entry that goes is gone.
-      await new Promise((resolve) => setTimeout(resolve, 1500));
+      await isNotified(`留在另一个工作空间“${name}-备份”里`);
       await lawyer.page.reload();
       await listed(`${name}欠条.txt`).waitFor();
       assert.equal(await choice.locator('option:checked').innerText(), name);

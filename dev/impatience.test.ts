@@ -349,10 +349,14 @@ describe('who is impatient', () => {
     await stopAnswer('何时到货', ...names);
     for (const name of names) writeFileSync(fileOf(name), '四月到货');
     rmSync(fileOf('丁'));
+    await lawyer.answerLate({ 'dsh.prompt': 1500 });
     await again.click();
+    // He learns it elsewhere.
+    await lawyer.button('新对话').click();
     await isNotified('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》等 4 份：文件内容已发生变化');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 2000 });
     await confirm('仍要重新生成');
+    await lawyer.button('何时到货').click();
     await lawyer.turn('何时到货').nth(1).waitFor();
     assert.equal(await again.count(), 0, 'nobody asks twice');
     writeFileSync(fileOf('甲'), '五月到货');
@@ -411,15 +415,27 @@ describe('who is impatient', () => {
       await send.click();
     await goesWith('定金付几成', '先付四成');
 
+    await lawyer.button('返回').click();
+    await lawyer.attach('^证言.txt');
+    await lawyer.button(/^采购合同/).click();
     await lawyer.button('附到对话').click();
     await lawyer.page.getByLabel('问题').fill('余款何时付');
     await lawyer.answerLate({ 'local-workspace:scan': 2000 });
     writeFileSync(contract, '先付五成');
+    writeFileSync(path.join(path.dirname(contract), '证言.txt'), '货未收到');
     await send.click();
     const refusal = lawyer.page.getByRole('alert');
     await refusal.getByText('文件内容已发生变化').waitFor();
     await lawyer.page.waitForFunction(`document.querySelector('.document textarea').value === '先付五成'`);
+    // What he adds to it goes to a copy: a drive has brought back what he had attached.
+    await text.fill('先付五成，余款十天内付');
+    writeFileSync(contract, '先付四成');
+    await lawyer.page.getByLabel('问题').fill('余款几天内付');
+    await send.click();
+    await refusal.getByText('《采购合同.txt》').waitFor();
     await lawyer.button('不附上 采购合同.txt').click();
+    await refusal.getByText(/^《证言.txt》：文件内容已发生变化/).waitFor();
+    await lawyer.button('不附上 证言.txt').click();
     await refusal.waitFor({ state: 'detached' });
     await lawyer.answerLate();
 

@@ -2,6 +2,7 @@
 // have written in its files since.
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { openAside } from '../desk.ts';
 import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { takeAsItIs } from '../files/ownVersions.ts';
@@ -35,9 +36,12 @@ async function askWithFiles(
   await conversation.ask(asked, isReady).catch((error: Error) => {
     if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
     const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
-    askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', () =>
-      askWithFiles({ turn, conversation }, mayAsk, takePresentFiles),
-    );
+    askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', async () => {
+      // He may have left it since. Whoever comes back to it finds the question there.
+      const { isDeleted, id, conversations } = conversation;
+      const followed = isDeleted ? conversation : await openAside(id, conversations);
+      await askWithFiles({ turn, conversation: followed }, mayAsk, takePresentFiles);
+    });
   });
 }
 
@@ -51,7 +55,7 @@ async function takePresentFiles(asked: { files: readonly AttachedFile[] }): Prom
   );
   asked.files = (await Promise.all(taken)).flat();
   // The cloud would be paid for an opinion on nothing.
-  if (asked.files.length === 0) throw new Error('附上的文件都已不在原处，所以没有再问一次');
+  if (asked.files.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
 }
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */

@@ -169,7 +169,15 @@ export function changeDraft(changes: Partial<Draft>): void {
 }
 
 export function detachFile(fileId: string): void {
-  changeDraft({ files: draft.value.files.filter(({ id }) => id !== fileId), refusal: undefined });
+  const { files, refusal = '' } = draft.value;
+  const detached = files.find(({ id }) => id === fileId);
+  const others = refusal.replace(`《${detached?.name}》`, '');
+  // Of several that have changed, the user still has to look at the others.
+  const isForOthers = others !== refusal && others.startsWith('《');
+  changeDraft({
+    files: files.filter((file) => file !== detached),
+    refusal: isForOthers ? others : undefined,
+  });
 }
 
 /** The user may be in another conversation by now. */

@@ -10,6 +10,7 @@ import { notify } from '../notices.ts';
 import { areCopies, type CaseFile, type CaseFiles, type FileVersion } from './caseFiles.ts';
 import { type Content, readContent, shownHash } from './documentContent.ts';
 import type { OpenText, UnsavedText } from './openText.ts';
+import { noteOwn } from './ownVersions.ts';
 import { OwnWords } from './ownWords.ts';
 
 /** A workspace with its files, and with what is kept for it. */
@@ -161,6 +162,8 @@ export function safekeepingOf(
       return made.version;
     });
     copy.value = { file: made, reason: `《${original.name}》${event}`, madeAt: performance.now() };
+    // A question that has the file comes back, also where its former text is there again.
+    noteOwn({ ...original, content_hash: made.content_hash });
     // They stand elsewhere, too.
     own = new OwnWords();
     files.keepOwnWords(original.id, own);

@@ -7,7 +7,7 @@ import { hasText } from '../conversation/draft.ts';
 import { desk, goToWorkspace } from '../desk.ts';
 import { putDocumentAway } from '../files/openDocument.ts';
 import { Action } from '../frame/action.tsx';
-import { askFirst } from '../notices.ts';
+import { askFirst, notify } from '../notices.ts';
 import { newWish } from '../wishes.ts';
 import { takeOffList } from './removal.ts';
 import {
@@ -89,6 +89,8 @@ export async function offerFormer(added: Workspace): Promise<void> {
     await goOn(former.id, isWanted);
     const conversations = await openConversations(added);
     const isUsed = conversations.entries.value.length > 0 || (await hasText(conversations));
-    if (!isUsed && desk.value.workspaces.active?.id !== added.id) await takeOffList(added);
+    if (desk.value.workspaces.active?.id === added.id) return;
+    if (isUsed) notify(`您刚才写的问题留在另一个工作空间“${added.name}”里`);
+    else await takeOffList(added);
   });
 }
