@@ -2,7 +2,7 @@
 // have written in its files since.
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { openAside } from '../desk.ts';
+import { followedConversation, openAside } from '../desk.ts';
 import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { takeAsItIs } from '../files/ownVersions.ts';
@@ -21,26 +21,27 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
       '仍要重新生成',
       () => askWithFiles({ turn, conversation }),
     );
-  else await askWithFiles({ turn, conversation }, () => refuseWhatGoesOn({ turn, conversation }));
+  else await askWithFiles({ turn, conversation }, refuseWhatGoesOn);
 }
 
 /** There is nothing here that could be attached anew, so the user is asked whether the present files will do. */
 async function askWithFiles(
   { turn, conversation }: TurnProps,
-  mayAsk = async () => {},
+  mayAsk: typeof refuseWhatGoesOn = async () => {},
   readFiles: typeof takePresentFiles = async () => {},
 ): Promise<void> {
   // Until it is sent, it stands there with the files of before.
   const asked = { ...turn };
-  const isReady = Promise.all([mayAsk(), readFiles(asked)]);
+  const isReady = Promise.all([mayAsk({ turn, conversation }), readFiles(asked)]);
   await conversation.ask(asked, isReady).catch((error: Error) => {
     if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
     const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
     askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', async () => {
-      // He may have left it since. Whoever comes back to it finds the question there.
+      // He may have left it since. Whoever comes back to it finds the question there, however late the engine is.
       const { isDeleted, id, conversations } = conversation;
-      const followed = isDeleted ? conversation : await openAside(id, conversations);
-      await askWithFiles({ turn, conversation: followed }, mayAsk, takePresentFiles);
+      const opening = isDeleted ? null : openAside(id, conversations);
+      const followed = followedConversation(id) ?? conversation;
+      await Promise.all([opening, askWithFiles({ turn, conversation: followed }, mayAsk, takePresentFiles)]);
     });
   });
 }
