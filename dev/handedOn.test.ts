@@ -546,20 +546,23 @@ describe('work that is handed on', () => {
     await answer.getByText('法条检索').first().waitFor();
 
     // Some engines use the ids of their calls again in the next turn.
-    await lawyer.page.evaluate(`{
+    const allFiveHeard = lawyer.page.evaluate(`new Promise((resolve) => {
       const { receive } = shellSide;
       shellSide.receive = (messages) => {
-        for (const { value } of messages)
-          value?.value?.runs?.forEach((run, index, runs) => { run.callId = runs[index % 3].callId; });
+        for (const { value } of messages) {
+          const runs = value?.value?.runs ?? [];
+          if (runs.filter((run) => run.subSessionId).length === 5) resolve();
+          runs.forEach((run, index) => { run.callId = runs[index % 3].callId; });
+        }
         receive(messages);
       };
-    }`);
+    })`);
     await lawyer.ask('再分头查：定金能不能退；押金能不能扣');
     await lawyer.turn('再分头查').getByText('固定格式').waitFor();
+    await allFiveHeard;
     const before = lawyer.sessionFolders().length;
 
-    await lawyer.application[Symbol.asyncDispose]();
-    await lawyer.start();
+    await lawyer.restart();
     await lawyer.deleteConversation('分头查');
     assert.equal(lawyer.sessionFolders().length, before - 6);
   });
