@@ -353,7 +353,7 @@ describe('who is impatient', () => {
     await again.click();
     // He learns it elsewhere.
     await lawyer.button('新对话').click();
-    await isNotified('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》等 4 份：文件内容已发生变化');
+    await isNotified('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》和另外 1 份：文件内容已发生变化');
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 2000, 'dsh.createSession': 2000 });
     await confirm('仍要重新生成');
     await lawyer.button('何时到货').click();

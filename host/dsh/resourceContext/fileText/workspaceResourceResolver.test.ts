@@ -153,7 +153,7 @@ test('of many changed files three are named, so that all of the refusal is told'
   };
   const rest = '：文件内容已发生变化，或已不在原处，请移除后重新添加后再发送';
   assert.equal(await refuse(3), `《0》《1》《2》${rest}`);
-  assert.equal(await refuse(10), `《0》《1》《2》等 10 份${rest}`);
+  assert.equal(await refuse(10), `《0》《1》《2》和另外 7 份${rest}`);
 });
 
 test('of a file that is only to be masked the model learns no more than its name', async (t) => {

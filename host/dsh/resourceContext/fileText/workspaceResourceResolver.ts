@@ -145,8 +145,8 @@ async function isChanged(
 /** All at once, because the user has to look at each. */
 function refuseChanged(refs: readonly WorkspaceResourceRef[]): Refusal {
   const names = refs.slice(0, MAX_NAMED).map((ref) => `《${nameOf(ref)}》`);
-  const count = refs.length > MAX_NAMED ? `等 ${refs.length} 份` : '';
-  const message = `${names.join('')}${count}：文件内容已发生变化，或已不在原处${WORKSPACE_ATTACH_ANEW}`;
+  const others = refs.length > MAX_NAMED ? `和另外 ${refs.length - MAX_NAMED} 份` : '';
+  const message = `${names.join('')}${others}：文件内容已发生变化，或已不在原处${WORKSPACE_ATTACH_ANEW}`;
   return { ...refuse('resource-version-mismatch', message), isFatal: true };
 }
 
