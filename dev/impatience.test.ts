@@ -354,12 +354,14 @@ describe('who is impatient', () => {
     // He learns it elsewhere.
     await lawyer.button('新对话').click();
     await isNotified('《甲陈述.txt》《乙陈述.txt》《丙陈述.txt》和另外 1 份：文件内容已发生变化');
-    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 2000, 'dsh.createSession': 2000 });
+    await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 3000, 'dsh.createSession': 3000 });
     await confirm('仍要重新生成');
     await lawyer.button('何时到货').click();
     await lawyer.turn('何时到货').first().waitFor();
     assert.equal(await again.count(), 0, 'nobody asks twice');
     await lawyer.turn('何时到货').nth(1).waitFor();
+    // By then its files have been read.
+    await pause(1000);
     writeFileSync(fileOf('甲'), '五月到货');
     await lawyer.answerLate();
     await isNotified('《甲陈述.txt》：文件内容已发生变化');

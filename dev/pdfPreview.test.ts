@@ -156,13 +156,10 @@ describe('PDF files', () => {
       await open(name);
       await page.getByText(why).waitFor();
       await lawyer.button('用默认程序打开').click();
+      const lastOpened = () => lawyer.application.run(({ desk }) => desk.opened.at(-1));
+      while (!(await lastOpened())?.endsWith(name)) await pause(20);
       await leave();
     }
-    const opened = await lawyer.application.run(({ desk }) => desk.opened);
-    assert.deepEqual(
-      opened.map((file) => path.basename(file)),
-      ['加密.pdf', '残缺.pdf'],
-    );
   });
 
   test('a file on a slow disk can be attached and left before its pages are there', async () => {

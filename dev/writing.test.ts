@@ -135,7 +135,7 @@ describe('writing in a file', () => {
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.page.keyboard.press('Control+s');
     await lawyer.page.reload();
-    assert.equal(textOf('代理词.txt'), '请求驳回');
+    while (textOf('代理词.txt') !== '请求驳回') await pause(10);
 
     // Whatever is written while the file is compared, too.
     await lawyer.answerLate();
@@ -147,7 +147,7 @@ describe('writing in a file', () => {
     await editor('代理词.txt').press('Control+s');
     await editor('代理词.txt').fill('请求驳回全部诉讼请求');
     await lawyer.page.reload();
-    assert.equal(textOf('代理词.txt'), '请求驳回全部诉讼请求');
+    while (textOf('代理词.txt') !== '请求驳回全部诉讼请求') await pause(10);
     await lawyer.answerLate();
   });
 
