@@ -65,6 +65,7 @@ export class ClickedPage {
 
   /** As a user does it, who quits first. */
   async restart(): Promise<void> {
+    await this.isHeard();
     await this.application.run(({ app }) => app.quit());
     await this.application.exited;
     await this.start();
@@ -167,6 +168,11 @@ export class ClickedPage {
       lateAnswers.clear();
       for (const [channel, ms] of Object.entries(given)) lateAnswers.set(channel, ms);
     }, late);
+  }
+
+  /** Once the host has had everything that the page has asked of it so far. */
+  async isHeard(): Promise<void> {
+    await this.page.evaluate('hollarvineDesktop.localWorkspace.isAvailable()');
   }
 
   answerDialog(answer: object): Promise<void> {

@@ -135,7 +135,8 @@ describe('writing in a file', () => {
     await lawyer.answerLate({ 'local-workspace:read-file-bytes-by-id': 60_000 });
     await lawyer.page.keyboard.press('Control+s');
     await lawyer.page.reload();
-    while (textOf('代理词.txt') !== '请求驳回') await pause(10);
+    await lawyer.isHeard();
+    assert.equal(textOf('代理词.txt'), '请求驳回');
 
     // Whatever is written while the file is compared, too.
     await lawyer.answerLate();
@@ -147,7 +148,8 @@ describe('writing in a file', () => {
     await editor('代理词.txt').press('Control+s');
     await editor('代理词.txt').fill('请求驳回全部诉讼请求');
     await lawyer.page.reload();
-    while (textOf('代理词.txt') !== '请求驳回全部诉讼请求') await pause(10);
+    await lawyer.isHeard();
+    assert.equal(textOf('代理词.txt'), '请求驳回全部诉讼请求');
     await lawyer.answerLate();
   });
 
@@ -377,6 +379,7 @@ describe('writing in a file', () => {
       await isNotified('名称');
       await shown('借款十万元');
       await lawyer.button('返回').click();
+      await lawyer.button('取消').waitFor();
       await lawyer.button('放弃改动').click();
       await write(name, '借款二十万元');
       await save(name);
@@ -576,6 +579,7 @@ describe('writing in a file', () => {
     while (await editor('起诉状.txt').isVisible()) await typeOn('付');
     const written = await lastWritten();
     await lawyer.page.reload();
+    await lawyer.isHeard();
     await lawyer.answerLate();
     renameSync(`${folder}（改名）`, folder);
     await goTo('远山案');
