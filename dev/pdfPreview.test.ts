@@ -149,6 +149,10 @@ describe('PDF files', () => {
   });
 
   test('one that cannot be shown says why, and opens in its own program', async () => {
+    const opened = async () => {
+      const files = await lawyer.application.run(({ desk }) => desk.opened);
+      return files.map((file) => path.basename(file));
+    };
     for (const [name, why] of [
       ['加密.pdf', '有密码'],
       ['残缺.pdf', '已损坏'],
@@ -156,10 +160,10 @@ describe('PDF files', () => {
       await open(name);
       await page.getByText(why).waitFor();
       await lawyer.button('用默认程序打开').click();
-      const lastOpened = () => lawyer.application.run(({ desk }) => desk.opened.at(-1));
-      while (!(await lastOpened())?.endsWith(name)) await pause(20);
+      while (!(await opened()).includes(name)) await pause(20);
       await leave();
     }
+    assert.deepEqual(await opened(), ['加密.pdf', '残缺.pdf']);
   });
 
   test('a file on a slow disk can be attached and left before its pages are there', async () => {
