@@ -5,7 +5,7 @@ import type { Rectangle, WebContents, WebFrameMain } from 'electron';
 import type { CDPSession, Page } from 'playwright-core';
 import { app } from './app.ts';
 import { openPage } from './browser.ts';
-import { markBuffers } from './pages/buffers.ts';
+import { takeOutBytes } from './pages/buffers.ts';
 import { createOutbox } from './pages/channels.ts';
 import { receiveDownload } from './pages/downloads.ts';
 import { frameOf } from './pages/frames.ts';
@@ -95,8 +95,10 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
 
   send(channel: string, ...args: unknown[]) {
     // Copied now, like in the real shell: what can't be copied fails here, and later changes don't travel.
-    const message = { kind: 'push' as const, channel, args: structuredClone(args).map(markBuffers) };
-    if (this.browserPage && !this.#destroyed) this.post(this.browserPage.mainFrame(), message);
+    const bytes: Uint8Array[] = [];
+    const copies = takeOutBytes(structuredClone(args), bytes);
+    if (!this.browserPage || this.#destroyed) return;
+    this.post(this.browserPage.mainFrame(), { kind: 'push', channel, args: copies, bytes });
   }
 
   get userAgent() {

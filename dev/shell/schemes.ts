@@ -1,5 +1,6 @@
 // Schemes of the application's own, such as app://host/path. A browser knows none of them, so a loopback server answers
 // in their place under http://host.app.scheme.localhost/path, a secure origin too, and URLs are translated both ways.
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -38,6 +39,18 @@ export function fromBrowserUrl(url: string): string {
   return url.replace(/^http:\/\/([^/?#]+)\.([a-z0-9+-]+)\.scheme\.localhost(?=[/?#]|$)/, '$2://$1');
 }
 
+/** By address, which nobody can guess. */
+const offered = new Map<string, Uint8Array>();
+
+/** For a page of the application, which finds them at the address, in its own origin, until they are withdrawn. */
+export function offerBytes(bytes: Uint8Array): string {
+  const address = `/${randomUUID()}`;
+  offered.set(address, bytes);
+  return address;
+}
+
+export const withdrawBytes = (address: string) => void offered.delete(address);
+
 let listening: Promise<number> | null = null;
 
 export function schemeServerPort(): Promise<number> {
@@ -55,6 +68,11 @@ async function listen(): Promise<number> {
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const bytes = offered.get(request.url!);
+  if (bytes) {
+    response.setHeader('cache-control', 'no-store').end(bytes);
+    return;
+  }
   const url = fromBrowserUrl(`http://${request.headers.host}${request.url}`);
   const handler = handlers.get(new URL(url).protocol.slice(0, -1));
   if (!handler) throw new Error(`No handler for ${url}`);

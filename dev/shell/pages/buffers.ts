@@ -1,21 +1,26 @@
-// The road between page and shell carries typed arrays but no bare buffers, so those travel marked. Both ends use
-// these functions: the page gets their text, and so they use nothing from outside.
+// Bytes travel beside the values that hold them, in which their numbers take their places. Both ends use these functions:
+// the page gets their text, and so they use nothing from outside.
 
-export function markBuffers(value: unknown): unknown {
-  if (value instanceof ArrayBuffer) return { arrayBuffer: new Uint8Array(value) };
-  if (Array.isArray(value)) return value.map(markBuffers);
+/** Gives the value without its bytes, and adds these to the list. */
+export function takeOutBytes(value: unknown, bytes: Uint8Array[]): unknown {
+  const isBuffer = value instanceof ArrayBuffer;
+  if (isBuffer || value instanceof Uint8Array)
+    return { bytesAt: bytes.push(isBuffer ? new Uint8Array(value) : value) - 1, isBuffer };
+  if (Array.isArray(value)) return value.map((member) => takeOutBytes(member, bytes));
   if (Object.prototype.toString.call(value) !== '[object Object]') return value;
   return Object.fromEntries(
-    Object.entries(value as object).map(([key, member]) => [key, markBuffers(member)]),
+    Object.entries(value as object).map(([key, member]) => [key, takeOutBytes(member, bytes)]),
   );
 }
 
-export function restoreBuffers(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(restoreBuffers);
+export function putInBytes(value: unknown, bytes: readonly Uint8Array[]): unknown {
+  if (bytes.length === 0) return value;
+  if (Array.isArray(value)) return value.map((member) => putInBytes(member, bytes));
   if (Object.prototype.toString.call(value) !== '[object Object]') return value;
-  const members = Object.entries(value as object);
-  const [name, bytes] = members[0] ?? [];
-  if (members.length === 1 && name === 'arrayBuffer' && bytes instanceof Uint8Array)
-    return bytes.slice().buffer;
-  return Object.fromEntries(members.map(([key, member]) => [key, restoreBuffers(member)]));
+  const { bytesAt, isBuffer } = value as { readonly bytesAt?: number; readonly isBuffer?: boolean };
+  if (bytesAt !== undefined && isBuffer !== undefined)
+    return isBuffer ? bytes[bytesAt]!.slice().buffer : bytes[bytesAt];
+  return Object.fromEntries(
+    Object.entries(value as object).map(([key, member]) => [key, putInBytes(member, bytes)]),
+  );
 }

@@ -3,13 +3,20 @@
 import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import type { Frame } from 'playwright-core';
 import { pause } from '../../../host/common/clock.ts';
-import { markBuffers, restoreBuffers } from './buffers.ts';
+import { offerBytes, withdrawBytes } from '../schemes.ts';
+import { putInBytes, takeOutBytes } from './buffers.ts';
 
 type Listener = Parameters<IpcMain['handle']>[1];
 
+/** The bytes that it holds, in the order in which they were taken out. */
+interface WithBytes {
+  bytes: Uint8Array[];
+}
+export type FromPage = { id: string; channel: string; args: unknown } & WithBytes;
 export type ToPage =
-  | { kind: 'push'; channel: string; args: unknown[] }
-  | { kind: 'answer'; id: string; value?: unknown; error?: string }
+  | ({ kind: 'push'; channel: string; args: unknown } & WithBytes)
+  | ({ kind: 'answer'; id: string; value: unknown } & WithBytes)
+  | { kind: 'answer'; id: string; error: string }
   | { kind: 'guest'; id: number };
 
 /** The page stands still while it unpacks them. */
@@ -30,13 +37,14 @@ export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
 /** Answers one request of a page, worded like the real shell's answers. */
 export async function answerRequest(
   event: IpcMainInvokeEvent,
-  { id, channel, args }: { id: string; channel: string; args: unknown[] },
+  { id, channel, args, bytes: bytesOfArgs }: FromPage,
 ): Promise<ToPage> {
   try {
     const listener = listeners.get(channel);
     if (!listener) throw new Error(`No handler registered for '${channel}'`);
-    const value = await listener(event, ...args.map(restoreBuffers));
-    return { kind: 'answer', id, value: markBuffers(structuredClone(value)) };
+    const value = await listener(event, ...(putInBytes(args, bytesOfArgs) as unknown[]));
+    const bytes: Uint8Array[] = [];
+    return { kind: 'answer', id, value: takeOutBytes(structuredClone(value), bytes), bytes };
   } catch (error) {
     return { kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` };
   } finally {
@@ -56,11 +64,16 @@ export function createOutbox(): (frame: Frame, message: ToPage) => void {
       const { frame } = waiting[0]!;
       const next = waiting.slice(0, MAX_BATCH);
       const end = next.findIndex((entry) => entry.frame !== frame);
-      const batch = waiting.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
+      const sent = waiting.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);
+      // The page fetches the bytes itself: each MB takes the driver a quarter of a second, in which all stands still.
+      const batch = sent.map((message) =>
+        'bytes' in message ? { ...message, bytes: message.bytes.map(offerBytes) } : message,
+      );
       // A document that has gone in the meantime misses its messages, as it would in the real shell.
       await frame
         .evaluate((messages) => (globalThis as never as PageSide).shellSide.receive(messages), batch)
         .catch(() => {});
+      for (const message of batch) if ('bytes' in message) message.bytes.forEach(withdrawBytes);
     }
     sending = false;
   }
@@ -72,5 +85,5 @@ export function createOutbox(): (frame: Frame, message: ToPage) => void {
 }
 
 interface PageSide {
-  shellSide: { receive(messages: ToPage[]): void };
+  shellSide: { receive(messages: object[]): Promise<void> };
 }

@@ -6,13 +6,13 @@ import type { IpcMainInvokeEvent, Rectangle } from 'electron';
 import type { CDPSession, Frame, Page } from 'playwright-core';
 import type { StandInPage } from '../pages.ts';
 import { settings } from '../settings.ts';
-import { markBuffers, restoreBuffers } from './buffers.ts';
-import { answerRequest } from './channels.ts';
+import { putInBytes, takeOutBytes } from './buffers.ts';
+import { answerRequest, type FromPage as Request } from './channels.ts';
 import { frameOf } from './frames.ts';
 import { type FromGuestElement, handleGuestElement } from './guests.ts';
 
 type FromPage =
-  | { kind: 'request'; id: string; channel: string; args: unknown[] }
+  | ({ kind: 'request' } & Request)
   | { kind: 'context-menu'; params: object }
   | { kind: 'file-paths'; count: number }
   | { kind: 'painted' }
@@ -20,12 +20,9 @@ type FromPage =
   | FromGuestElement;
 
 const scriptText = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
-const PAGE_SIDE = [
-  markBuffers,
-  restoreBuffers,
-  scriptText('guestElements.js'),
-  scriptText('pageSide.js'),
-].join('\n');
+const PAGE_SIDE = [takeOutBytes, putInBytes, scriptText('guestElements.js'), scriptText('pageSide.js')].join(
+  '\n',
+);
 
 export async function connectToHost(
   page: StandInPage,

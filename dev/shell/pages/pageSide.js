@@ -24,7 +24,8 @@ function pageSide(platform, runPageScript) {
   if (window === window.top) {
     tellGuestElement = watchGuestElements(toShell);
     window.addEventListener('contextmenu', reportContextMenu);
-    window.addEventListener('change', learnFilePaths, true);
+    window.addEventListener('change', holdPickedFiles, true);
+    window.addEventListener('drop', holdDroppedFiles, true);
     window.addEventListener('DOMContentLoaded', reportFirstPicture);
     window.addEventListener('resize', reportSize);
     const module = { exports: {} };
@@ -35,9 +36,10 @@ function pageSide(platform, runPageScript) {
     const id = `${documentId}:${requestsMade++}`;
     return new Promise((resolve, reject) => {
       // What can't be copied fails here, as it does in the real shell.
-      const copies = structuredClone(args).map(markBuffers);
+      const bytes = [];
+      const copies = takeOutBytes(structuredClone(args), bytes);
       requests.set(id, { resolve, reject });
-      toShell({ kind: 'request', id, channel, args: copies });
+      toShell({ kind: 'request', id, channel, args: copies, bytes });
     });
   }
 
@@ -50,8 +52,19 @@ function pageSide(platform, runPageScript) {
     listeners.set(channel, others);
   }
 
-  function receive(messages) {
-    for (const message of messages) inbox.port2.postMessage(message);
+  /** Settles once all are there. */
+  async function receive(messages) {
+    for (const message of messages)
+      inbox.port2.postMessage(message.bytes?.length ? await complete(message) : message);
+  }
+
+  /** One whose bytes don't come is answered with that. */
+  async function complete(message) {
+    const read = async (address) => new Uint8Array(await (await fetch(address)).arrayBuffer());
+    return Promise.all(message.bytes.map(read)).then(
+      (bytes) => ({ ...message, bytes }),
+      (error) => ({ kind: 'answer', id: message.id, error: String(error) }),
+    );
   }
 
   function take(message) {
@@ -60,13 +73,13 @@ function pageSide(platform, runPageScript) {
       return;
     }
     if (message.kind === 'push') {
-      const args = message.args.map(restoreBuffers);
+      const args = putInBytes(message.args, message.bytes);
       for (const listener of listeners.get(message.channel) ?? []) listener({}, ...args);
       return;
     }
     const request = requests.get(message.id);
     requests.delete(message.id);
-    if (message.error === undefined) request?.resolve(restoreBuffers(message.value));
+    if (message.error === undefined) request?.resolve(putInBytes(message.value, message.bytes));
     else request?.reject(new Error(message.error));
   }
 
@@ -111,15 +124,32 @@ function pageSide(platform, runPageScript) {
     });
   }
 
-  /** A script asks for a picked file's path and gets it at once. So the event waits here until the shell has told. */
-  async function learnFilePaths(event) {
+  function holdPickedFiles(event) {
     const input = event.target;
     if (!event.isTrusted || !(input instanceof HTMLInputElement) || input.type !== 'file') return;
+    void holdUntilPathsAreKnown(event, [...input.files], new Event('change', { bubbles: true }));
+  }
+
+  /** What else is dropped, such as a folder or a picture from a web page, has no path here. */
+  function holdDroppedFiles(event) {
+    const items = [...event.dataTransfer.items];
+    if (!items.every((item) => item.webkitGetAsEntry()?.isFile)) return;
+    const files = items.map((item) => item.getAsFile());
+    // The event's own list is emptied as it ends.
+    const dataTransfer = new DataTransfer();
+    for (const file of files) dataTransfer.items.add(file);
+    event.preventDefault();
+    const copy = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+    void holdUntilPathsAreKnown(event, files, copy);
+  }
+
+  /** A script asks for a file's path and gets it at once. So the event waits here until the shell has told. */
+  async function holdUntilPathsAreKnown(event, files, copy) {
+    const { target } = event;
     event.stopImmediatePropagation();
-    const files = [...input.files];
     shellSide.pickedFiles = files;
     const paths = await toShell({ kind: 'file-paths', count: files.length });
     for (const [index, file] of files.entries()) filePaths.set(file, paths[index]);
-    input.dispatchEvent(new Event('change', { bubbles: true }));
+    target.dispatchEvent(copy);
   }
 }
