@@ -50,12 +50,13 @@ export async function runPdfOcrFallback(
     return textOrNoText({ text, stoppedEarly: true, pagesProcessed: entries.length, pageCount });
   }
 
-  const run = await recognizeScans(scans, plan, {
+  const wanted = scans.slice(0, wholeNumber(maxOcrPages, 1));
+  const drawNext = drawAhead(drawPage, wanted);
+  const run = await recognizeScans(wanted, plan, {
     recognizePage: async (pageNumber) => {
-      const pngBytes = await drawPage(pageNumber);
+      const pngBytes = await drawNext(pageNumber);
       return pngBytes ? recognizePage({ pngBytes, pageNumber }) : { ok: false, kind: 'unavailable' };
     },
-    maxOcrPages: wholeNumber(maxOcrPages, 1),
     deadline: Date.now() + wholeNumber(timeoutMs, 1),
     byteBudget,
   });
@@ -66,6 +67,23 @@ export async function runPdfOcrFallback(
   const outcome = describeOutcome(body, scans, plan, run, mayImprove);
   if (cacheKey && !mayImprove) cache?.put(cacheKey, outcome);
   return { ok: true, ...outcome };
+}
+
+/** For pages that are asked for in this order: while one is being recognised, the next is drawn. */
+function drawAhead(drawPage: DrawPdfPage, pageNumbers: readonly number[]): DrawPdfPage {
+  let next: ReturnType<DrawPdfPage> | null = null;
+  return async (pageNumber) => {
+    const drawing = next ?? drawPage(pageNumber);
+    next = null;
+    const pngBytes = await drawing;
+    const following = pageNumbers[pageNumbers.indexOf(pageNumber) + 1];
+    if (pngBytes && following !== undefined) {
+      next = drawPage(following);
+      // Whoever asks for the page hears of it.
+      next.catch(() => {});
+    }
+    return pngBytes;
+  };
 }
 
 interface Run {
@@ -82,12 +100,10 @@ async function recognizeScans(
   plan: PdfOcrPlan,
   {
     recognizePage,
-    maxOcrPages,
     deadline,
     byteBudget,
   }: {
     readonly recognizePage: (pageNumber: number) => ReturnType<PageRecognizer>;
-    readonly maxOcrPages: number;
     readonly deadline: number;
     readonly byteBudget: number;
   },
@@ -96,7 +112,7 @@ async function recognizeScans(
   const attempted: number[] = [];
   let isTimedOut = false;
   let wasUnavailable = false;
-  for (const pageNumber of scans.slice(0, maxOcrPages)) {
+  for (const pageNumber of scans) {
     isTimedOut = Date.now() >= deadline;
     if (isTimedOut) break;
     try {
