@@ -11,8 +11,11 @@ export interface Picture {
   readonly width: number | undefined;
 }
 
-/** All of them together, as they stand in the web page. */
-const MAX_LETTERS = 96 * 1024 * 1024;
+/** Gives the address by which the web page finds it. */
+export type AddressOf = (picture: Uint8Array<ArrayBuffer>) => string | Promise<string>;
+
+/** All of them together, each as often as it stands there. */
+const MAX_BYTES = 72 * 1024 * 1024;
 const UNSHOWN_PICTURE = '［这张图片在这里显示不了］';
 const UNSHOWN_CHART = '［这张图表在这里显示不了］';
 
@@ -59,42 +62,36 @@ export async function withPictures(
   html: string,
   pictures: readonly Picture[],
   archive: Archive,
+  addressOf: AddressOf,
 ): Promise<string> {
-  const addresses = new Map<string, string>();
-  let lettersLeft = MAX_LETTERS;
-  const addressOf = async (path = ''): Promise<string> => {
+  const known = new Map<string, { readonly size: number; readonly address: string }>();
+  let bytesLeft = MAX_BYTES;
+  const read = async (path: string) => {
+    const bytes = await readSmall(archive, path, bytesLeft);
+    return { size: bytes.length, address: bytes.length > 0 ? await addressOf(bytes) : '' };
+  };
+  const find = async (path = ''): Promise<string> => {
     if (!SHOWN.test(path)) return '';
     // The sign of a firm may stand on every page.
-    const address = addresses.get(path) ?? inBase64(await readSmall(archive, path, lettersLeft));
-    addresses.set(path, address);
-    if (address.length > lettersLeft) return '';
-    lettersLeft -= address.length;
-    return address;
+    const picture = known.get(path) ?? (await read(path));
+    known.set(path, picture);
+    if (picture.size > bytesLeft) return '';
+    bytesLeft -= picture.size;
+    return picture.address;
   };
   const shown: string[] = [];
   for (const { path, width } of pictures) {
-    const address = await addressOf(path);
+    const address = await find(path);
     const size = width ? ` style="width: ${width}pt"` : '';
-    // Browsers look for themselves which kind it is.
-    shown.push(address ? `<img src="data:image/png;base64,${address}" alt="图片"${size}>` : UNSHOWN_PICTURE);
+    shown.push(address ? `<img src="${address}" alt="图片"${size}>` : UNSHOWN_PICTURE);
   }
   return html.replace(MARKS, (mark, index: string) => shown[Number(index)] ?? mark);
 }
 
 /** Empty for a picture that is missing or larger. */
-async function readSmall(archive: Archive, path: string, maxBytes: number): Promise<Uint8Array> {
+async function readSmall(archive: Archive, path: string, maxBytes: number): Promise<Uint8Array<ArrayBuffer>> {
   const bytes = await archive.read(path, maxBytes).catch((error: Error) => {
     if (error.message !== TOO_LARGE) throw error;
   });
   return bytes ?? new Uint8Array();
-}
-
-/** Groups of three bytes become four letters. */
-const PIECE_LENGTH = 3 * 8192;
-
-function inBase64(bytes: Uint8Array): string {
-  let text = '';
-  for (let at = 0; at < bytes.length; at += PIECE_LENGTH)
-    text += btoa(String.fromCharCode(...bytes.subarray(at, at + PIECE_LENGTH)));
-  return text;
 }

@@ -6,7 +6,7 @@ import { docx, type Parts, zip } from '../../host/common/testDocuments.ts';
 import { photoOf } from '../worker/testPhoto.ts';
 import { wordPage } from './wordPage.ts';
 
-const pageOf = (file: Buffer) => wordPage(new Uint8Array(file));
+const pageOf = (file: Buffer) => wordPage(new Uint8Array(file), (picture) => `${picture.length} bytes`);
 const htmlOf = async (xml: string, parts: Parts = {}) => (await pageOf(docx([{ xml }], parts))).html;
 const run = (text: string, looks = '') =>
   `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
@@ -98,7 +98,7 @@ test('the parts of a file are found by its relationships, whatever their names',
   const { html } = await pageOf(zip(Object.entries(parts).map(([name, content]) => ({ name, content }))));
   assert.match(
     withoutAddresses(html),
-    /^<p>价款<img src="data:image\/png;base64,iVBOR[^"]+" alt="图片" style="width: 100pt"><sup><a>\[1\]<\/a><\/sup><\/p><ol><li><p>注<\/p><\/li><\/ol>$/,
+    /^<p>价款<img src="\d{4} bytes" alt="图片" style="width: 100pt"><sup><a>\[1\]<\/a><\/sup><\/p><ol><li><p>注<\/p><\/li><\/ol>$/,
   );
 });
 
@@ -113,7 +113,7 @@ test('a picture that browsers have no form for is told of in its place', async (
     'word/media/a.emf': 'emf',
     'word/media/a.png': 'png',
   });
-  assert.match(html, /^<p>［这张图片在这里显示不了］<img src="data:[^>]+><\/p>$/);
+  assert.match(html, /^<p>［这张图片在这里显示不了］<img src="3 bytes"[^>]+><\/p>$/);
 });
 
 test('boxes to tick are those that every computer can show', async () => {

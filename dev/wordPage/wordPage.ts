@@ -16,7 +16,7 @@ import { withNumbers } from '../../host/dsh/resourceContext/fileText/readerProce
 import { withSigns } from '../../host/dsh/resourceContext/fileText/readerProcess/docxSigns.ts';
 import { openArchive, partPath, TOO_LARGE } from './archive.ts';
 import { type Part, readPart } from './parts.ts';
-import { type Picture, withPictureMarks, withPictures } from './pictures.ts';
+import { type AddressOf, type Picture, withPictureMarks, withPictures } from './pictures.ts';
 
 export { TOO_LARGE };
 
@@ -30,7 +30,7 @@ export interface WordPage {
 const MAX_TEXT_BYTES = 32 * 1024 * 1024;
 
 /** Throws where the file is damaged, or larger than can be shown. */
-export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage> {
+export async function wordPage(file: Uint8Array<ArrayBuffer>, addressOf: AddressOf): Promise<WordPage> {
   const archive = openArchive(file);
   let bytesLeft = MAX_TEXT_BYTES;
   const readText = async (path: string) => {
@@ -67,7 +67,7 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>): Promise<WordPage>
     '_rels/endnotes.xml.rels': notes.endnotes.relationships,
   });
   return {
-    html: await withPictures(html, pictures, archive),
+    html: await withPictures(html, pictures, archive, addressOf),
     hasTrackedChanges: /<w:(?:ins|del|moveFrom|moveTo)[\s>]/.test(document.xml),
   };
 }

@@ -32,15 +32,20 @@ export async function pdfOf(file: SourceFile, signal: AbortSignal): Promise<Buff
   const { format, bytes } = file;
   if (format === 'pdf') return bytes;
   if (format === 'docx') {
-    const { html } = await wordPage(new Uint8Array(bytes));
+    const { html } = await wordPage(new Uint8Array(bytes), (picture) =>
+      asAddress('png', Buffer.from(picture)),
+    );
     return print(withLongWords(html), signal);
   }
   if (format === 'md') return markdownPdf([decodeText(bytes)], signal);
   if (format === 'html') return print(decodeText(bytes), signal);
-  if (READ_IMAGE_FORMATS.includes(format))
-    return print(`<img src="data:image/${format};base64,${bytes.toString('base64')}">`, signal);
+  if (READ_IMAGE_FORMATS.includes(format)) return print(`<img src="${asAddress(format, bytes)}">`, signal);
   return print(withLongWords(linesAsHtml(await textOf(file, signal))), signal);
 }
+
+/** Browsers look for themselves which kind of picture it is. */
+const asAddress = (format: string, picture: Buffer): string =>
+  `data:image/${format};base64,${picture.toString('base64')}`;
 
 const LONG_WORD = /(?:[!-%'-;=?-~]|&amp;){40,}/g;
 

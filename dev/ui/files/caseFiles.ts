@@ -13,8 +13,9 @@ import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
 import { isCausedBy, wordsForWorkspaceFailure } from '../failures.ts';
 import { askCache, askWorkspace, hollarvineDesktop } from '../host.ts';
 import { pause } from '../pause.ts';
+import { hashOf } from './contentHash.ts';
 import { type DroppedItem, tryEach } from './droppedFiles.ts';
-import { hashOf, noteOwn } from './ownVersions.ts';
+import { noteOwn } from './ownVersions.ts';
 import { type Group, OwnWords } from './ownWords.ts';
 
 export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };

@@ -1,7 +1,8 @@
 // What a file's view shows, by the kind of the file.
 import type { CaseFile, CaseFiles } from './caseFiles.ts';
+import { hashOf } from './contentHash.ts';
 import { type OpenText, openText, type UnsavedText } from './openText.ts';
-import { hashOf, noteOwn } from './ownVersions.ts';
+import { noteOwn } from './ownVersions.ts';
 
 export type Content =
   | { readonly kind: 'text'; readonly text: OpenText }

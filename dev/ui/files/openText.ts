@@ -1,7 +1,7 @@
 // The text of an open file. It goes back with the line ends that it came with, and only where it can be written as it
 // was read.
 import type { FileContent } from './caseFiles.ts';
-import { hashOf } from './ownVersions.ts';
+import { hashOf } from './contentHash.ts';
 
 export type OpenText = ReturnType<typeof openText>;
 

@@ -4,6 +4,7 @@ import { keptKey, keptPlaceOf } from '../conversation/keptPlace.ts';
 import type { AttachedFile } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
 import { askCache, askWorkspace } from '../host.ts';
+import { hashOf } from './contentHash.ts';
 
 type KnownFile = Pick<AttachedFile, 'id' | 'workspace_id' | 'content_hash'>;
 
@@ -21,12 +22,6 @@ export function noteOwn(file: KnownFile | Promise<KnownFile>): void {
     await askCache('write', { ...noteOf(own), payload: own.content_hash });
   };
   noted = Promise.allSettled([noted, note()]);
-}
-
-/** As the host does. */
-export async function hashOf(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
-  return Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
 /** It gets another one where it was away for a while. */

@@ -1,9 +1,15 @@
 // Turns a Word file into a web page in a thread of its own: a long one would hold everything else up for seconds. The page
 // and the thread load this same file.
 import type { WordPage } from '../../../wordPage/wordPage.ts';
+import { hashOf } from '../../files/contentHash.ts';
+
+export interface ConvertedPage extends WordPage {
+  /** By what stands in the place of its address. The same picture is known by the same name in each state of the file. */
+  readonly pictures: ReadonlyMap<string, Blob>;
+}
 
 /** Null where the file is damaged, or no Word file at all. */
-type Outcome = WordPage | 'tooLong' | null;
+type Outcome = ConvertedPage | 'tooLong' | null;
 
 /**
  * They are drawn in two seconds: a table of 15,000 rows and eight columns has as many, and a small file can hold millions.
@@ -28,8 +34,15 @@ export async function convert(file: Uint8Array<ArrayBuffer>, left: AbortSignal):
 
 async function answer({ data: file }: MessageEvent<Uint8Array<ArrayBuffer>>): Promise<void> {
   const { wordPage, TOO_LARGE } = await import('../../../wordPage/wordPage.ts');
-  const outcome = wordPage(file).then(
-    (page) => (page.html.split('<', MAX_TAGS).length === MAX_TAGS ? 'tooLong' : page),
+  const pictures = new Map<string, Blob>();
+  const nameOf = async (picture: Uint8Array<ArrayBuffer>) => {
+    const name = await hashOf(picture);
+    // Browsers look for themselves which kind of picture it is.
+    pictures.set(name, new Blob([picture], { type: 'image/png' }));
+    return name;
+  };
+  const outcome = wordPage(file, nameOf).then(
+    (page) => (page.html.split('<', MAX_TAGS).length === MAX_TAGS ? 'tooLong' : { ...page, pictures }),
     ({ message }: Error) => (message === TOO_LARGE ? 'tooLong' : null),
   );
   postMessage(await outcome);

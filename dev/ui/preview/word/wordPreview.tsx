@@ -1,5 +1,5 @@
 // A Word file as its text, with its tables and pictures.
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { isForUser } from '../../failures.ts';
 import { openInSystem } from '../../files/documentActions.ts';
@@ -7,6 +7,7 @@ import type { PagedContent } from '../../files/documentContent.ts';
 import { Action } from '../../frame/action.tsx';
 import type { PreviewProps } from '../preview.ts';
 import { Unshown } from '../unshown.tsx';
+import type { ConvertedPage } from './converter.ts';
 import { WordFrame } from './wordFrame.tsx';
 
 /** With these begin files of Word's older kind, and those with a password. */
@@ -15,13 +16,14 @@ const OLD_OR_LOCKED = [0xd0, 0xcf, 0x11, 0xe0];
 export function WordPreview({ document, content }: PreviewProps) {
   const [page, setPage] = useState<WordPage | null>(null);
   const [problem, setProblem] = useState('');
+  const withAddresses = usePictures();
   useEffect(() => {
     const leaving = new AbortController();
-    const show = (next: WordPage | string) => {
+    const show = (next: ConvertedPage | string) => {
       if (leaving.signal.aborted) return;
       const isProblem = typeof next === 'string';
       setProblem(isProblem ? next : '');
-      if (!isProblem) setPage(next);
+      if (!isProblem) setPage(withAddresses(next));
     };
     read(content, leaving.signal).then(show, ({ message }: Error) =>
       show(isForUser(message) ? `${message}。` : '这份文件在这里看不了。'),
@@ -44,7 +46,22 @@ export function WordPreview({ document, content }: PreviewProps) {
   );
 }
 
-async function read(content: PagedContent, left: AbortSignal): Promise<WordPage | string> {
+/** They go with the view. Until then each keeps its address, by which the reader's place is found in the next state. */
+function usePictures(): (page: ConvertedPage) => WordPage {
+  const addresses = useRef(new Map<string, string>()).current;
+  const revokeAll = () => {
+    for (const address of addresses.values()) URL.revokeObjectURL(address);
+  };
+  useEffect(() => revokeAll, []);
+  return ({ html, pictures, hasTrackedChanges }) => {
+    for (const [name, picture] of pictures)
+      if (!addresses.has(name)) addresses.set(name, URL.createObjectURL(picture));
+    const shown = html.replace(/(?<=<img src=")[^"]+/g, (name) => addresses.get(name) ?? '');
+    return { html: shown, hasTrackedChanges };
+  };
+}
+
+async function read(content: PagedContent, left: AbortSignal): Promise<ConvertedPage | string> {
   const [bytes, { convert }] = await Promise.all([content.read(), import('./converter.ts')]);
   left.throwIfAborted();
   if (bytes.length === 0) return '这份文件是空的。';
