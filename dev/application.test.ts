@@ -79,6 +79,35 @@ describe('a running application', () => {
     assert.deepEqual(order, ['before', 'answer', 'after']);
   });
 
+  test('gives the page bytes in their turn, and what comes with them also where they get lost', async () => {
+    const channel = 'local-workspace:artifacts-written';
+    await application.run(({ ipcMain }, channel) => {
+      ipcMain.handle('test:bytes', ({ sender }, given: { buffer: ArrayBuffer }) => {
+        const answer = { bytes: Buffer.from('字'), buffer: given.buffer };
+        for (const text of ['first', answer, 'last']) sender.send(channel, text);
+        return answer;
+      });
+    }, channel);
+    const received = await application.page.evaluate(`(async () => {
+      const received = [];
+      const stop = hollarvineDesktop.onArtifactsWritten((news) => received.push(news.bytes ?? news));
+      const given = { buffer: new TextEncoder().encode('甲').buffer };
+      const { bytes, buffer } = await shellSide.invoke('test:bytes', given);
+      received.push(bytes, buffer instanceof ArrayBuffer, new Uint8Array(buffer));
+      const { fetch } = window;
+      window.fetch = () => Promise.reject(new Error('lost'));
+      received.push(await shellSide.invoke('test:bytes', given).catch(({ message }) => message));
+      window.fetch = fetch;
+      stop();
+      return received;
+    })()`);
+    const [character, party] = ['字', '甲'].map((text) => new TextEncoder().encode(text));
+    assert.deepEqual(received, [
+      ...['first', character, 'last', character, true, party],
+      ...['first', 'last', 'Error: lost'],
+    ]);
+  });
+
   test("answers the page's own routes with the page", async () => {
     const { page } = application;
     const read = (url: string) =>

@@ -4,6 +4,7 @@ import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
 describe('daily use', () => {
@@ -18,7 +19,7 @@ describe('daily use', () => {
 
   const files = () => page.getByRole('complementary', { name: '文件' });
 
-  test('a case folder that is dragged in is told its way, and a huge file is refused unread', async () => {
+  test('a case folder that is dragged in is told its way, and files come in, or are refused, unread', async () => {
     const folder = path.join(lawyer.folder, '张三案');
     const film = path.join(lawyer.folder, '录像.zip');
     mkdirSync(folder);
@@ -33,12 +34,20 @@ describe('daily use', () => {
     }`);
     const browser = await page.context().newCDPSession(page);
     const { x, y } = (await files().boundingBox())!;
-    const data = { items: [], files: [folder, film], dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-      await browser.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 200, data });
+    const drop = async (...dropped: string[]) => {
+      const data = { items: [], files: dropped, dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await browser.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 200, data });
+    };
+    await drop(folder, film);
     const words =
       '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大，放不进工作空间';
     await page.getByText(words).waitFor();
+    // The host finds it where it lies, however large it is.
+    const scan = path.join(lawyer.folder, '病历.pdf');
+    writeFileSync(scan, pdf(['诊断']));
+    await drop(scan);
+    await lawyer.button(/病历/).waitFor();
     assert.equal(await page.evaluate('window.isRead'), undefined);
   });
 

@@ -7,6 +7,7 @@ import type { FrameLocator } from 'playwright-core';
 import { pause } from '../host/common/clock.ts';
 import { docx } from '../host/common/testDocuments.ts';
 import { ClickedPage } from './clickedPage.ts';
+import { photoOf } from './worker/testPhoto.ts';
 
 const clauses = Array.from({ length: 60 }, (_, index) => `${index + 1}. 双方另行约定的事项。`);
 
@@ -52,6 +53,30 @@ describe('a Word file', () => {
     await text.getByText('丙方').waitFor({ state: 'attached' });
     const moved = Math.abs((await placeOf('60. '))! - place);
     assert.ok(moved < 2, `by ${moved}`);
+  });
+
+  test('keeps the reader’s place among photos', async () => {
+    const names = Array.from({ length: 12 }, (_, index) => `${index + 1}号现场`);
+    const link = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+    const photos = {
+      'word/_rels/document.xml.rels': `<Relationships>${names
+        .map((name) => `<Relationship Id="${name}" Type="${link}/image" Target="media/${name}.png"/>`)
+        .join('')}</Relationships>`,
+      ...Object.fromEntries(names.map((name) => [`word/media/${name}.png`, photoOf([name, '', '', ''])])),
+    };
+    const blocks = names.flatMap((name) => [
+      name,
+      { xml: `<w:p><w:r><w:drawing><a:blip xmlns:a="urn:a" r:embed="${name}"/></w:drawing></w:r></w:p>` },
+    ]);
+    change(blocks, photos);
+    await text.getByText('9号现场').scrollIntoViewIfNeeded();
+    const place = await placeOf('9号现场');
+    change(['丙方加入本合同。', ...blocks], photos);
+    await text.getByText('丙方').waitFor({ state: 'attached' });
+    const isDrawn =
+      '[...document.querySelector("iframe").contentDocument.images].every((one) => one.naturalWidth)';
+    await clicked.page.waitForFunction(isDrawn);
+    assert.ok(Math.abs((await placeOf('9号现场'))! - place!) < 2);
   });
 
   test('is attached as it stands in view, also while a newer one is being read', async () => {
