@@ -4,7 +4,6 @@ import { hash } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { pdf } from '../host/common/testDocuments.ts';
 import { registerDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentExtraction.ts';
 import { createDocumentExtraction } from '../host/dsh/resourceContext/fileText/documentText.ts';
 import { createPromptOcrContext } from '../host/dsh/resourceContext/fileText/promptOcrContext.ts';
@@ -13,14 +12,13 @@ import { createWorkspaceResourceStoreAdapter } from '../host/dsh/resourceContext
 import { LinkedWorkspaceStore } from '../host/localWorkspace/linked-workspace-store.ts';
 import { testKeyProtector } from '../host/localWorkspace/testStore.ts';
 import { fastestInTurn, longestStandstill, report, timed } from './compare.ts';
+import { scanOf } from './scan.ts';
 
 const SCANS = 10;
 const SCAN_BYTES = 40_000_000;
 const ownerScope = 'bench';
 
-/** The pictures stand behind the page, which has the text that a scanner recognised. */
-const page = pdf(['甲方应当在验收合格后三十日内向乙方付清全部货款。']);
-const scan = Buffer.concat([page, Buffer.alloc(SCAN_BYTES), page.subarray(page.indexOf('startxref'))]);
+const scan = scanOf(SCAN_BYTES);
 
 const appPath = path.resolve(import.meta.dirname, '..');
 const readerProcess = path.join(appPath, 'host/dsh/resourceContext/fileText/readerProcess.ts');

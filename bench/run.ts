@@ -8,7 +8,7 @@ import { provideBrowser } from '../scripts/browser.ts';
 import { build } from '../scripts/build.ts';
 
 /** What the measurements share, and this file. */
-const NO_MEASUREMENTS = ['run.ts', 'compare.ts', 'bareShell.ts'];
+const NO_MEASUREMENTS = ['run.ts', 'compare.ts', 'scan.ts', 'bareShell.ts'];
 
 provideBrowser();
 await build();

@@ -54,7 +54,7 @@ describe('files and workspaces', () => {
     await button('最近删除').click();
     await button('清除').first().click();
     await lawyer.page.getByRole('status').getByRole('button', { name: '清除' }).click();
-    await shows(files(), '删除的文件会在这里留 7 天');
+    await shows(files(), '删除的文件最多在这里留 7 天');
   });
 
   test('a deleted file that comes back beside a new one tells its name, and one without a copy that it has none', async () => {

@@ -54,9 +54,15 @@ export const orderEvidence: Row = withCaseFiles(
       const text = evidence && materialIn(evidence);
       if (!text) return ['工作空间里没有读得到的证据。'];
       const [read = '', unread = ''] = text.split('【超出本次处理范围的材料】');
-      const names = Array.from(read.matchAll(/【材料\d+：(.+)】/g), ([, name]) => name);
+      // Of several long ones, only a list below the text still has the names.
+      const [whole = '', cut = ''] = read.split('【材料完整性提示】');
+      const headers = Array.from(whole.matchAll(/【材料\d+：(.+)】/g), ([, name]) => name);
+      const cutNames = Array.from(cut.matchAll(/^- (.+)：请用 workspace_read/gm), ([, name]) => name);
       return [
-        ...names.map((name, index) => `${index + 1}. 《${name}》\n`),
+        ...Array.from(new Set([...headers, ...cutNames]), (name, index) => {
+          const extent = cutNames.includes(name) ? '（太长，只读到一部分）' : '';
+          return `${index + 1}. 《${name}》${extent}\n`;
+        }),
         ...(unread.trim() ? [`\n以下材料没有读到：\n${unread.trim()}\n`] : []),
         ...(files.length > MOST_EVIDENCE ? [`\n文件不止这些，这次只看了 ${MOST_EVIDENCE} 份。\n`] : []),
         '\n',

@@ -7,7 +7,7 @@ import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { takeAsItIs } from '../files/ownVersions.ts';
 import { isPromptOnWay, workUnderWay } from '../host.ts';
-import { askFirst } from '../notices.ts';
+import { askFirst, notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import type { AttachedFile } from './question.ts';
 import type { TurnProps } from './turn.tsx';
@@ -46,17 +46,20 @@ async function askWithFiles(
   });
 }
 
-/** Without those that are gone. */
+/** Without those that are gone, which are told. */
 async function takePresentFiles(asked: { files: readonly AttachedFile[] }): Promise<void> {
+  const gone: string[] = [];
   const taken = asked.files.map((file) =>
     takeAsItIs(file).catch((error) => {
       if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
+      gone.push(`《${file.name}》`);
       return [];
     }),
   );
   asked.files = (await Promise.all(taken)).flat();
   // The cloud would be paid for an opinion on nothing.
   if (asked.files.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
+  if (gone.length > 0) notify(`没有附上${gone.join('')}：已不在原处`);
 }
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */

@@ -2,6 +2,8 @@
 // window.
 import { effect, signal } from '@preact/signals';
 import { isBlank } from '../../../src/services/dsh/text.ts';
+import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { desk } from '../desk.ts';
 import { forgetWriting } from '../frame/undo.ts';
 import { afterWord } from '../frame/word.ts';
 import { notifyFailure } from '../notices.ts';
@@ -171,13 +173,12 @@ export function changeDraft(changes: Partial<Draft>): void {
 export function detachFile(fileId: string): void {
   const { files, refusal = '' } = draft.value;
   const detached = files.find(({ id }) => id === fileId);
+  const left = files.filter((file) => file !== detached);
   const others = refusal.replace(`《${detached?.name}》`, '');
-  // Of several that have changed, the user still has to look at the others.
-  const isForOthers = others !== refusal && others.startsWith('《');
-  changeDraft({
-    files: files.filter((file) => file !== detached),
-    refusal: isForOthers ? others : undefined,
-  });
+  // Of those that have changed, the user still has to look at the others.
+  const isForOthers =
+    others.endsWith(WORKSPACE_ATTACH_ANEW) && left.some(({ name }) => others.includes(`《${name}》`));
+  changeDraft({ files: left, refusal: isForOthers ? others : undefined });
 }
 
 /** The user may be in another conversation by now. */
@@ -221,7 +222,10 @@ export async function sendQuestion(
     await conversation.ask(asked, untilComplete(asked, conversation)).finally(() => onWay.delete(asked));
   } catch (error) {
     if (conversation.isDeleted) throw error;
-    await putBackInTurn(conversation, { ...asked, refusal: (error as Error).message }, place);
+    const { message: refusal } = error as Error;
+    // What has changed may lie in a folder that nobody watches. Once it is in view, it can be attached anew.
+    if (refusal.endsWith(WORKSPACE_ATTACH_ANEW)) void desk.value.files?.rescan().catch(notifyFailure);
+    await putBackInTurn(conversation, { ...asked, refusal }, place);
     // Whoever is about to leave the box doesn't see the reason there.
     if (!isOpen(boxOf(conversation)) || isLeft(conversation.conversations.workspaceId)) throw error;
   } finally {

@@ -69,10 +69,12 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
 /** Open until the answer begins. Once the user has opened or closed it, it stays that way. */
 function AgentWork({ turn, conversation }: TurnProps) {
   const [chosen, choose] = useState<boolean | null>(null);
-  const { view, isWaiting } = turn;
+  const { view, isWaiting, files } = turn;
   const isStreaming = view?.status === 'streaming';
   const isBusy = isStreaming || isWaiting;
-  const progress = isBusy ? (view?.phaseSummary ?? '正在准备…') : summaryOf(view);
+  const hasPdf = files.some(({ name }) => /\.pdf$/i.test(name));
+  const preparing = hasPdf ? '正在读文件，扫描件可能要几分钟…' : '正在准备…';
+  const progress = isBusy ? (view?.phaseSummary ?? preparing) : summaryOf(view);
   if (!progress) return null;
   const isOpen = chosen ?? (isStreaming && !view.answerStarted);
   const noteChoice = ({ currentTarget: { open } }: { currentTarget: HTMLDetailsElement }) => {

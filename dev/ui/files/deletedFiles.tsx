@@ -31,7 +31,7 @@ export function DeletedFiles({ files }: { readonly files: CaseFiles }) {
 
   return (
     <ul class="kept">
-      <li class={deleted.length === 0 ? 'hint' : 'remark'}>删除的文件会在这里留 7 天</li>
+      <li class={deleted.length === 0 ? 'hint' : 'remark'}>删除的文件最多在这里留 7 天</li>
       {deleted.map((version) => (
         <li key={version.id}>
           <b title={version.name}>{version.name}</b>
