@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as turnOfLoop } from 'node:timers/promises';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { pdf } from '../../../common/testDocuments.ts';
 import type { ExtractedText, PageRecognizer, PdfOcrFallbackOptions } from './documentExtraction.ts';
@@ -127,6 +128,29 @@ test('a filled form without text of its own is recognised, and its fields are sa
   assert.equal(await textWith(read), '【扫描件本地识别（OCR）】\n第1页\nname：Zhang');
   const failed = await textWith(async () => ({ ok: false, kind: 'failed' }));
   assert.equal(failed, '【扫描件本地识别（OCR）；第 1 页没有识别出文字】\nname：Zhang\ncourt：Beijing');
+});
+
+test('while a page is being recognised the next one is drawn, and only that', async (t) => {
+  t.mock.method(console, 'info', () => {});
+  const warnings = t.mock.method(console, 'warn', () => {});
+  const log: string[] = [];
+  const drawPage = async (pageNumber: number) => {
+    log.push(`draws ${pageNumber}`);
+    if (pageNumber === 2) throw new Error('broken picture');
+    return new Uint8Array(1);
+  };
+  const recognizePage: PageRecognizer = async (page) => {
+    await turnOfLoop();
+    log.push(`has read ${page.pageNumber}, ${warnings.mock.callCount()} warnings`);
+    return read(page);
+  };
+  const entries = [1, 2, 3, 4, 5].map((pageNumber) => ({ pageNumber, text: null }));
+  const plan = { entries, pageCount: 5, textLayerStoppedEarly: false };
+  await runPdfOcrFallback(drawPage, { recognizePage, maxOcrPages: 4, timeoutMs: TIME_LIMIT }, 1000, plan);
+  assert.deepEqual(log, [
+    ...['draws 1', 'draws 2', 'has read 1, 0 warnings'],
+    ...['draws 3', 'draws 4', 'has read 3, 1 warnings', 'has read 4, 1 warnings'],
+  ]);
 });
 
 test('a page whose drawing ends the process does not cost the others for good', async (t) => {

@@ -4,7 +4,7 @@ import { renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { MAX_CASE_FILE_BYTES } from '../../../../src/services/dsh/workspaceRecords.ts';
-import { pdf } from '../../../common/testDocuments.ts';
+import { docx, pdf } from '../../../common/testDocuments.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import {
   type ExtractedText,
@@ -337,6 +337,21 @@ test('a question comes back where a text is saved while the one before it is bei
   const resolution = await resolveWorkspaceResourceRefs(refs, saving);
   assert.ok(!resolution.ok);
   assert.deepEqual([resolution.code, resolution.fileIndex], ['resource-version-mismatch', 1]);
+});
+
+test('a text that is written on while a Word file is being read goes as it was, in its own place', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const { adapter, refTo, root } = openFiles(t, { '合同.docx': docx(['甲方']), '笔记.txt': '乙方' });
+  const writing: typeof adapter = {
+    ...adapter,
+    readBinaryFile(file) {
+      writeFileSync(path.join(root, '笔记.txt'), '乙方又改');
+      return adapter.readBinaryFile!(file);
+    },
+  };
+  const refs = ['合同.docx', '笔记.txt'].map((name) => refTo(name, { isNeeded: true }));
+  const resolution = await resolveWorkspaceResourceRefs(refs, writing);
+  assert.deepEqual(resolution.ok && resolution.files.map(({ content }) => content), ['甲方', '乙方']);
 });
 
 test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {

@@ -69,9 +69,15 @@ const MAX_NAMED = 3;
 const ONLY_TO_BE_MASKED =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
+const SLOW_KINDS = ['.docx', '.xlsx', '.pptx', '.pdf'];
+const PDF = SLOW_KINDS.indexOf('.pdf');
+/** -1 for a text. */
+const slownessOf = ({ displayName }: WorkspaceResourceRef): number =>
+  SLOW_KINDS.indexOf(extensionOf(textOrEmpty(displayName)));
+
 /**
  * One file after the other, because they share the time for recognising scanned pages. That may take minutes, in which
- * somebody writes on in the other files: these are read before.
+ * somebody writes on in the other files: these are read before, and of them the texts, which are there at once.
  */
 export async function resolveWorkspaceResourceRefs(
   refs: readonly WorkspaceResourceRef[],
@@ -99,8 +105,11 @@ export async function resolveWorkspaceResourceRefs(
   const read = (ref: WorkspaceResourceRef, fileIndex: number) =>
     resolveOne(ref, fileIndex + 1, { ...options, adapter, ocr });
   const readBefore = new Map<number, FileOutcome>();
-  for (const [fileIndex, ref] of refs.entries()) {
-    if (extensionOf(textOrEmpty(ref.displayName)) === '.pdf') continue;
+  const quickestFirst = [...refs.entries()].toSorted(
+    ([, one], [, other]) => slownessOf(one) - slownessOf(other),
+  );
+  for (const [fileIndex, ref] of quickestFirst) {
+    if (slownessOf(ref) === PDF) break;
     const file = await read(ref, fileIndex);
     // No scan is recognised for a question that comes back anyway.
     if (!file.outcome.ok && file.outcome.isFatal) return failure(file.outcome, fileIndex);
