@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { formatCaseRetrospectiveInjection } from '../../../host/dsh/documentReading/materialTexts.ts';
 import { orderEvidence, reviewContract } from './materials.ts';
 import { filesNamedIn } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
@@ -97,4 +98,22 @@ test('a list of evidence that holds only some of the files says so', () => {
   };
   assert.doesNotMatch(answerFor(8), /不止/);
   assert.match(answerFor(9), /文件不止这些，这次只看了 8 份/);
+});
+
+test('a list of evidence names the long files, too, of which only a part was read', () => {
+  const names = ['判决书.pdf', '庭审笔录.docx', '银行流水.xlsx'];
+  const { injection: text } = formatCaseRetrospectiveInjection({
+    materials: names.map((name) => ({
+      name,
+      fileId: name,
+      parser: '',
+      text: '经审理查明。\n'.repeat(10_000),
+    })),
+  });
+  const asked = turn('梳理证据', found('workspace_list', ...names), { tool: 'evidence_organization', text });
+  const answer = orderEvidence.answer!(asked);
+  assert.deepEqual(
+    answer.slice(0, 3),
+    names.map((name, index) => `${index + 1}. 《${name}》（太长，只读到一部分）\n`),
+  );
 });
