@@ -366,6 +366,7 @@ describe('who is impatient', () => {
     await lawyer.answerLate();
     await isNotified('《甲陈述.txt》：文件内容已发生变化');
     await confirm('仍要重新生成');
+    await isNotified('没有附上《丁陈述.txt》：已不在原处');
     await goesWith('何时到货', '五月到货');
     assert.deepEqual([await lawyer.turn('何时到货').count(), await again.count()], [2, 0]);
 
@@ -419,7 +420,7 @@ describe('who is impatient', () => {
     await goesWith('定金付几成', '先付四成');
 
     await lawyer.button('返回').click();
-    await lawyer.attach('^证言.txt');
+    for (const name of ['证言', '甲陈述']) await lawyer.attach(`^${name}.txt`);
     await lawyer.button(/^采购合同/).click();
     await lawyer.button('附到对话').click();
     await lawyer.page.getByLabel('问题').fill('余款何时付');
@@ -436,7 +437,7 @@ describe('who is impatient', () => {
     await lawyer.page.getByLabel('问题').fill('余款几天内付');
     await send.click();
     await refusal.getByText('《采购合同.txt》').waitFor();
-    await lawyer.button('不附上 采购合同.txt').click();
+    for (const name of ['甲陈述', '采购合同']) await lawyer.button(`不附上 ${name}.txt`).click();
     await refusal.getByText(/^《证言.txt》：文件内容已发生变化/).waitFor();
     await lawyer.button('不附上 证言.txt').click();
     await refusal.waitFor({ state: 'detached' });

@@ -1,12 +1,12 @@
 // PDF files of the case, read in the page. Needs `npm run build` first.
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { pause } from '../host/common/clock.ts';
 import { pdf } from '../host/common/testDocuments.ts';
-import { ClickedPage } from './clickedPage.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 import { markdownPdf } from './worker/pdfPages.ts';
 
 const CONTRACT = `# 买卖合同
@@ -179,6 +179,27 @@ describe('PDF files', () => {
     await page.getByRole('paragraph').getByText('第1页改过').waitFor();
     await pause(1000);
     assert.equal(page.workers().length, 1);
+    await leave();
+  });
+
+  test('one that was replaced in a folder that nobody watches comes into view with the refusal, and can be attached then', async () => {
+    const file = path.join(folder, '附件', '补充协议.pdf');
+    mkdirSync(path.dirname(file));
+    writeFileSync(file, pdf(['第一稿']));
+    await open('补充协议.pdf');
+    const text = page.locator('.stage').getByRole('paragraph');
+    await text.getByText('第一稿').waitFor();
+    writeFileSync(file, pdf(['第二稿']));
+    await lawyer.button('附到对话').click();
+    await lawyer.ask('有什么变化');
+    await page.getByRole('alert').getByText('《补充协议.pdf》：文件内容已发生变化').waitFor();
+    await text.getByText('第二稿').waitFor();
+    await lawyer.button('附到对话').click();
+    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 1000 });
+    await lawyer.button('发送').click();
+    await lawyer.turn('有什么变化').getByText('正在读文件，扫描件可能要几分钟…').waitFor();
+    await lawyer.answerLate();
+    await lawyer.turn('有什么变化').getByText(LAST_WORDS).waitFor();
     await leave();
   });
 });
