@@ -189,16 +189,15 @@ describe('PDF files', () => {
     await open('补充协议.pdf');
     const text = page.locator('.stage').getByRole('paragraph');
     await text.getByText('第一稿').waitFor();
-    writeFileSync(file, pdf(['第二稿']));
+    // Empty pages are taken for scanned ones.
+    writeFileSync(file, pdf(['第二稿', '', '', '']));
     await lawyer.button('附到对话').click();
     await lawyer.ask('有什么变化');
     await page.getByRole('alert').getByText('《补充协议.pdf》：文件内容已发生变化').waitFor();
     await text.getByText('第二稿').waitFor();
     await lawyer.button('附到对话').click();
-    await lawyer.answerLate({ 'dsh.bootstrapGatewaySession': 1000 });
     await lawyer.button('发送').click();
     await lawyer.turn('有什么变化').getByText('正在读文件，扫描件可能要几分钟…').waitFor();
-    await lawyer.answerLate();
     await lawyer.turn('有什么变化').getByText(LAST_WORDS).waitFor();
     await leave();
   });

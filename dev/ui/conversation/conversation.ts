@@ -65,7 +65,7 @@ export class Conversation {
   /** Later ones, which the host doesn't have yet, each with the way to take it back. */
   readonly #unsent = new Map<Question, (reason: Error) => void>();
   /** Those on their way to the engine, which the host may be starting for them. */
-  readonly #atHost = new Set<Question>();
+  readonly #atHost = signal<readonly Question[]>([]);
   /** Since its first question was sent from here. */
   #isNewInList = false;
   /** The host takes one question of a conversation after the other, and refuses one that comes too soon. */
@@ -198,7 +198,9 @@ export class Conversation {
     const sessionId = await this.#readyFor(question, asked, mayAsk);
     const session = this.#session;
     const prompt = { sessionId, ...promptOf(question) };
-    const answer = await this.#handOver(question, prompt).finally(() => this.#atHost.delete(question));
+    const answer = await this.#handOver(question, prompt).finally(() => {
+      this.#atHost.value = this.#atHost.value.filter((other) => other !== question);
+    });
     // Either engine may have taken it, the one that has gone or the next.
     if (this.#session !== session) this.#keptSettled = this.#settle([question]);
     if (!answer) return;
@@ -248,7 +250,7 @@ export class Conversation {
     if (isLeft(this.conversations.workspaceId)) throw new Error(NOT_SENT);
     // Its record would begin anew.
     if (this.isDeleted) throw new Error(CANCELLED);
-    this.#atHost.add(question);
+    this.#atHost.value = [...this.#atHost.value, question];
     this.#isNewInList ||= !this.conversations.find(prompt.sessionId);
     // In this order: a host that ends between two of them leaves it in both places, and never in none.
     this.#keepNow().catch(notifyFailure);
@@ -259,7 +261,7 @@ export class Conversation {
   }
 
   /** From then on it is kept here, and the host sees to it, whatever becomes of the page. */
-  isAtHost = ({ sentAs }: Draft): boolean => this.#atHost.values().some((other) => other.sentAs === sentAs);
+  isAtHost = ({ sentAs }: Draft): boolean => this.#atHost.value.some((other) => other.sentAs === sentAs);
 
   /** For one that comes back. Without others, the conversation leaves the list. */
   async #takeOut(question: Question): Promise<void> {
@@ -330,7 +332,7 @@ export class Conversation {
    */
   async withdrawFromHost(): Promise<void> {
     this.#takeBack();
-    const isStoppable = this.#atHost.size > 0 && this.#projection.streamingTurnId() === null;
+    const isStoppable = this.#atHost.value.length > 0 && this.#projection.streamingTurnId() === null;
     const stopped = this.id && isStoppable ? askAgent('cancel', { sessionId: this.id }) : null;
     const answered = Promise.allSettled([stopped, this.#earlierSent]);
     await Promise.race([answered, pause(WITHDRAWN_WITHIN_MS)]);
@@ -343,7 +345,7 @@ export class Conversation {
   /** The engine has gone, and with it what waited there. */
   #followAgain(): void {
     this.#stopFollowing();
-    this.#giveUp(this.#questions.filter((question) => !this.#atHost.has(question)));
+    this.#giveUp(this.#questions.filter((question) => !this.#atHost.value.includes(question)));
     this.#session = null;
     setTimeout(() => {
       if (!this.#isClosed) this.session().catch(notifyFailure);

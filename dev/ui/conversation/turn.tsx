@@ -69,12 +69,10 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
 /** Open until the answer begins. Once the user has opened or closed it, it stays that way. */
 function AgentWork({ turn, conversation }: TurnProps) {
   const [chosen, choose] = useState<boolean | null>(null);
-  const { view, isWaiting, files } = turn;
+  const { view, isWaiting } = turn;
   const isStreaming = view?.status === 'streaming';
   const isBusy = isStreaming || isWaiting;
-  const hasPdf = files.some(({ name }) => /\.pdf$/i.test(name));
-  const preparing = hasPdf ? '正在读文件，扫描件可能要几分钟…' : '正在准备…';
-  const progress = isBusy ? (view?.phaseSummary ?? preparing) : summaryOf(view);
+  const progress = isBusy ? (view?.phaseSummary ?? preparationOf({ turn, conversation })) : summaryOf(view);
   if (!progress) return null;
   const isOpen = chosen ?? (isStreaming && !view.answerStarted);
   const noteChoice = ({ currentTarget: { open } }: { currentTarget: HTMLDetailsElement }) => {
@@ -87,6 +85,11 @@ function AgentWork({ turn, conversation }: TurnProps) {
       <Steps steps={view?.traceTimeline ?? []} turn={turn} conversation={conversation} />
     </details>
   );
+}
+
+function preparationOf({ turn, conversation }: TurnProps): string {
+  const isReadingPdf = conversation.isAtHost(turn) && turn.files.some(({ name }) => /\.pdf$/i.test(name));
+  return isReadingPdf ? '正在读文件，扫描件可能要几分钟…' : '正在准备…';
 }
 
 function summaryOf(view: DshTurnView | null): string {
