@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
@@ -33,22 +33,38 @@ describe('daily use', () => {
       };
     }`);
     const browser = await page.context().newCDPSession(page);
-    const { x, y } = (await files().boundingBox())!;
-    const drop = async (...dropped: string[]) => {
+    const drop = async (place: Locator, ...dropped: string[]) => {
       const data = { items: [], files: dropped, dragOperationsMask: 1 };
+      const { x, y, width, height } = (await place.boundingBox())!;
       for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-        await browser.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 200, data });
+        await browser.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data });
     };
-    await drop(folder, film);
+    await drop(files(), folder, film);
     const words =
       '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大，放不进工作空间';
     await page.getByText(words).waitFor();
     // The host finds it where it lies, however large it is.
     const scan = path.join(lawyer.folder, '病历.pdf');
     writeFileSync(scan, pdf(['诊断']));
-    await drop(scan);
+    await drop(files(), scan);
     await lawyer.button(/病历/).waitFor();
     assert.equal(await page.evaluate('window.isRead'), undefined);
+
+    // The user doesn't wait for a host that is busy.
+    const busy = lawyer.application.run(() => {
+      for (const end = Date.now() + 500; Date.now() < end; );
+    });
+    await page.getByLabel('问题').fill('欠多少');
+    for (const [name, text] of [
+      ['借条.txt', '欠十万'],
+      ['收据.txt', '已还清'],
+    ] as const) {
+      writeFileSync(path.join(lawyer.folder, name), text);
+      await drop(page.getByLabel('问题'), path.join(lawyer.folder, name));
+    }
+    await page.keyboard.press('Enter');
+    await busy;
+    await lawyer.turn('欠多少').getByText('附件《借条.txt》、《收据.txt》已收到').waitFor();
   });
 
   test('a file is found by any spelling of its name', async () => {

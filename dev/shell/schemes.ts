@@ -42,9 +42,12 @@ export function fromBrowserUrl(url: string): string {
 /** By address, which nobody can guess. */
 const offered = new Map<string, Uint8Array>();
 
-/** For a page of the application, which finds them at the address, in its own origin, until they are withdrawn. */
+/**
+ * Until they are withdrawn, a page finds them at the address. Its host is no other's: browsers ask one for six things at a
+ * time, and let all else wait.
+ */
 export function offerBytes(bytes: Uint8Array): string {
-  const address = `/${randomUUID()}`;
+  const address = `http://bytes.scheme.localhost/${randomUUID()}`;
   offered.set(address, bytes);
   return address;
 }
@@ -68,12 +71,13 @@ async function listen(): Promise<number> {
 }
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const bytes = offered.get(request.url!);
+  const address = `http://${request.headers.host}${request.url}`;
+  const bytes = offered.get(address);
   if (bytes) {
-    response.setHeader('cache-control', 'no-store').end(bytes);
+    response.writeHead(200, { 'access-control-allow-origin': '*', 'cache-control': 'no-store' }).end(bytes);
     return;
   }
-  const url = fromBrowserUrl(`http://${request.headers.host}${request.url}`);
+  const url = fromBrowserUrl(address);
   const handler = handlers.get(new URL(url).protocol.slice(0, -1));
   if (!handler) throw new Error(`No handler for ${url}`);
 

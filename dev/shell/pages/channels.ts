@@ -4,7 +4,7 @@ import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import type { Frame } from 'playwright-core';
 import { pause } from '../../../host/common/clock.ts';
 import { offerBytes, withdrawBytes } from '../schemes.ts';
-import { putInBytes, takeOutBytes } from './buffers.ts';
+import { putInBytes, takeOutBytes } from './replacing.ts';
 
 type Listener = Parameters<IpcMain['handle']>[1];
 
@@ -12,7 +12,7 @@ type Listener = Parameters<IpcMain['handle']>[1];
 interface WithBytes {
   bytes: Uint8Array[];
 }
-export type FromPage = { id: string; channel: string; args: unknown } & WithBytes;
+export type Request = { id: string; channel: string; args: unknown } & WithBytes;
 export type ToPage =
   | ({ kind: 'push'; channel: string; args: unknown } & WithBytes)
   | ({ kind: 'answer'; id: string; value: unknown } & WithBytes)
@@ -37,7 +37,7 @@ export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
 /** Answers one request of a page, worded like the real shell's answers. */
 export async function answerRequest(
   event: IpcMainInvokeEvent,
-  { id, channel, args, bytes: bytesOfArgs }: FromPage,
+  { id, channel, args, bytes: bytesOfArgs }: Request,
 ): Promise<ToPage> {
   try {
     const listener = listeners.get(channel);

@@ -6,23 +6,28 @@ import type { IpcMainInvokeEvent, Rectangle } from 'electron';
 import type { CDPSession, Frame, Page } from 'playwright-core';
 import type { StandInPage } from '../pages.ts';
 import { settings } from '../settings.ts';
-import { putInBytes, takeOutBytes } from './buffers.ts';
-import { answerRequest, type FromPage as Request } from './channels.ts';
+import { answerRequest, type Request } from './channels.ts';
+import { createFilePaths } from './filePaths.ts';
 import { frameOf } from './frames.ts';
 import { type FromGuestElement, handleGuestElement } from './guests.ts';
+import { putInBytes, replaceIn, takeOutBytes } from './replacing.ts';
 
 type FromPage =
   | ({ kind: 'request' } & Request)
   | { kind: 'context-menu'; params: object }
-  | { kind: 'file-paths'; count: number }
+  | { kind: 'files'; words: string[] }
   | { kind: 'painted' }
   | { kind: 'resized'; bounds: Rectangle }
   | FromGuestElement;
 
 const scriptText = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
-const PAGE_SIDE = [takeOutBytes, putInBytes, scriptText('guestElements.js'), scriptText('pageSide.js')].join(
-  '\n',
-);
+const PAGE_SIDE = [
+  replaceIn,
+  takeOutBytes,
+  putInBytes,
+  scriptText('guestElements.js'),
+  scriptText('pageSide.js'),
+].join('\n');
 
 export async function connectToHost(
   page: StandInPage,
@@ -33,17 +38,25 @@ export async function connectToHost(
   const pageScript = preload ? readFileSync(preload, 'utf8') : '';
   const runPageScript = `(require, module, exports, process) => {\n${pageScript}\n}`;
   const start = `pageSide(${JSON.stringify(process.platform)}, ${runPageScript});`;
+  const filePaths = createFilePaths(cdp);
   await browserPage.exposeBinding('toShell', ({ frame }, message: FromPage) =>
-    hear(page, cdp, frame, message),
+    hear(page, filePaths, frame, message),
   );
   await browserPage.addInitScript({ content: `(() => {\n${PAGE_SIDE}\n${start}\n})();` });
 }
 
-function hear(page: StandInPage, cdp: CDPSession, frame: Frame, message: FromPage): unknown {
+function hear(
+  page: StandInPage,
+  filePaths: ReturnType<typeof createFilePaths>,
+  frame: Frame,
+  message: FromPage,
+): unknown {
   switch (message.kind) {
     case 'request': {
       const event = { type: 'frame', sender: page, senderFrame: frameOf(frame), frameId: 0, processId: 0 };
-      const answer = answerRequest(event as unknown as IpcMainInvokeEvent, message);
+      const answer = filePaths
+        .putIn(message.args)
+        .then((args) => answerRequest(event as unknown as IpcMainInvokeEvent, { ...message, args }));
       return void answer.then((sent) => page.post(frame, sent));
     }
     case 'context-menu':
@@ -54,18 +67,9 @@ function hear(page: StandInPage, cdp: CDPSession, frame: Frame, message: FromPag
       // Without a screen there is nobody who could.
       if (!settings.headless) page.emit('moved-by-user', message.bounds);
       return;
-    case 'file-paths':
-      return filePaths(cdp, message.count);
+    case 'files':
+      return filePaths.learn(message.words);
     case 'guest':
       return handleGuestElement(page, message);
   }
-}
-
-/** The browser tells them only to somebody who holds the file objects. */
-function filePaths(cdp: CDPSession, count: number): Promise<string[]> {
-  const paths = Array.from({ length: count }, async (_, index) => {
-    const { result } = await cdp.send('Runtime.evaluate', { expression: `shellSide.pickedFiles[${index}]` });
-    return (await cdp.send('DOM.getFileInfo', { objectId: result.objectId! })).path;
-  });
-  return Promise.all(paths);
 }

@@ -7,25 +7,26 @@ function pageSide(platform, runPageScript) {
   let requestsMade = 0;
   const requests = new Map();
   const listeners = new Map();
-  const filePaths = new WeakMap();
+  /** In whose place the shell puts the paths. */
+  const fileWords = new WeakMap();
   // Each message gets a turn of its own: what awaits an answer has gone on before the next message is heard.
   const inbox = new MessageChannel();
   inbox.port1.onmessage = ({ data }) => take(data);
 
   const ipcRenderer = { invoke, on: addListener, off: removeListener, removeListener };
   const contextBridge = { exposeInMainWorld };
-  const webUtils = { getPathForFile: (file) => filePaths.get(file) ?? '' };
+  const webUtils = { getPathForFile: (file) => fileWords.get(file) ?? '' };
 
   // The shell's way in, and that of tests that call a channel past the page script.
-  const shellSide = { invoke, receive, pickedFiles: [] };
+  const shellSide = { invoke, receive, files: new Map() };
   Object.defineProperty(window, 'shellSide', { value: shellSide });
 
   let tellGuestElement = null;
   if (window === window.top) {
     tellGuestElement = watchGuestElements(toShell);
     window.addEventListener('contextmenu', reportContextMenu);
-    window.addEventListener('change', holdPickedFiles, true);
-    window.addEventListener('drop', holdDroppedFiles, true);
+    window.addEventListener('change', notePickedFiles, true);
+    window.addEventListener('drop', noteDroppedFiles, true);
     window.addEventListener('DOMContentLoaded', reportFirstPicture);
     window.addEventListener('resize', reportSize);
     const module = { exports: {} };
@@ -124,32 +125,23 @@ function pageSide(platform, runPageScript) {
     });
   }
 
-  function holdPickedFiles(event) {
-    const input = event.target;
-    if (!event.isTrusted || !(input instanceof HTMLInputElement) || input.type !== 'file') return;
-    void holdUntilPathsAreKnown(event, [...input.files], new Event('change', { bubbles: true }));
+  function notePickedFiles({ isTrusted, target }) {
+    if (isTrusted && target.type === 'file') noteFiles([...target.files]);
   }
 
   /** What else is dropped, such as a folder or a picture from a web page, has no path here. */
-  function holdDroppedFiles(event) {
-    const items = [...event.dataTransfer.items];
-    if (!items.every((item) => item.webkitGetAsEntry()?.isFile)) return;
-    const files = items.map((item) => item.getAsFile());
-    // The event's own list is emptied as it ends.
-    const dataTransfer = new DataTransfer();
-    for (const file of files) dataTransfer.items.add(file);
-    event.preventDefault();
-    const copy = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
-    void holdUntilPathsAreKnown(event, files, copy);
+  function noteDroppedFiles({ dataTransfer }) {
+    const files = [...dataTransfer.items].filter((item) => item.webkitGetAsEntry()?.isFile);
+    noteFiles(files.map((item) => item.getAsFile()));
   }
 
-  /** A script asks for a file's path and gets it at once. So the event waits here until the shell has told. */
-  async function holdUntilPathsAreKnown(event, files, copy) {
-    const { target } = event;
-    event.stopImmediatePropagation();
-    shellSide.pickedFiles = files;
-    const paths = await toShell({ kind: 'file-paths', count: files.length });
-    for (const [index, file] of files.entries()) filePaths.set(file, paths[index]);
-    target.dispatchEvent(copy);
+  function noteFiles(files) {
+    const words = files.map((file) => {
+      const word = `file ${documentId}:${shellSide.files.size}`;
+      shellSide.files.set(word, file);
+      fileWords.set(file, word);
+      return word;
+    });
+    toShell({ kind: 'files', words });
   }
 }
