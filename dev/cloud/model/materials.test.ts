@@ -100,20 +100,20 @@ test('a list of evidence that holds only some of the files says so', () => {
   assert.match(answerFor(9), /文件不止这些，这次只看了 8 份/);
 });
 
-test('a list of evidence names the long files, too, of which only a part was read', () => {
-  const names = ['判决书.pdf', '庭审笔录.docx', '银行流水.xlsx'];
+test('a list of evidence names all files in their order, and tells which were not read to the end', () => {
+  const long = '经审理查明。\n'.repeat(10_000);
+  const texts = { '判决书.pdf': long, '收据.png': '收到五万元', '流水.xlsx': long, '欠条.txt': '欠十万元' };
   const { injection: text } = formatCaseRetrospectiveInjection({
-    materials: names.map((name) => ({
-      name,
-      fileId: name,
-      parser: '',
-      text: '经审理查明。\n'.repeat(10_000),
-    })),
+    materials: Object.entries(texts).map(([name, text]) => ({ name, parser: '', text })),
   });
-  const asked = turn('梳理证据', found('workspace_list', ...names), { tool: 'evidence_organization', text });
-  const answer = orderEvidence.answer!(asked);
-  assert.deepEqual(
-    answer.slice(0, 3),
-    names.map((name, index) => `${index + 1}. 《${name}》（太长，只读到一部分）\n`),
-  );
+  const asked = turn('梳理证据', found('workspace_list', ...Object.keys(texts)), {
+    tool: 'evidence_organization',
+    text,
+  });
+  assert.deepEqual(orderEvidence.answer!(asked).slice(0, 4), [
+    '1. 《判决书.pdf》（没有读全）\n',
+    '2. 《收据.png》（没有读全）\n',
+    '3. 《流水.xlsx》（没有读全）\n',
+    '4. 《欠条.txt》\n',
+  ]);
 });

@@ -54,13 +54,12 @@ export const orderEvidence: Row = withCaseFiles(
       const text = evidence && materialIn(evidence);
       if (!text) return ['工作空间里没有读得到的证据。'];
       const [read = '', unread = ''] = text.split('【超出本次处理范围的材料】');
-      // Of several long ones, only a list below the text still has the names.
-      const [whole = '', cut = ''] = read.split('【材料完整性提示】');
-      const headers = Array.from(whole.matchAll(/【材料\d+：(.+)】/g), ([, name]) => name);
-      const cutNames = Array.from(cut.matchAll(/^- (.+)：请用 workspace_read/gm), ([, name]) => name);
+      // The text may have lost whole ones, names and all, and says below which aren't complete.
+      const [, cut = ''] = /【材料完整性提示】[^：]*：(.*)/.exec(read) ?? [];
+      const taken = files.slice(0, MOST_EVIDENCE).filter(({ name }) => !unread.includes(`- ${name}——`));
       return [
-        ...Array.from(new Set([...headers, ...cutNames]), (name, index) => {
-          const extent = cutNames.includes(name) ? '（太长，只读到一部分）' : '';
+        ...taken.map(({ name }, index) => {
+          const extent = `、${cut}、`.includes(`、${name}、`) ? '（没有读全）' : '';
           return `${index + 1}. 《${name}》${extent}\n`;
         }),
         ...(unread.trim() ? [`\n以下材料没有读到：\n${unread.trim()}\n`] : []),
