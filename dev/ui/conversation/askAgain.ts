@@ -7,9 +7,9 @@ import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { takeAsItIs } from '../files/ownVersions.ts';
 import { isPromptOnWay, workUnderWay } from '../host.ts';
-import { askFirst, notify } from '../notices.ts';
+import { askFirst } from '../notices.ts';
 import { pause } from '../pause.ts';
-import type { AttachedFile } from './question.ts';
+import type { Draft } from './joinedDrafts.ts';
 import type { TurnProps } from './turn.tsx';
 
 const LOOK_AGAIN_MS = 100;
@@ -28,11 +28,12 @@ export async function askAgain({ turn, conversation }: TurnProps): Promise<void>
 async function askWithFiles(
   { turn, conversation }: TurnProps,
   mayAsk: typeof refuseWhatGoesOn = async () => {},
-  readFiles: typeof takePresentFiles = async () => {},
+  readFiles: typeof takePresentFiles = async () => ({}),
 ): Promise<void> {
   // Until it is sent, it stands there with the files of before.
   const asked = { ...turn };
-  const isReady = Promise.all([mayAsk({ turn, conversation }), readFiles(asked)]);
+  const hasFiles = readFiles(turn).then((present) => Object.assign(asked, present));
+  const isReady = Promise.all([mayAsk({ turn, conversation }), hasFiles]);
   await conversation.ask(asked, isReady).catch((error: Error) => {
     if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
     const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
@@ -46,20 +47,19 @@ async function askWithFiles(
   });
 }
 
-/** Without those that are gone, which are told. */
-async function takePresentFiles(asked: { files: readonly AttachedFile[] }): Promise<void> {
-  const gone: string[] = [];
-  const taken = asked.files.map((file) =>
+async function takePresentFiles({ files }: Draft): Promise<Partial<Draft>> {
+  const goneFiles: string[] = [];
+  const taken = files.map((file) =>
     takeAsItIs(file).catch((error) => {
       if (!isCausedBy(error, 'FILE_NOT_FOUND')) throw error;
-      gone.push(`《${file.name}》`);
+      goneFiles.push(file.name);
       return [];
     }),
   );
-  asked.files = (await Promise.all(taken)).flat();
+  const present = (await Promise.all(taken)).flat();
   // The cloud would be paid for an opinion on nothing.
-  if (asked.files.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
-  if (gone.length > 0) notify(`没有附上${gone.join('')}：已不在原处`);
+  if (present.length === 0) throw new Error('附上的文件都已不在原处，请重新附上再问');
+  return { files: present, goneFiles };
 }
 
 /** The host knows it before the page is told. What nobody can name belongs to the newest turn, as wherever it is shown. */

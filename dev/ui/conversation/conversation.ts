@@ -196,6 +196,8 @@ export class Conversation {
 
   async #send(question: Question, asked: Draft, mayAsk?: Promise<unknown>): Promise<void> {
     const sessionId = await this.#readyFor(question, asked, mayAsk);
+    const gone = (asked.goneFiles ?? []).map((name) => [name, '已不在原处'] as const);
+    notifyUnsent(gone);
     const session = this.#session;
     const prompt = { sessionId, ...promptOf(question) };
     const answer = await this.#handOver(question, prompt).finally(() => {
@@ -211,7 +213,7 @@ export class Conversation {
       unsentFiles: unsent.map(([name]) => name),
       unsentReasons: Object.fromEntries(unsent),
     });
-    notify(`没有附上${unsent.map(([name, reason]) => `《${name}》：${reason}`).join('；')}`);
+    notifyUnsent([...gone, ...unsent]);
   }
 
   /** Gives the session once it can take the question. The user may take it back before. */
@@ -492,4 +494,9 @@ export class Conversation {
     const sent = this.turns.slice(0, this.turns.length - this.#unsent.size);
     if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);
   }
+}
+
+function notifyUnsent(files: readonly (readonly [name: string, reason: string])[]): void {
+  const told = files.map(([name, reason]) => `《${name}》：${reason}`);
+  if (told.length > 0) notify(`没有附上${told.join('；')}`);
 }

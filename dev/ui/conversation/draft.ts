@@ -1,8 +1,11 @@
 // The question that is being written, with all that goes with it. Each conversation has its own, which outlasts the
 // window.
 import { effect, signal } from '@preact/signals';
-import { isBlank } from '../../../src/services/dsh/text.ts';
-import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
+import { cutText, isBlank, toOneLine } from '../../../src/services/dsh/text.ts';
+import {
+  DISPLAY_NAME_MAX_LENGTH,
+  WORKSPACE_ATTACH_ANEW,
+} from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { desk } from '../desk.ts';
 import { forgetWriting } from '../frame/undo.ts';
 import { afterWord } from '../frame/word.ts';
@@ -174,12 +177,16 @@ export function detachFile(fileId: string): void {
   const { files, refusal = '' } = draft.value;
   const detached = files.find(({ id }) => id === fileId);
   const left = files.filter((file) => file !== detached);
-  const others = refusal.replace(`《${detached?.name}》`, '');
+  const others = detached ? refusal.replace(nameInRefusal(detached), '') : refusal;
   // Of those that have changed, the user still has to look at the others.
   const isForOthers =
-    others.endsWith(WORKSPACE_ATTACH_ANEW) && left.some(({ name }) => others.includes(`《${name}》`));
+    others.endsWith(WORKSPACE_ATTACH_ANEW) && left.some((file) => others.includes(nameInRefusal(file)));
   changeDraft({ files: left, refusal: isForOthers ? others : undefined });
 }
+
+/** As the host tells it. */
+const nameInRefusal = ({ name }: AttachedFile): string =>
+  `《${cutText(toOneLine(name), DISPLAY_NAME_MAX_LENGTH)}》`;
 
 /** The user may be in another conversation by now. */
 export async function putInBox(
@@ -196,6 +203,8 @@ export async function putInBox(
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
   }
+  // Whoever attaches it anew has seen to it.
+  if (draft.value.files.some(({ id }) => id === file.id)) detachFile(file.id);
   changeDraft({ files: withFile(draft.value.files, file) });
 }
 

@@ -5,6 +5,8 @@ import type { AttachedFile } from './question.ts';
 export interface Draft {
   readonly text: string;
   readonly files: readonly AttachedFile[];
+  /** Names of those that went with it the last time and aren't there any more. */
+  readonly goneFiles?: readonly string[];
   /** Made in the question box's menu, for this question only. */
   readonly choices?: PromptChoices;
   /** Of the instruction from the web that it repeats. */

@@ -4,7 +4,7 @@ import type { WordPage } from '../../../wordPage/wordPage.ts';
 import { hashOf } from '../../files/contentHash.ts';
 
 export interface ConvertedPage extends WordPage {
-  /** By what stands in the place of its address. The same picture is known by the same name in each state of the file. */
+  /** By the name that `html` has in the place of its address: one that the picture has in each state of the file. */
   readonly pictures: ReadonlyMap<string, Blob>;
 }
 

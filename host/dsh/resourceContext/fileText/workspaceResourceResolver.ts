@@ -69,11 +69,12 @@ const MAX_NAMED = 3;
 const ONLY_TO_BE_MASKED =
   '（用户只要求在本机对该文件脱敏，正文不发送。请用 file_desensitization 处理，不要读取或虚构其内容。）';
 
-const SLOW_KINDS = ['.docx', '.xlsx', '.pptx', '.pdf'];
-const PDF = SLOW_KINDS.indexOf('.pdf');
-/** -1 for a text. */
-const slownessOf = ({ displayName }: WorkspaceResourceRef): number =>
-  SLOW_KINDS.indexOf(extensionOf(textOrEmpty(displayName)));
+const PDF = 2;
+/** 0 for a text. */
+function slownessOf({ displayName }: WorkspaceResourceRef): number {
+  const extension = extensionOf(textOrEmpty(displayName)).slice(1);
+  return extension === 'pdf' ? PDF : Number(WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension));
+}
 
 /**
  * One file after the other, because they share the time for recognising scanned pages. That may take minutes, in which
