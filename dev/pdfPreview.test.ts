@@ -196,6 +196,7 @@ describe('PDF files', () => {
     await page.getByRole('alert').getByText('《补充协议.pdf》：文件内容已发生变化').waitFor();
     await text.getByText('第二稿').waitFor();
     await lawyer.button('附到对话').click();
+    await page.getByRole('alert').waitFor({ state: 'detached' });
     await lawyer.button('发送').click();
     await lawyer.turn('有什么变化').getByText('正在读文件，扫描件可能要几分钟…').waitFor();
     await lawyer.turn('有什么变化').getByText(LAST_WORDS).waitFor();
