@@ -10,7 +10,7 @@ import { receiveDownload } from './pages/downloads.ts';
 import { frameOf } from './pages/frames.ts';
 import { loadError, watchNavigation } from './pages/navigation.ts';
 import { connectToHost } from './pages/pageLink.ts';
-import { takeOutBytes } from './pages/replacing.ts';
+import { pack } from './pages/replacing.ts';
 import { fromBrowserUrl, toBrowserUrl } from './schemes.ts';
 import { type StandInSession, session } from './sessions.ts';
 import { settings } from './settings.ts';
@@ -94,11 +94,8 @@ export class StandInPage extends EventEmitter implements Pick<WebContents, Used>
   }
 
   send(channel: string, ...args: unknown[]) {
-    // Copied now, like in the real shell: what can't be copied fails here, and later changes don't travel.
-    const bytes: Uint8Array[] = [];
-    const copies = takeOutBytes(structuredClone(args), bytes);
-    if (!this.browserPage || this.#destroyed) return;
-    this.post(this.browserPage.mainFrame(), { kind: 'push', channel, args: copies, bytes });
+    const message = { kind: 'push' as const, channel, ...pack(args) };
+    if (this.browserPage && !this.#destroyed) this.post(this.browserPage.mainFrame(), message);
   }
 
   get userAgent() {

@@ -1,5 +1,6 @@
 // Schemes of the application's own, such as app://host/path. A browser knows none of them, so a loopback server answers
-// in their place under http://host.app.scheme.localhost/path, a secure origin too, and URLs are translated both ways.
+// in their place under http://host.app.scheme.localhost/path, a secure origin too, and URLs are translated both ways. It
+// also hands out the bytes of messages to a page.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';

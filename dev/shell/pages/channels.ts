@@ -4,18 +4,14 @@ import type { IpcMain, IpcMainInvokeEvent } from 'electron';
 import type { Frame } from 'playwright-core';
 import { pause } from '../../../host/common/clock.ts';
 import { offerBytes, withdrawBytes } from '../schemes.ts';
-import { putInBytes, takeOutBytes } from './replacing.ts';
+import { type Packed, pack, unpack } from './replacing.ts';
 
 type Listener = Parameters<IpcMain['handle']>[1];
 
-/** The bytes that it holds, in the order in which they were taken out. */
-interface WithBytes {
-  bytes: Uint8Array[];
-}
-export type Request = { id: string; channel: string; args: unknown } & WithBytes;
+export type Request = { id: string; channel: string } & Packed;
 export type ToPage =
-  | ({ kind: 'push'; channel: string; args: unknown } & WithBytes)
-  | ({ kind: 'answer'; id: string; value: unknown } & WithBytes)
+  | ({ kind: 'push'; channel: string } & Packed)
+  | ({ kind: 'answer'; id: string } & Packed)
   | { kind: 'answer'; id: string; error: string }
   | { kind: 'guest'; id: number };
 
@@ -35,16 +31,12 @@ export const ipcMain: Pick<IpcMain, 'handle' | 'removeHandler'> = {
 };
 
 /** Answers one request of a page, worded like the real shell's answers. */
-export async function answerRequest(
-  event: IpcMainInvokeEvent,
-  { id, channel, args, bytes: bytesOfArgs }: Request,
-): Promise<ToPage> {
+export async function answerRequest(event: IpcMainInvokeEvent, request: Request): Promise<ToPage> {
+  const { id, channel } = request;
   try {
     const listener = listeners.get(channel);
     if (!listener) throw new Error(`No handler registered for '${channel}'`);
-    const value = await listener(event, ...(putInBytes(args, bytesOfArgs) as unknown[]));
-    const bytes: Uint8Array[] = [];
-    return { kind: 'answer', id, value: takeOutBytes(structuredClone(value), bytes), bytes };
+    return { kind: 'answer', id, ...pack(await listener(event, ...(unpack(request) as unknown[]))) };
   } catch (error) {
     return { kind: 'answer', id, error: `Error invoking remote method '${channel}': ${error}` };
   } finally {

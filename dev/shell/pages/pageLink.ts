@@ -10,7 +10,7 @@ import { answerRequest, type Request } from './channels.ts';
 import { createFilePaths } from './filePaths.ts';
 import { frameOf } from './frames.ts';
 import { type FromGuestElement, handleGuestElement } from './guests.ts';
-import { putInBytes, replaceIn, takeOutBytes } from './replacing.ts';
+import { pack, replaceIn, unpack } from './replacing.ts';
 
 type FromPage =
   | ({ kind: 'request' } & Request)
@@ -21,13 +21,9 @@ type FromPage =
   | FromGuestElement;
 
 const scriptText = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8');
-const PAGE_SIDE = [
-  replaceIn,
-  takeOutBytes,
-  putInBytes,
-  scriptText('guestElements.js'),
-  scriptText('pageSide.js'),
-].join('\n');
+const PAGE_SIDE = [replaceIn, pack, unpack, scriptText('guestElements.js'), scriptText('pageSide.js')].join(
+  '\n',
+);
 
 export async function connectToHost(
   page: StandInPage,
@@ -55,8 +51,8 @@ function hear(
     case 'request': {
       const event = { type: 'frame', sender: page, senderFrame: frameOf(frame), frameId: 0, processId: 0 };
       const answer = filePaths
-        .putIn(message.args)
-        .then((args) => answerRequest(event as unknown as IpcMainInvokeEvent, { ...message, args }));
+        .putIn(message.value)
+        .then((value) => answerRequest(event as unknown as IpcMainInvokeEvent, { ...message, value }));
       return void answer.then((sent) => page.post(frame, sent));
     }
     case 'context-menu':

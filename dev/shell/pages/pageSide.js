@@ -7,7 +7,7 @@ function pageSide(platform, runPageScript) {
   let requestsMade = 0;
   const requests = new Map();
   const listeners = new Map();
-  /** In whose place the shell puts the paths. */
+  /** By file, the word in whose place the shell puts its path. */
   const fileWords = new WeakMap();
   // Each message gets a turn of its own: what awaits an answer has gone on before the next message is heard.
   const inbox = new MessageChannel();
@@ -36,11 +36,9 @@ function pageSide(platform, runPageScript) {
   function invoke(channel, ...args) {
     const id = `${documentId}:${requestsMade++}`;
     return new Promise((resolve, reject) => {
-      // What can't be copied fails here, as it does in the real shell.
-      const bytes = [];
-      const copies = takeOutBytes(structuredClone(args), bytes);
+      const message = { kind: 'request', id, channel, ...pack(args) };
       requests.set(id, { resolve, reject });
-      toShell({ kind: 'request', id, channel, args: copies, bytes });
+      toShell(message);
     });
   }
 
@@ -59,8 +57,8 @@ function pageSide(platform, runPageScript) {
       inbox.port2.postMessage(message.bytes?.length ? await complete(message) : message);
   }
 
-  /** One whose bytes don't come is answered with that. */
-  async function complete(message) {
+  /** Where its bytes don't come, whoever has asked is told that, and a push is lost. */
+  function complete(message) {
     const read = async (address) => new Uint8Array(await (await fetch(address)).arrayBuffer());
     return Promise.all(message.bytes.map(read)).then(
       (bytes) => ({ ...message, bytes }),
@@ -74,13 +72,13 @@ function pageSide(platform, runPageScript) {
       return;
     }
     if (message.kind === 'push') {
-      const args = putInBytes(message.args, message.bytes);
+      const args = unpack(message);
       for (const listener of listeners.get(message.channel) ?? []) listener({}, ...args);
       return;
     }
     const request = requests.get(message.id);
     requests.delete(message.id);
-    if (message.error === undefined) request?.resolve(putInBytes(message.value, message.bytes));
+    if (message.error === undefined) request?.resolve(unpack(message));
     else request?.reject(new Error(message.error));
   }
 

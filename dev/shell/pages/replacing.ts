@@ -1,5 +1,5 @@
-// What can't travel between host and page as it is has something in its place on the way. Both ends use these functions: the
-// page gets their text, and so they use nothing from outside.
+// Some values can't travel between host and page as they are: something else stands in their place on the way. Both ends use
+// these functions: the page gets their text, and so they use nothing from outside.
 
 /** Asks for each value what shall stand there, and goes into those that stay. */
 export function replaceIn(value: unknown, replace: (value: unknown) => unknown): unknown {
@@ -12,16 +12,24 @@ export function replaceIn(value: unknown, replace: (value: unknown) => unknown):
   );
 }
 
-/** Bytes travel beside the value that holds them, so they are added to the list. */
-export function takeOutBytes(value: unknown, bytes: Uint8Array[]): unknown {
-  return replaceIn(value, (member) => {
+/** The bytes that a value holds travel beside it. */
+export interface Packed {
+  value: unknown;
+  bytes: Uint8Array[];
+}
+
+/** Copies it, like the real shell: what can't be copied fails here, and later changes don't travel. */
+export function pack(original: unknown): Packed {
+  const bytes: Uint8Array[] = [];
+  const value = replaceIn(structuredClone(original), (member) => {
     const isBuffer = member instanceof ArrayBuffer;
     if (!isBuffer && !(member instanceof Uint8Array)) return member;
     return { bytesAt: bytes.push(isBuffer ? new Uint8Array(member) : member) - 1, isBuffer };
   });
+  return { value, bytes };
 }
 
-export function putInBytes(value: unknown, bytes: readonly Uint8Array[]): unknown {
+export function unpack({ value, bytes }: Packed): unknown {
   if (bytes.length === 0) return value;
   return replaceIn(value, (member) => {
     const { bytesAt, isBuffer } = Object(member);

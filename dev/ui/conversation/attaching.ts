@@ -2,7 +2,7 @@
 // the drive is slow. Whoever sends his question meanwhile means them, too.
 import { signal } from '@preact/signals';
 import type { CaseFile } from '../files/caseFiles.ts';
-import { noteOwn } from '../files/ownVersions.ts';
+import { idOf, noteOwn } from '../files/ownVersions.ts';
 import { pause } from '../pause.ts';
 import type { Conversation } from './conversation.ts';
 import { isOnWay, isSameBox, putInBox } from './draft.ts';
@@ -82,8 +82,8 @@ const isForBoxOf = (conversation: Conversation, given: Conversation): boolean =>
   given === conversation || (given.turns.length === 0 && isSameBox(given, conversation));
 
 /** In place of the same one attached before, which may have been another version. */
-export const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly AttachedFile[] => [
-  ...files.filter(({ id }) => id !== file.id),
+const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly AttachedFile[] => [
+  ...files.filter((other) => idOf(other) !== file.id),
   file,
 ];
 

@@ -213,6 +213,7 @@ export class Conversation {
       unsentFiles: unsent.map(([name]) => name),
       unsentReasons: Object.fromEntries(unsent),
     });
+    // There is room for one notice.
     notifyUnsent([...gone, ...unsent]);
   }
 

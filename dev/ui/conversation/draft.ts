@@ -7,12 +7,13 @@ import {
   WORKSPACE_ATTACH_ANEW,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { desk } from '../desk.ts';
+import { idOf } from '../files/ownVersions.ts';
 import { forgetWriting } from '../frame/undo.ts';
 import { afterWord } from '../frame/word.ts';
 import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
-import { waitForFiles, withFile } from './attaching.ts';
+import { waitForFiles } from './attaching.ts';
 import type { Conversation } from './conversation.ts';
 import { type Conversations, sendAllKept } from './conversations.ts';
 import { BEHIND_ALL, type Draft, EMPTY, inOrder, joined } from './joinedDrafts.ts';
@@ -203,9 +204,10 @@ export async function putInBox(
     owner?.takeUp(sessionId);
     changeDraft({ sessionId });
   }
-  // Whoever attaches it anew has seen to it.
-  if (draft.value.files.some(({ id }) => id === file.id)) detachFile(file.id);
-  changeDraft({ files: withFile(draft.value.files, file) });
+  // Whoever attaches it anew has seen to it, also where it was away for a while.
+  const earlier = draft.value.files.find((other) => idOf(other) === file.id);
+  if (earlier) detachFile(earlier.id);
+  changeDraft({ files: [...draft.value.files, file] });
 }
 
 /** In its own conversation, also where the page still shows the one before. */
