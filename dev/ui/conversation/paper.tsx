@@ -20,14 +20,16 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
   const last = useRef({ top: 0, lowest: 0 });
   const { turns } = conversation;
   const noteScroll = () => {
+    // The last scrolling is told after another conversation has taken the place.
+    if (!paper.current) return;
     const { top, lowest } = last.current;
-    last.current = placeOf(paper.current!);
+    last.current = placeOf(paper.current);
     // The smallest step up turns back. A text that has got shorter, or more room for it, also moves it up.
     if (last.current.top < top && last.current.lowest >= lowest) isFollowing.current = false;
     // Whoever selects words down to the end has the mouse pressed outside. On the scroll bar it counts as inside.
-    const isSelecting = paper.current!.matches(':active:not(:hover)');
-    if (last.current.top > top && isNearEnd(paper.current!) && !isSelecting) isFollowing.current = true;
-    keepPlace(paper.current!);
+    const isSelecting = paper.current.matches(':active:not(:hover)');
+    if (last.current.top > top && isNearEnd(paper.current) && !isSelecting) isFollowing.current = true;
+    keepPlace(paper.current);
   };
   const followEnd = () => {
     isHeldBack.current = isFollowing.current && paper.current!.matches(':active');
