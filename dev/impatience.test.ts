@@ -114,9 +114,19 @@ describe('who is impatient', () => {
     renameSync(folder, `${folder}（改名）`);
     const add = async (chosen: string) => {
       await lawyer.answerDialog({ canceled: false, filePaths: [chosen] });
+      // Until the page has the folder, he can't choose another case.
+      const isChosen = lawyer.application.run(
+        ({ lateAnswers }) =>
+          new Promise<void>((resolve) => {
+            const { get } = lateAnswers;
+            lateAnswers.get = (channel) => {
+              if (channel === 'local-workspace:create-workspace-at') resolve();
+              return get.call(lateAnswers, channel);
+            };
+          }),
+      );
       await lawyer.button('选择另一个文件夹').click();
-      // Until then he can't choose another case.
-      while (await lawyer.application.run(({ desk }) => desk.answers.length > 0)) await pause(20);
+      await isChosen;
     };
     await add(`${folder}（改名）`);
     await lawyer.button('遗嘱.txt').click();
