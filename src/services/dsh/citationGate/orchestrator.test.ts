@@ -185,10 +185,11 @@ test('long answers without a break are judged at once', async () => {
     '第 一 ',
     'https://',
     '合同（',
+    '合同-',
     '第一条规定，',
   ];
   await assertLinearInRuns(runs, 100_000, async (answer) => {
     await runGate(`《民法典》第${answer}`, { retrieved: [article(`民法典${answer}`, answer)] });
-    await runGate(`《${answer}》第一条 https://${answer}x`);
+    await runGate(`《${answer}法》第一条 https://${answer}x`);
   });
 });

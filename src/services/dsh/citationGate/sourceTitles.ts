@@ -39,11 +39,19 @@ const CLOSING_BRACKETS = '）)】］]〕';
 /** For use in patterns. */
 export const CASE_PAPER = `(?:${CASE_PAPERS.join('|')})`;
 
+/** Laws on papers have one of these behind the paper's kind: 劳动合同法, 民法典合同编, 合同示范文本, 国税函〔2009〕98号. */
+const OF_NO_LAW = '[^法编规条则解指示号]';
+/**
+ * Any file's extension makes a paper. Behind its kind may stand its state or number (送审稿, 复印件, 补充协议二), and then
+ * whatever begins with a sign or digit: v3, -签署版, 2024版.
+ */
+const CASE_PAPER_TITLE = new RegExp(
+  `(?:${CASE_PAPER}|\\.[A-Za-z]\\w{1,7})` +
+    `(?:${OF_NO_LAW}{0,4}[稿版件本终签])?[一二三四五]?(?:[-.\\s\\w]${OF_NO_LAW}{0,30})?$`,
+);
+
 export function isCasePaper(title: string): boolean {
-  const name = withoutBracketed(title)
-    .trimEnd()
-    .replace(/\.[0-9A-Za-z]{1,5}$/, '');
-  return endsWithOneOf(name, CASE_PAPERS);
+  return CASE_PAPER_TITLE.test(withoutBracketed(title));
 }
 
 export function isLawTitle(title: string): boolean {
