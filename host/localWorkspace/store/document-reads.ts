@@ -8,7 +8,13 @@ import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { type FileContent, hashContent, readContent } from './file-content.ts';
-import { capabilityForName, extensionOf, mimeForExtension, SUPPORTED_EXTENSIONS } from './file-kinds.ts';
+import {
+  capabilityForName,
+  extensionOf,
+  maxBytesFor,
+  mimeForExtension,
+  SUPPORTED_EXTENSIONS,
+} from './file-kinds.ts';
 import {
   type FileLocation,
   type FileRequest,
@@ -75,9 +81,9 @@ export async function hasContent(
   context: StoreContext,
   { contentHash, ...request }: FileRequest & { readonly contentHash: string },
 ): Promise<boolean> {
-  const { row, target } = locateFile(context, request);
+  const { row, target, relative } = locateFile(context, request);
   if (row.content_hash === contentHash && isAsHashed(context, target, row)) return true;
-  const hashing = hashContent(target, context.limits.maxFileBytes, false);
+  const hashing = hashContent(target, maxBytesFor(extensionOf(relative), context.limits), false);
   const { hash } = await runInSlices(hashing, () => requireWorkspace(context, request));
   return hash === contentHash;
 }

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
-import { renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { MAX_CASE_FILE_BYTES } from '../../../../src/services/dsh/workspaceRecords.ts';
 import { docx, pdf } from '../../../common/testDocuments.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import {
@@ -122,15 +121,17 @@ test('a file that a question needs goes as it lies on the disk, however far behi
     fileIndex: 1,
   };
   const target = path.join(root, '乙.txt');
-  const changes = [
-    () => writeFileSync(target, '乙方又改'),
-    () => truncateSync(target, MAX_CASE_FILE_BYTES + 1),
-    () => rmSync(target),
-  ];
-  for (const change of changes) {
+  for (const change of [() => writeFileSync(target, '乙方又改'), () => rmSync(target)]) {
     change();
     assert.deepEqual(await resolve(), refusal);
   }
+  // The index keeps what it had of it, so attaching it anew would change nothing.
+  writeFileSync(target, Buffer.alloc(6 * 1024 * 1024));
+  const grown = await resolve();
+  assert.deepEqual(grown.ok && grown.droppedFiles, [
+    { displayName: '乙.txt', message: '文件超出本地存储大小上限，无法读取' },
+  ]);
+  rmSync(target);
   const others = await resolve({ isNeeded: false });
   assert.ok(others.ok);
   assert.deepEqual(

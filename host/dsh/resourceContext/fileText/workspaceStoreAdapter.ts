@@ -35,8 +35,8 @@ const STORE_ERRORS = [
 ] as const satisfies (readonly [string, LocalWorkspaceErrorCode])[];
 /** Any other error, as when nobody is signed in. */
 const OTHER_ERROR = ['store-unavailable'] as const;
-/** What a look at a changed file may fail with: it is gone, has grown, or is being written. */
-const SIGNS_OF_CHANGE = ['FILE_NOT_FOUND', 'FILE_TOO_LARGE', 'VERSION_CONFLICT'] as const;
+/** What a look at a changed file may fail with: it is gone, or is being written. */
+const SIGNS_OF_CHANGE = ['FILE_NOT_FOUND', 'VERSION_CONFLICT'] as const;
 
 export type WorkspaceStoreFailure = (typeof STORE_ERRORS)[number][0] | (typeof OTHER_ERROR)[0];
 type StoreAnswer<T> = Promise<
