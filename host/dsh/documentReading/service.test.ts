@@ -96,7 +96,7 @@ test('materials are read with the user’s leave, texts without the worker', asy
   asked.length = 0;
   assert.equal(await refusal('document_reading', { resource: 'r2' }), '403 REJECTED');
   assert.equal(await refusal('file_desensitization', { resources: ['r1', 'r2'] }), '403 REJECTED');
-  assert.equal(cards.at(-1)!.target, '《合同.docx》等 2 个文件');
+  assert.equal(cards.at(-1)!.target, '《合同.docx》《说明.txt》等 2 个文件');
   assert.equal(asked.length, 0);
   assert.equal(localTools.length, 10);
 });
@@ -155,6 +155,21 @@ test('a call that nobody waits for, and a user who has gone, end the reading', a
   };
   assert.equal(await refusal('file_desensitization', { resources: ['r1'] }), '503 UNAVAILABLE');
   assert.deepEqual(names(), []);
+
+  state.ownerScope = scope.ownerScope;
+  state.answer = (method) => {
+    if (method === 'element_template') state.ownerScope = null;
+    return { fields: FIELDS, ...snapshot('一') };
+  };
+  const prepare = { action: 'prepare', templateId: 't1', resource: 'r1' };
+  assert.equal(await refusal('element_indictment', prepare), '503 UNAVAILABLE');
+});
+
+test('a file that is attached from another case isn’t read', async (t) => {
+  const { refusal, state, cards } = openTools(t, { 'a.txt': '一' });
+  state.workspaceId = 'lws_another';
+  assert.equal(await refusal('document_reading', { resource: 'r1' }), '403 FORBIDDEN');
+  assert.equal(cards.length, 0);
 });
 
 test('a worker that dies while it reads costs that call, and no other', async (t) => {

@@ -11,7 +11,15 @@ test('a file name cannot pass for the words of the card', () => {
   );
 });
 
-test('a card tells of how many files it is, however long the first one’s name', () => {
-  const files = Array.from({ length: 50 }, () => ({ name: `${'长'.repeat(200)}.docx` }));
-  assert.match(deriveApprovalTarget('contract_review', targetOfFiles(files)), /^《长+》等 50 个文件$/);
+test('a card names the files for which it has room, and tells of how many it is', () => {
+  const long = `${'长'.repeat(200)}.docx`;
+  const cases: [string[], RegExp][] = [
+    [Array(50).fill(long), /^《长+》等 50 个文件$/],
+    [['起诉状.docx', '借条.jpg', long, '收据.txt'], /^《起诉状.docx》《借条.jpg》《收据.txt》等 4 个文件$/],
+  ];
+  for (const [names, target] of cases)
+    assert.match(
+      deriveApprovalTarget('contract_review', targetOfFiles(names.map((name) => ({ name })))),
+      target,
+    );
 });

@@ -1,17 +1,23 @@
 // Which files a card is about, in the user's words.
+import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { WorkspaceFileRef } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import type { NamedFile, WorkspaceResourceStoreAdapter } from '../resourceContext/index.ts';
 
 /** A card cuts what is longer than it can show, and must not lose the number of files by it. */
+const LONGEST = DSH_BRIDGE_LIMITS.maxApprovalSummaryLength;
+/** Leaves room for the number. */
 const LONGEST_NAME = 80;
 
-/** Of many, the first and how many. */
+/** Of many, as many names as there is room for, and how many they are. */
 export function targetOfFiles(files: readonly NamedFile[]): string {
-  const [first] = files;
-  if (!first) return '';
-  const name = cutText(withoutTitleMarks(first.toldName ?? first.name), LONGEST_NAME);
-  return `《${name}》${files.length > 1 ? `等 ${files.length} 个文件` : ''}`;
+  const count = files.length > 1 ? `等 ${files.length} 个文件` : '';
+  let names = '';
+  for (const { name, toldName = name } of files) {
+    const more = `${names}《${cutText(withoutTitleMarks(toldName), LONGEST_NAME)}》`;
+    if (more.length + count.length <= LONGEST) names = more;
+  }
+  return names + count;
 }
 
 /** With them a name could seem to end, and go on in the words of the card. */
