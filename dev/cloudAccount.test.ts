@@ -156,6 +156,13 @@ describe('the cloud account', () => {
     };
     await remove('证据一览.txt');
     await isNotified('已删除《证据一览.txt》，网页端的副本还在');
+    const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>();
+    lawyer.backend.faults.set(UPLOAD, { answerAfter: isAnswered });
+    writeFileSync(path.join(folder, '底稿.txt'), '');
+    await untilWeb((text) => text.includes('底稿.txt'));
+    await remove('底稿.txt');
+    await isNotified('已删除《底稿.txt》，网页端的副本还在');
+    answer();
     writeFileSync(path.join(folder, '目录.txt'), '');
     await untilWeb((text) => text.includes('目录.txt'));
     assert.match(await onWeb(), /证据一览.txt/);

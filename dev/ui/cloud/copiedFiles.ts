@@ -35,12 +35,16 @@ const failed = new Set<string>();
 /** What the cloud didn't take, by the file's id: it waits for the timer, unless it has changed. */
 const refused = new Map<string, string>();
 let isRunning = false;
+/** The id of the file whose copy is on its way. */
+let sending = '';
 let retry = 0;
 let retryAfterMs = RETRY_AFTER_MS;
 
 export function isDeletedOnWeb({ id, workspace_id }: CaseFile): boolean {
   return withoutCopy.value[workspace_id]?.has(id) === true;
 }
+
+export const isBeingSent = ({ id }: CaseFile): boolean => id === sending;
 
 // Any change of the desk is a welcome occasion to see what was deleted on the web.
 effect(() => {
@@ -157,6 +161,7 @@ async function bringUpToDate(workspaceId: string): Promise<void> {
         failure = error;
         refused.set(file.id, state);
       });
+    sending = '';
   }
   noteDeleted(workspaceId, deleted);
   if (failure) throw failure;
@@ -185,6 +190,7 @@ async function copyFile(copying: Copying, file: CaseFile): Promise<void> {
   // A file that is gone may have had this name.
   const namesakes = copying.outdated.filter((one) => one.fileName === fileName);
   if (!copy) await forget(localWorkspaceId, namesakes);
+  sending = localFileId;
   const { bytes } = await copying.files.read(localFileId);
   const form = new FormData();
   form.append('file', new File([bytes], fileName));

@@ -6,7 +6,7 @@ import { askWorkspace } from '../host.ts';
 import { askFirst, notify } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { readWorkspace, type Workspace } from '../workspace/workspaces.ts';
-import { forgetFileCopies, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
+import { forgetFileCopies, isBeingSent, isDeletedOnWeb, listCopies } from './copiedFiles.ts';
 import { chooseSharing, findShared, setShared } from './sharedWorkspaces.ts';
 import { followCopy } from './webMessages.ts';
 
@@ -83,8 +83,9 @@ async function keepEarlierTurns(conversations: Conversations): Promise<void> {
   }
 }
 
-/** Whoever deletes the file leaves that there. */
+/** Whoever deletes the file leaves that there, also one that is still on its way. */
 export async function hasCopyOnWeb(file: CaseFile): Promise<boolean> {
+  if (isBeingSent(file)) return true;
   const workspace = findShared(file.workspace_id);
   if (!workspace || isDeletedOnWeb(file)) return false;
   const { mappings } = await askWorkspace('workspaceFileMirrorList', { localWorkspaceId: workspace.id });

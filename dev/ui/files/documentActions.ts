@@ -81,9 +81,10 @@ export async function remove(document: OpenDocument): Promise<void> {
   if (!(await document.saveInPlace())) return;
   const { files } = document;
   const file = document.file();
-  // Once the file is gone, that is soon forgotten.
-  const hasCopy = await hasCopyOnWeb(file).catch(() => false);
+  // Once the file is gone, its copy is soon forgotten. Until then one may have set out.
+  const hadCopy = await hasCopyOnWeb(file).catch(() => false);
   await files.remove(file.id);
+  const hasCopy = hadCopy || (await hasCopyOnWeb(file).catch(() => false));
   // What was written meanwhile isn't with the deleted file.
   if (!(await saveAndLeave())) return;
   const deleted = `已删除《${file.name}》`;
