@@ -92,13 +92,14 @@ describe('the agent asks', () => {
     await approval().waitFor();
     await clicked.openFolder('李四案', { '借条.txt': '' });
     assert.equal(await approval().count(), 0);
-    const told = await button('“默认工作空间”等您处理').boundingBox();
+    const elsewhere = button('别的工作空间有事等您处理');
+    const told = await elsewhere.boundingBox();
     const list = await clicked.page.getByRole('navigation', { name: '对话列表' }).boundingBox();
     assert.ok(told!.y > list!.y, 'it pushes nothing down under the mouse');
     await clicked.page.reload();
-    await button('“默认工作空间”等您处理').click();
+    await elsewhere.click();
     await approval().getByText('涉及《草稿.md》').waitFor();
-    assert.equal(await button('等您处理').filter({ hasText: '默认工作空间' }).count(), 0);
+    assert.equal(await elsewhere.count(), 0);
     await button('拒绝').click();
   });
 

@@ -8,7 +8,7 @@ import { commandName } from '../keys.ts';
 import { openSettings } from '../settings/settings.tsx';
 import { isSidebarWanted } from '../tabs.ts';
 import { LostFolders } from '../workspace/lostFolders.tsx';
-import { WaitingWorkspaces, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
+import { WaitingElsewhere, WorkspaceChoice } from '../workspace/workspaceChoice.tsx';
 import { Action } from './action.tsx';
 
 /** What is being written belongs to whom is signed in. */
@@ -28,7 +28,7 @@ export function Sidebar() {
         新对话
       </Action>
       <ConversationList />
-      <WaitingWorkspaces />
+      <WaitingElsewhere />
       <footer>
         <span>{user.value?.name}</span>
         <Action run={openSettings}>设置</Action>

@@ -35,22 +35,24 @@ export function WorkspaceChoice() {
   );
 }
 
-/** The other workspaces in which the agent waits for the user, who doesn't see its cards from here. */
-export function WaitingWorkspaces() {
+/**
+ * What the agent waits for in other workspaces, whose cards aren't seen from here. Their names are those of clients, and
+ * another one may sit beside the user.
+ */
+export function WaitingElsewhere() {
   const { all, active } = desk.value.workspaces;
-  const waiting = waitingSessions().map(followedConversation);
-  return all
-    .filter(({ id }) => id !== active?.id)
-    .map(({ id, name }) => {
-      const conversation = waiting.find((known) => known?.conversations.workspaceId === id);
-      return (
-        conversation && (
-          <Action key={id} title={name} run={() => goTo(conversation)}>
-            <span data-mood="bad" />“{name}”等您处理
-          </Action>
-        )
-      );
-    });
+  const others = all.filter(({ id }) => id !== active?.id);
+  const first = waitingSessions()
+    .map(followedConversation)
+    .find((known) => others.some(({ id }) => id === known?.conversations.workspaceId));
+  return (
+    first && (
+      <Action run={() => goTo(first)}>
+        <span data-mood="bad" />
+        别的工作空间有事等您处理
+      </Action>
+    )
+  );
 }
 
 async function goTo({ id, conversations }: Conversation): Promise<void> {
