@@ -46,7 +46,7 @@ describe('files of the agent', () => {
     const folder = path.join(clicked.folder, 'user/workspaces', workspace);
     renameSync(folder, `${folder} renamed`);
     await again.getByRole('button', { name: '保存' }).click();
-    await clicked.page.getByText('找不到工作空间的文件夹，它可能已改名或移走').waitFor();
+    await clicked.page.getByText('找不到工作空间的文件夹，改了名或移走的请用左上角的＋选它').waitFor();
     renameSync(`${folder} renamed`, folder);
     await again.getByRole('button', { name: '保存' }).click();
     await again.getByRole('button', { name: '存为《诉讼请求 (2).md》' }).waitFor();

@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
@@ -224,15 +225,17 @@ describe('files and workspaces', () => {
       for (let number = 1; number <= 400; number += 1)
         writeFileSync(path.join(folder, '证据', year, `收据${number}.txt`), year);
     }
+    const changed = new Date(2023, 4, 12);
+    utimesSync(path.join(folder, '证据/2023/收据400.txt'), changed, changed);
     writeFileSync(path.join(folder, '目录.txt'), '');
     await button('最近').first().click();
     await shows(files(), '共 1204 份，这里只列出和查找 500 份');
     await lawyer.page.getByLabel('查找文件').fill('授权委托书');
-    await shows(files(), '在列出的 500 份里没有找到');
+    await shows(files(), '在列出的 500 份的名称和开头里没有找到');
     await button(/^文件夹$/).click();
     await files().getByText('证据', { exact: true }).click();
     await files().getByText('2023', { exact: true }).click();
-    await listed('收据400.txt').waitFor();
+    await shows(listed('收据400.txt'), '2023年5月12日');
   });
 
   test('what fails in a folder that goes takes the place of no question', async () => {

@@ -41,7 +41,7 @@ describe('daily use', () => {
     };
     await drop(files(), folder, film);
     const words =
-      '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大，放不进工作空间';
+      '《张三案》：文件夹不能拖进来，请点左上角的“＋”选择它；《录像.zip》：文件太大（文本最多 5 MB，其他最多 100 MB）';
     await page.getByText(words).waitFor();
     // The host finds it where it lies, however large it is.
     const scan = path.join(lawyer.folder, '病历.pdf');

@@ -19,9 +19,11 @@ import {
   WORKSPACE_UNAVAILABLE_NOTICE,
 } from '../../src/services/dsh/workspaceResourceRef.ts';
 
+const NO_FOLDER = '找不到工作空间的文件夹，改了名或移走的请用左上角的＋选它';
+
 const WORKSPACE_FAILURES = {
   FILE_EXISTS: '已有同名文件',
-  FILE_TOO_LARGE: '文件太大，放不进工作空间',
+  FILE_TOO_LARGE: '文件太大（文本最多 5 MB，其他最多 100 MB）',
   FORMAT_UNSUPPORTED: '不支持这种格式的文件',
   FILE_NOT_FOUND: '文件已不在原处',
   FILE_NAME_INVALID: '名称里不能有斜杠等特殊符号，也不能太长',
@@ -30,7 +32,7 @@ const WORKSPACE_FAILURES = {
   BACKUP_FAILED: '旧版本没能留存，所以没有改动文件',
   BACKUP_NOT_FOUND: '这个版本已不在了',
   BACKUP_CORRUPT: '这个版本已损坏，无法恢复',
-  WORKSPACE_UNAVAILABLE: '找不到工作空间的文件夹',
+  WORKSPACE_UNAVAILABLE: NO_FOLDER,
   WORKSPACE_NOT_ACTIVE_CANDIDATE: '找不到这个工作空间的文件夹',
   CONVERSATION_CACHE_TOO_LARGE: '对话太长，关闭后只能看到助手留存的部分',
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
@@ -84,7 +86,7 @@ const UNSAVED_FILES = {
   expired: '这份文件已经失效，请让助手重新生成',
   'validation-failed': '这份文件有问题，没有保存',
   'turn-limit-exceeded': '这次回答的文件太多太大，没有保存',
-  'workspace-unavailable': '找不到工作空间的文件夹，它可能已改名或移走',
+  'workspace-unavailable': NO_FOLDER,
   'version-mismatch': '原文件刚有改动，没有替换',
 } satisfies Partial<Record<ArtifactDecisionOutcome['outcome'], string>>;
 

@@ -1,5 +1,6 @@
 // The workspace's folder as it lies on the disk, each level read when it is opened.
 import { useEffect, useState } from 'preact/hooks';
+import { whenOf } from '../dates.ts';
 import { Action } from '../frame/action.tsx';
 import { notifyQuietly } from '../notices.ts';
 import { watchFolder } from '../workspace/workspaces.ts';
@@ -62,13 +63,15 @@ function Subfolder({ files, entry: { name, path } }: EntryProps) {
 }
 
 /** Of a very large workspace the host lists the last changed files only: the others are opened by their own programs. */
-function FileEntry({ files, entry: { name, path } }: EntryProps) {
+function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {
   const file = files.listed.value.find(({ relative_path }) => relative_path === path);
   const button = useReturningReader(file?.id);
   const open = () => (file ? openFile(file) : files.openPathInSystem(path));
   return (
     <Action run={open} title={file ? name : `${name}（用默认程序打开）`} ref={button}>
-      {name}
+      <span>{name}</span>
+      {/* Of one that went as it was looked at, nothing is known. */}
+      {mtime_ms > 0 && <time>{whenOf(mtime_ms)}</time>}
     </Action>
   );
 }

@@ -27,7 +27,7 @@ export function RecentFiles({ files, search }: RecentFilesProps) {
   const names = Map.groupBy(all, ({ name }) => name);
   const hint =
     all.length > 0
-      ? `在列出的 ${all.length} 份里没有找到`
+      ? `在列出的 ${all.length} 份的名称和开头里没有找到`
       : '把文件拖到这里，或点“导入”；整个文件夹请点左上角的“＋”选择';
   return (
     <>
@@ -35,7 +35,7 @@ export function RecentFiles({ files, search }: RecentFilesProps) {
         {found.length === 0 && (
           <li class="hint">
             <p>{hint}</p>
-            <p>这里不列出音视频、邮件和 .wps、.ofd、.rar、.heic 等文件</p>
+            <p>这里不列出太大的文件、音视频、邮件和 .wps、.ofd、.rar、.heic 等文件</p>
           </li>
         )}
         {found.map((file) => (
