@@ -69,7 +69,7 @@ function FileEntry({ files, entry: { name, path, mtime_ms } }: EntryProps) {
   const open = () => (file ? openFile(file) : files.openPathInSystem(path));
   return (
     <Action run={open} title={file ? name : `${name}（用默认程序打开）`} ref={button}>
-      <span>{name}</span>
+      {name}
       {/* Of one that went as it was looked at, nothing is known. */}
       {mtime_ms > 0 && <time>{whenOf(mtime_ms)}</time>}
     </Action>
