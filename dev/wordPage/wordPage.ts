@@ -6,6 +6,7 @@ import { convertToHtml } from 'mammoth';
 import { _findPartPaths as findPartPaths } from 'mammoth/lib/docx/docx-reader.js';
 // @ts-expect-error It has no types, and those of the archives that it makes would bring Node's into the page.
 import { openArrayBuffer } from 'mammoth/lib/zipfile.js';
+import { hasTrackedChanges } from '../../host/dsh/resourceContext/fileText/readerProcess/docxElements.ts';
 import { withFieldTexts } from '../../host/dsh/resourceContext/fileText/readerProcess/docxFields.ts';
 import {
   withReadableLooks,
@@ -68,7 +69,7 @@ export async function wordPage(file: Uint8Array<ArrayBuffer>, addressOf: Address
   });
   return {
     html: await withPictures(html, pictures, archive, addressOf),
-    hasTrackedChanges: /<w:(?:ins|del|moveFrom|moveTo)[\s>]/.test(document.xml),
+    hasTrackedChanges: hasTrackedChanges(document.xml),
   };
 }
 

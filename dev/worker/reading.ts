@@ -35,12 +35,17 @@ const SCANNED_PAGES_LIMIT_MS = 150_000;
 export async function readDocument(file: SourceFile, signal: AbortSignal): Promise<object> {
   // The host calls what it doesn't know a Word file.
   if (!isWorkerExtension(path.extname(file.name).slice(1))) throw new WorkFailure('unsupported_format');
-  const text = await textOf(file, signal);
+  const text = await textOf(file, signal, true);
   const parser = READ_IMAGE_FORMATS.includes(file.format) ? 'tesseract' : `stand-in-${file.format}`;
   return { parser, blocks: text.split('\n').map((line) => ({ text: line })), tables: [] };
 }
 
-export async function textOf({ format, bytes }: SourceFile, signal: AbortSignal): Promise<string> {
+/** What the text leaves out is told only where it is read, not in what is made of it. */
+export async function textOf(
+  { format, bytes }: SourceFile,
+  signal: AbortSignal,
+  isRead = false,
+): Promise<string> {
   if (READ_IMAGE_FORMATS.includes(format)) return recognise(bytes, signal);
   if (['txt', 'md', 'csv', 'html'].includes(format)) return decodeText(bytes);
   const extraction = await extractDocumentText({
@@ -61,7 +66,8 @@ export async function textOf({ format, bytes }: SourceFile, signal: AbortSignal)
     },
   });
   if (extraction.ok) {
-    const text = format === 'xlsx' ? inColumns(extraction.text) : extraction.text;
+    const preface = (isRead && extraction.preface) || '';
+    const text = preface + (format === 'xlsx' ? inColumns(extraction.text) : extraction.text);
     return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST : text;
   }
   if (extraction.reason === 'no-text') return '';

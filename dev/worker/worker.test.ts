@@ -236,6 +236,22 @@ test('a masked copy differs from its source in what is masked', async (t) => {
   });
 });
 
+test('tracked changes are told to whoever reads the file, and not in what is made of it', async () => {
+  const call = await manager.ensure();
+  const changed = docx([
+    { xml: '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>甲方</w:t></w:r></w:ins></w:p>' },
+  ]);
+  const { snapshot } = await work('合同.docx', changed, 'read');
+  assert.match(snapshot?.blocks[0]?.text ?? '', /^（原文件有修订或批注：/);
+  assert.equal(snapshot?.blocks[1]?.text, '甲方');
+  const given = { filename: '合同.docx', content_b64: changed.toString('base64'), output_format: 'txt' };
+  const copies = [
+    await call('desensitize', given),
+    await work('合同.docx', changed, 'generate', { output_format: 'txt' }),
+  ];
+  for (const copy of copies) assert.equal(fileOf(copy).toString().replace('\ufeff', ''), '甲方');
+});
+
 test('in a masked copy of a PDF no name or number stays at the end of a line, and its own end is told', async () => {
   const call = await manager.ensure();
   const mask = async (pages: readonly string[]) => {

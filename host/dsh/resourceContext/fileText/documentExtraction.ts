@@ -18,6 +18,8 @@ export type ExtractionFailureReason =
 
 export interface ExtractedText {
   readonly text: string;
+  /** The line before it where the model reads the text. What is made of the file goes without. */
+  readonly preface?: string;
   /** True when the text doesn't cover the whole document. */
   readonly stoppedEarly: boolean;
   readonly pagesProcessed: number;

@@ -53,7 +53,8 @@ export async function readDocumentFile(
     const code = reason === 'too-large' ? 'resource-too-large' : 'resource-unsupported';
     return refuse(code, extractionMessage(reason, extension));
   }
-  const { text, stoppedEarly, pagesProcessed, pageCount } = extraction;
+  const { preface = '', stoppedEarly, pagesProcessed, pageCount } = extraction;
+  const text = preface + extraction.text;
   if (text.includes('\0')) return refuse('resource-unsupported', '提取出的文字内容包含异常字节，无法发送');
   if (text.includes('\ufffd'))
     return refuse('resource-unsupported', '提取出的文字内容不是有效文本，无法发送');

@@ -355,6 +355,15 @@ test('a text that is written on while a Word file is being read goes as it was, 
   assert.deepEqual(resolution.ok && resolution.files.map(({ content }) => content), ['甲方', '乙方']);
 });
 
+test('the first line of a Word file with tracked changes tells how it was read', async (t) => {
+  t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
+  const changed = '<w:p><w:ins w:id="1" w:author="乙方"><w:r><w:t>甲方</w:t></w:r></w:ins></w:p>';
+  const { adapter, refTo } = openFiles(t, { '合同.docx': docx([{ xml: changed }]) });
+  const resolution = await resolveWorkspaceResourceRefs([refTo('合同.docx')], adapter);
+  const told = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
+  assert.equal(resolution.ok && resolution.files[0]?.content, `${told}\n甲方`);
+});
+
 test('a text that ends before its file says so, also below a notice about a scanned page', async (t) => {
   t.mock.method(console, 'warn', () => {});
   const text = '【扫描件本地识别（OCR）：第 2 页为扫描页，已本地识别】\n第一条';

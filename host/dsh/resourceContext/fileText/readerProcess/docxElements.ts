@@ -16,6 +16,10 @@ export function isSwitchedOn(xml: string, name: string): boolean {
 export const isOn = (tag: string): boolean =>
   !['0', 'false', 'off', 'none'].includes(xmlAttrValue(tag, 'w:val') ?? '');
 
+/** Also those of how the text looks. */
+export const hasTrackedChanges = (part: string): boolean =>
+  /<w:(?:ins|del|moveFrom|moveTo|\w+Change)[\s/>]/.test(part);
+
 /** NaN for anything else, and for more than Word can count. */
 export function wholeNumber(value: string | undefined): number {
   return value !== undefined && /^\d{1,5}$/.test(value) ? Number(value) : Number.NaN;

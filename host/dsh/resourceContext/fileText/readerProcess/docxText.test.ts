@@ -110,3 +110,26 @@ test('a text that lies in a Word file as a web page is told of', async (t) => {
   const read = await extract('docx', docx(['合同', page]));
   assert.match(read.ok ? read.text : '', /^合同\s+［此处嵌入的内容未读取/);
 });
+
+test('tracked changes and comments are told, but not what is left of them', async (t) => {
+  const { extract } = createTestExtraction(t);
+  const run = '<w:r><w:t>甲方</w:t></w:r>';
+  const change = 'w:id="1" w:author="乙方"';
+  const reference = '<w:r><w:footnoteReference w:id="2"/></w:r>';
+  const note = `<w:footnotes xmlns:w="urn:w"><w:footnote w:id="2"><w:p><w:ins ${change}>${run}</w:ins></w:p></w:footnote></w:footnotes>`;
+  const comments = `<w:comments xmlns:w="urn:w"><w:comment ${change}><w:p>${run}</w:p></w:comment></w:comments>`;
+  const cases: [xml: string, isTold: boolean, parts?: Record<string, string>][] = [
+    [`${run}<w:ins ${change}>${run}</w:ins>`, true],
+    [`${run}<w:del ${change}><w:r><w:delText>乙方</w:delText></w:r></w:del>`, true],
+    [`<w:pPr><w:rPr><w:del ${change}/></w:rPr></w:pPr>${run}</w:p><w:p>${run}`, true],
+    [`<w:pPr><w:pPrChange ${change}><w:pPr/></w:pPrChange></w:pPr>${run}`, true],
+    [`${run}<w:r><w:commentReference w:id="1"/></w:r>`, true, { 'word/comments.xml': comments }],
+    [run + reference, true, { 'word/footnotes.xml': note }],
+    [run, false, { 'word/comments.xml': comments }],
+    ['<w:r><w:instrText>PAGE</w:instrText><w:t>&lt;w:ins &lt;w:comment</w:t></w:r>', false],
+  ];
+  for (const [xml, isTold, parts] of cases) {
+    const read = await extract('docx', docx([{ xml: `<w:p>${xml}</w:p>` }], parts));
+    assert.equal(read.ok && read.preface !== undefined, isTold, xml);
+  }
+});
