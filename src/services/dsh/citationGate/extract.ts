@@ -43,9 +43,9 @@ const MAX_LAW_NAME_LENGTH = 40;
 const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 const BARE_NAME_LENGTH = 20;
 /** What may stand between a source and its article: 合同中的**第八条**, （下称《手册》）第八条. */
-const BEFORE_ARTICLE = /[ \u3000*`”）)的中里]+$/;
+const BEFORE_ARTICLE = /[ \u3000*”）)的中里]+$/;
 /** Only clauses of a draft are changed: 将第八条改为…… */
-const BARE_PAPER = new RegExp(`(?:${CASE_PAPER}|\\.(?:docx?|pdf)|将|把|修改|删除)$`);
+const BARE_PAPER = new RegExp(`(?:${CASE_PAPER}|将|把|修改|删除)$`);
 /** 担保制度解释（一）, without its last bracket. */
 const BARE_LAW = /(?:法典?|条例|细则|办法|纪要|解释[（(]?[一二三四五]?)$/;
 /** 该司法解释. Its title may end with 规定 or 批复 just as well. */

@@ -18,7 +18,7 @@ const CASE_PAPERS = [
   '书',
   '状',
   '函',
-  '单',
+  '单(?!行本)', // 民法典单行本
 ];
 const LAWS = ['法', '法典', '条例', '规定', '解释', '细则', '规则', '通则', '总则', '修正案'];
 /** Whatever these have issued is law, whether it ends with 决定, 批复, 纪要 or 公约. */
@@ -40,14 +40,14 @@ const CLOSING_BRACKETS = '）)】］]〕';
 export const CASE_PAPER = `(?:${CASE_PAPERS.join('|')})`;
 
 /** Laws on papers have one of these behind the paper's kind: 劳动合同法, 民法典合同编, 合同示范文本, 国税函〔2009〕98号. */
-const OF_NO_LAW = '[^法编规条则解指示号]';
-/**
- * Any file's extension makes a paper. Behind its kind may stand its state or number (送审稿, 复印件, 补充协议二), and then
- * whatever begins with a sign or digit: v3, -签署版, 2024版.
- */
+const NO_LAW_LETTER = '[^法编规条则解指示号]';
+/** 送审稿, 签署版, 复印件, 副本, 模板, 已盖章. */
+const STATE = `${NO_LAW_LETTER}{0,4}(?:[稿版件本板终签订改]|盖章)`;
+/** Whatever begins with a sign or digit: v3, 2024修订版, -张三. */
+const ADDITION = `[-.\\s\\w]${NO_LAW_LETTER}{0,30}`;
+/** Any file is a paper, also 公司法.pdf. */
 const CASE_PAPER_TITLE = new RegExp(
-  `(?:${CASE_PAPER}|\\.[A-Za-z]\\w{1,7})` +
-    `(?:${OF_NO_LAW}{0,4}[稿版件本终签])?[一二三四五]?(?:[-.\\s\\w]${OF_NO_LAW}{0,30})?$`,
+  `(?:\\.[A-Za-z]\\w{1,7}\\s*|${CASE_PAPER}(?:${STATE})?[一二三四五]?(?:${ADDITION})?)$`,
 );
 
 export function isCasePaper(title: string): boolean {
