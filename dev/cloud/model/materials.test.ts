@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { formatCaseRetrospectiveInjection } from '../../../host/dsh/documentReading/materialTexts.ts';
+import { REVIEWED } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { orderEvidence, reviewContract } from './materials.ts';
 import { filesNamedIn } from './meantFiles.ts';
 import { passagesOn, pointsNamedIn } from './passages.ts';
@@ -53,12 +54,12 @@ test('a review quotes what the contract says on each point', () => {
 第四条 违约责任
 甲方迟延付款的，每日支付万分之五。
 甲方（盖章）：`;
-  const review = {
-    tool: 'contract_review',
-    text: `<<<morvelin-document-reading name="合同.docx">>>\n${text}\n<<</morvelin-document-reading>>>`,
+  const answerTo = (read: string) => {
+    const framed = `<<<morvelin-document-reading name="合同.docx">>>\n${read}\n<<</morvelin-document-reading>>>`;
+    const review = { tool: 'contract_review', text: framed };
+    return reviewContract.answer!(turn('审核合同', found('workspace_list', '合同.docx'), review));
   };
-  const answer = reviewContract.answer!(turn('审核合同', found('workspace_list', '合同.docx'), review));
-  assert.deepEqual(answer.slice(1, -1), [
+  assert.deepEqual(answerTo(text).slice(1, -1), [
     '**付款**：“总价一百万元。”“甲方于验收合格后三十日内付清。”\n\n',
     '**验收**：“甲方于验收合格后三十日内付清。”\n\n',
     '**违约**：“甲方迟延付款的，每日支付万分之五。”\n\n',
@@ -67,6 +68,7 @@ test('a review quotes what the contract says on each point', () => {
   assert.deepEqual(passagesOn(pointsNamedIn('采购合同第三条写的什么'), text.split('\n')), [
     '**第三条**：“乙方送货上门。”\n\n',
   ]);
+  assert.equal(answerTo(`${REVIEWED}\n保密协议`).at(-1), '它的开头是：“保密协议”\n\n');
 });
 
 test('a file is found by two letters, and not by the kind of letter that is to be written', () => {

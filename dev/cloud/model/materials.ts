@@ -1,5 +1,7 @@
 // Rows for work through the user's material: a contract is reviewed, evidence put in order, files are masked, and a
 // pleading is filled in with what the question and the material say.
+import { REVIEWED } from '../../../host/dsh/resourceContext/fileText/extractedText.ts';
+import { SCANNED_OCR_MARKER_ANCHOR } from '../../../host/dsh/resourceContext/fileText/scannedPages.ts';
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { draftLetter, writeLetter } from './drafts.ts';
 import { wordsAskingFor } from './letters.ts';
@@ -8,6 +10,9 @@ import { POINTS, passagesOn, quoted } from './passages.ts';
 import { call, type Row, type ToolResult, type Turn } from './row.ts';
 
 const idsOf = ({ files }: Turn) => files.map(({ id }) => id);
+
+/** The application's line above a text. */
+const tellsHowItWasRead = (line: string) => line === REVIEWED || line.startsWith(SCANNED_OCR_MARKER_ANCHOR);
 
 /** Asks one tool, once, about the files that are meant. */
 const readWith = (tool: string, args: object = {}, most?: number) => ({
@@ -31,10 +36,8 @@ export const reviewContract: Row = withCaseFiles(
       const isWhole = !lines.some((line) => line.includes('中间部分因篇幅限制省略'));
       const extent = isWhole ? '' : '合同很长，中间有一部分没有读到。';
       if (passages.length > 0) return [`《${file.name}》里写的是：\n\n`, ...passages, extent];
-      return [
-        `《${file.name}》里没有找到付款、验收、违约和争议解决。`,
-        `它的开头是：${quoted(lines[0]!)}\n\n`,
-      ];
+      const start = lines.find((line) => !tellsHowItWasRead(line)) ?? '';
+      return [`《${file.name}》里没有找到付款、验收、违约和争议解决。`, `它的开头是：${quoted(start)}\n\n`];
     },
   },
   // Who only says 审核一下 means a contract.

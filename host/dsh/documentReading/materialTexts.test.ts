@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { assertLinearInRuns } from '../../common/testSpeed.ts';
+import { REVIEWED } from '../resourceContext/fileText/extractedText.ts';
 import { fitReadingTextSemantically } from './fittedText.ts';
 import { formatCaseRetrospectiveInjection, PLAIN_TEXT_PARSER } from './materialTexts.ts';
 
@@ -31,7 +32,7 @@ test('no half of a number is left before or behind the omitted middle', () => {
 test('paragraphs are numbered, and the model learns which materials are cut or missing', () => {
   const material = (name: string, text: string, parser = PLAIN_TEXT_PARSER) => ({ name, text, parser });
   const { injection, parser, truncated } = formatCaseRetrospectiveInjection({
-    materials: [material('起诉状"[一]', '一\n二\n\n三'), material('b', '四\n\n五', 'worker')],
+    materials: [material('起诉状"[一]', '一\n二\n\n三'), material('b', `${REVIEWED}\n四\n\n五`, 'worker')],
     outOfScope: [{ name: '录音.mp3', reason: '读取失败' }],
   });
   const lines = injection.split('\n');
@@ -47,6 +48,7 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
     '[段2] 三',
     '',
     '【材料2：b】',
+    REVIEWED,
     '[段1] 四',
     '[段2] 五',
     '【超出本次处理范围的材料】',

@@ -1,6 +1,7 @@
 // What the model reads of the materials that a tool has read: their paragraphs with numbers, so that it can say where
 // something stands, and which materials are missing or cut.
 import { cutUtf8 } from '../../../src/services/dsh/text.ts';
+import { REVIEWED } from '../resourceContext/fileText/extractedText.ts';
 import { readOnHint } from '../resourceContext/fileText/longDocument.ts';
 import { listedName } from '../resourceContext/index.ts';
 import { frameInjection } from '../tools/injectionFrame.ts';
@@ -114,6 +115,14 @@ function paragraphize({ text, parser }: ReadingMaterial): string[] {
   return isEmpty ? [text] : parts.map((part) => part.trim()).filter(Boolean);
 }
 
+/** As one counts them in the file, which doesn't hold the line on how it was read. */
 function numberParagraphs(paragraphs: readonly string[]): string {
-  return paragraphs.map((paragraph, index) => `[段${index + 1}] ${paragraph}`).join('\n');
+  let number = 0;
+  return paragraphs
+    .map((paragraph) => {
+      if (paragraph === REVIEWED) return paragraph;
+      number += 1;
+      return `[段${number}] ${paragraph}`;
+    })
+    .join('\n');
 }

@@ -2,6 +2,9 @@
 import { isFilled } from '../../../../src/services/dsh/text.ts';
 import type { DocumentTextExtraction, ExtractedText } from './documentExtraction.ts';
 
+/** Stands above the text of a Word file with tracked changes or comments. */
+export const REVIEWED = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）';
+
 /** Without the white space and NUL characters at either end. Looks at each of them once, however many there are. */
 export function normalizeExtractedText(text: string): string {
   let start = 0;

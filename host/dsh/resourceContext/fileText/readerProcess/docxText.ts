@@ -1,7 +1,7 @@
 // The text of a Word file: its body with its notes, without headers and footers.
 import { extractRawText } from 'mammoth';
 import type { DocumentTextExtraction } from '../documentExtraction.ts';
-import { textOrNoText } from '../extractedText.ts';
+import { REVIEWED, textOrNoText } from '../extractedText.ts';
 import { hasTrackedChanges } from './docxElements.ts';
 import { withFieldTexts } from './docxFields.ts';
 import { markedInMarkdown, withReadableLooks, withStruckWords } from './docxLooks.ts';
@@ -17,8 +17,6 @@ const MAX_DOCX_BYTES = 128 * 1024 * 1024;
 /** The name of a part's outermost element. Where the parts lie is for the converter to find out. */
 const PART_KIND = /<w:(numbering|styles|footnotes|endnotes|document)[\s>]/;
 type PartKind = 'numbering' | 'styles' | 'footnotes' | 'endnotes' | 'document';
-
-const REVIEWED = '（原文件有修订或批注：以下是接受全部修订后的正文，不含批注。）\n';
 
 export async function extractDocxText({ bytes }: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = await loadOoxmlZip(bytes, MAX_DOCX_BYTES);
@@ -44,7 +42,7 @@ export async function extractDocxText({ bytes }: OfficeDocument): Promise<Docume
     (part) => hasTrackedChanges(part) || part.includes('<w:comment'),
   );
   const counts = { stoppedEarly: false, pagesProcessed: 0, pageCount: 0 };
-  return textOrNoText({ text, ...counts, ...(isReviewed && { preface: REVIEWED }) });
+  return textOrNoText({ text, ...counts, ...(isReviewed && { preface: `${REVIEWED}\n` }) });
 }
 
 /** The document's XML with all that the converter would leave out, and without what Word doesn't show. */
