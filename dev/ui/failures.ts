@@ -33,7 +33,7 @@ const WORKSPACE_FAILURES = {
   BACKUP_NOT_FOUND: '这个版本已不在了',
   BACKUP_CORRUPT: '这个版本已损坏，无法恢复',
   WORKSPACE_UNAVAILABLE: NO_FOLDER,
-  WORKSPACE_NOT_ACTIVE_CANDIDATE: '找不到这个工作空间的文件夹',
+  WORKSPACE_NOT_ACTIVE_CANDIDATE: NO_FOLDER,
   CONVERSATION_CACHE_TOO_LARGE: '对话太长，关闭后只能看到助手留存的部分',
   SYSTEM_OPEN_FAILED: '系统没能打开这份文件',
 } satisfies Record<UserErrorCode, string>;

@@ -74,7 +74,7 @@ async function open(workspaceId: string): Promise<void> {
   } catch (error) {
     const { directoryAvailable, rootPath } = await detailsOf(workspaceId);
     // The full disk may be another one.
-    throw directoryAvailable ? error : new Error(`${(error as Error).message}：${rootPath}`);
+    throw directoryAvailable ? error : new Error(`${(error as Error).message}。它原来在 ${rootPath}`);
   }
 }
 
