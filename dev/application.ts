@@ -4,6 +4,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { afterEach, type SuiteContext } from 'node:test';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { withTimeLimit } from '../host/common/clock.ts';
 import { standInCommand } from './hostCommand.ts';
@@ -11,6 +12,16 @@ import type { Answer, Shell } from './shell/remote.ts';
 
 /** Much longer than anything takes, even on a machine that runs several of these tests at once. */
 const WAITING_LIMIT_MS = 120_000;
+/** On a page on which a test has failed: those behind it may wait for what can't come any more. */
+const LIMIT_AFTER_FAILURE_MS = 5000;
+
+const pages: Page[] = [];
+// Measurements open pages, too, and with a hook Node would report them as tests.
+if (process.env.NODE_TEST_CONTEXT)
+  afterEach((context) => {
+    if (!(context as SuiteContext).passed)
+      for (const page of pages) page.setDefaultTimeout(LIMIT_AFTER_FAILURE_MS);
+  });
 
 export interface Application {
   /** The page in the main window. */
@@ -47,6 +58,7 @@ export async function launchApplication(options: StartOptions = {}): Promise<App
     const browser = await connect(host.userDataDir);
     const page = browser.contexts()[0]!.pages()[0]!;
     page.setDefaultTimeout(WAITING_LIMIT_MS);
+    pages.push(page);
     return {
       ...host,
       page,

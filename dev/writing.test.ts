@@ -383,7 +383,8 @@ describe('writing in a file', () => {
       await lawyer.button('放弃改动').click();
       await write(name, '借款二十万元');
       await save(name);
-      // Before the page learns of it.
+      // After each save the page reads the file again, then its versions. It mustn't find the other text there yet.
+      await files().getByText('被替换').first().waitFor({ state: 'attached' });
       await lawyer.answerLate({ 'local-workspace:list-files': 3000 });
       inFile(name, '旧稿');
       await lawyer.button('退出登录').click();
@@ -474,7 +475,7 @@ describe('writing in a file', () => {
   });
 
   test('what is written while another case opens stays with its own', async () => {
-    await lawyer.answerLate({ [CHANGING_CASES]: 1500 });
+    await lawyer.answerLate({ [CHANGING_CASES]: 3000 });
     await goTo('默认工作空间');
     await write('起诉状.txt', '请求解除合同');
     await files().getByText('把文件拖到这里').waitFor();
