@@ -6,9 +6,9 @@ import { isWorkerExtension, READ_IMAGE_FORMATS } from '../../host/dsh/documentWo
 import { createDocumentExtraction } from '../../host/dsh/resourceContext/fileText/documentText.ts';
 import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedText.ts';
 import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
+import { clearPicture } from './clearPicture.ts';
 import { WorkFailure } from './failure.ts';
 import { inColumns, withColumnSigns } from './sheetColumns.ts';
-import { withoutTableLines } from './tableLines.ts';
 
 export interface SourceFile {
   readonly name: string;
@@ -75,7 +75,7 @@ export async function textOf(
 }
 
 async function recognise(image: Uint8Array, signal: AbortSignal): Promise<string> {
-  const picture = await withoutTableLines(image, signal);
+  const picture = await clearPicture(image, signal);
   // Taken for one block of text: otherwise it drops lines, or a picture with a single one counts as empty.
   const args = ['stdin', 'stdout', '-l', 'chi_sim', '--psm', '6'];
   // Its threads wait for each other by running in circles: on a busy machine a second becomes a minute.

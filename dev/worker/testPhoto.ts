@@ -1,12 +1,30 @@
 // For tests: pictures of texts and tables, as a camera would take them of letters and lists.
-import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas';
+import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas';
 
 const FONT = '40px "Noto Sans CJK SC", sans-serif';
 
-export const photoOf = (lines: readonly string[]): Buffer =>
+/** The first lines may be white on a dark ground. */
+export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
   draw(900, 100 * (lines.length + 1), (context) => {
-    for (const [index, line] of lines.entries()) context.fillText(line, 60, 100 * (index + 1));
+    context.fillStyle = 'darkgreen';
+    if (whiteLines > 0) context.fillRect(0, 0, 900, 100 * whiteLines + 50);
+    for (const [index, line] of lines.entries()) {
+      context.fillStyle = index < whiteLines ? 'white' : 'black';
+      context.fillText(line, 60, 100 * (index + 1));
+    }
   });
+
+/** As a phone saves what it took while it was held sideways: it only notes how to turn the picture. */
+export async function sideways(photo: Buffer): Promise<Buffer> {
+  const image = await loadImage(photo);
+  const canvas = createCanvas(image.height, image.width);
+  const context = canvas.getContext('2d');
+  context.rotate(-Math.PI / 2);
+  context.drawImage(image, -image.width, 0);
+  const jpeg = canvas.toBuffer('image/jpeg');
+  const note = 'ffe10022 457869660000 49492a0008000000 0100 1201030001000000 06000000 00000000';
+  return Buffer.concat([jpeg.subarray(0, 2), Buffer.from(note.replaceAll(' ', ''), 'hex'), jpeg.subarray(2)]);
+}
 
 /** The sheet leans a little. On a dark heading the words are white. */
 export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeading = false): Buffer {

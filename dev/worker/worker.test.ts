@@ -3,13 +3,14 @@ import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
 import path from 'node:path';
 import { after, test } from 'node:test';
+import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { docx, pdf, xlsx } from '../../host/common/testDocuments.ts';
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
 import { hasTextRecognition } from '../../scripts/browser.ts';
-import { withoutTableLines } from './tableLines.ts';
-import { photoOf, photoOfBlanks, photoOfTable } from './testPhoto.ts';
+import { clearPicture } from './clearPicture.ts';
+import { photoOf, photoOfBlanks, photoOfTable, sideways } from './testPhoto.ts';
 
 const manager = createDocumentWorkerManager({
   pythonBin: path.join(import.meta.dirname, 'start.sh'),
@@ -305,10 +306,18 @@ test('what is asked for must be possible, and of the file as it is', async () =>
 test('the text on a picture is recognised', {
   skip: !hasTextRecognition() && 'tesseract is not installed',
 }, async () => {
-  const photo = photoOf(['贵司尚欠货款', '请于七日内付清']);
-  const { snapshot } = await work('照片.png', photo, 'read');
-  const text = snapshot?.blocks.map((block) => block.text).join('');
-  assert.match(text ?? '', /尚欠货款.*七日内付清/);
+  const lines = ['贵司尚欠货款', '请于七日内付清'];
+  const photos = {
+    '照片.png': photoOf(lines),
+    '横拍.jpeg': await sideways(photoOf(lines)),
+    '黑板.jpeg': await sideways(photoOf(lines, 2)),
+    '转账.png': photoOf(lines, 1),
+  };
+  for (const [name, photo] of Object.entries(photos)) {
+    const { snapshot } = await work(name, photo, 'read');
+    const text = snapshot?.blocks.map((block) => block.text).join('');
+    assert.match(text ?? '', /货款.*七日内付清/, name);
+  }
 });
 
 test('a table on a picture is read cell by cell', {
@@ -330,22 +339,27 @@ test('a table on a picture is read cell by cell', {
   assert.deepEqual(belowHeading, words.slice(1));
 });
 
-test('a picture without a table, or too large to be opened, is recognised as it came', async () => {
-  const huge = photoOf(['清单']);
-  huge.writeUInt32BE(60_000, 16);
-  huge.writeUInt32BE(60_000, 20);
-  const pictures = {
-    letter: photoOf(['贵司尚欠货款', '请于七日内付清——', '一二三十口田']),
-    blanks: photoOfBlanks(['委托人：', '证件号：', '电话：', '日期：']),
-    huge,
-    'no picture': Buffer.from('table'),
+test('only the lines of tables are taken off a picture, and one that is too large is recognised as it came', async () => {
+  const clear = (picture: Buffer) => clearPicture(picture, AbortSignal.timeout(60_000));
+  const blackIn = (light: Uint8Array | Uint8ClampedArray) => light.filter((value) => value === 0).length;
+  const blackLeft = async (picture: Buffer) => {
+    const image = await loadImage(picture);
+    const context = createCanvas(image.width, image.height).getContext('2d');
+    context.drawImage(image, 0, 0);
+    const { data } = context.getImageData(0, 0, image.width, image.height);
+    return blackIn(await clear(picture)) / (blackIn(data) / 3);
   };
-  for (const [name, picture] of Object.entries(pictures))
-    assert.equal(await withoutTableLines(picture, AbortSignal.timeout(60_000)), picture, name);
+  assert.equal(await blackLeft(photoOf(['贵司尚欠货款', '请于七日内付清——', '一二三十口田'])), 1);
+  assert.equal(await blackLeft(photoOfBlanks(['委托人：', '证件号：', '电话：', '日期：'])), 1);
   const table = photoOfTable([
     ['序号', '金额'],
     ['一', '100'],
   ]);
-  assert.notEqual(await withoutTableLines(table, AbortSignal.timeout(60_000)), table);
-  assert.equal(await withoutTableLines(table, AbortSignal.abort()), table);
+  assert.ok((await blackLeft(table)) < 0.5);
+
+  const huge = photoOf(['清单']);
+  huge.writeUInt32BE(60_000, 16);
+  huge.writeUInt32BE(60_000, 20);
+  for (const picture of [huge, Buffer.from('table')]) assert.equal(await clear(picture), picture);
+  assert.equal(await clearPicture(table, AbortSignal.abort()), table);
 });

@@ -1,4 +1,4 @@
-// Finds the lines of tables on a picture and takes them off. Letters that stand on them stay whole.
+// Turns a picture upright, lights it evenly and takes off the lines of tables. Letters that stand on them stay whole.
 import { createCanvas, type Image, loadImage } from '@napi-rs/canvas';
 
 /** A page at 400 dots an inch. Opened, each takes some ten bytes. */
@@ -7,29 +7,17 @@ const MOST_PIXELS = 25_000_000;
 const MOST_LINES = 500;
 const WHITE = 255;
 const DARK = 0.85 * WHITE;
+/** What is darker is no paper in a shadow, but a thick letter, or the table below. */
+const DARKEST_PAPER = WHITE / 4;
 
-/** Null where there is no table on the picture, or where it can't be opened. */
-export async function withLinesErased(picture: Uint8Array): Promise<Uint8Array | null> {
+/** Null where it can't be opened. */
+export async function cleared(picture: Uint8Array): Promise<Uint8Array | null> {
   const image = mayBeOpened(Buffer.from(picture)) && (await loadImage(picture).catch(() => null));
   if (!image) return null;
   const { width, height } = image;
-  const light = evenlyLit(image);
-  const dark = light.map((value) => Number(value < DARK));
-  const across: View = { length: width, breadth: height, placeOf: (x, y) => y * width + x };
-  const down: View = { length: height, breadth: width, placeOf: (y, x) => y * width + x };
-  // The strokes of letters are at most 30 times as long as they are thick.
-  const rows = findLines(dark, across).filter(
-    (line) => lengthOf(line) >= Math.max(width / 10, 40 * line.thickness),
-  );
-  if (rows.length > MOST_LINES) return null;
-  const columns = findLines(dark, down);
-  // Each side of a frame meets two others.
-  const dividing = columns.filter((column) => crossings(column, rows) > 2);
-  const tableRows = rows.filter((row) => crossings(row, dividing) > 1);
-  if (tableRows.length === 0) return null;
-  for (const row of tableRows) erase(row, light, dark, across);
-  // Where lines cross, each looks like a letter on the other until one of them is gone.
-  for (const column of columns) if (crossings(column, tableRows) > 1) erase(column, light, dark, down);
+  const light = lightOf(image);
+  lightEvenly(light, width);
+  eraseTableLines(light, width, height);
   return Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), light]);
 }
 
@@ -45,32 +33,75 @@ function mayBeOpened(picture: Buffer): boolean {
   return sizes.length > 0 && Math.max(...sizes) <= MOST_PIXELS;
 }
 
-/** The picture in grey, each part as light as the others: in shadows the recognition sees nothing. */
-function evenlyLit(image: Image): Buffer {
+/** The picture in grey, turned as the camera has noted. */
+function lightOf(image: Image): Buffer {
   const { width, height } = image;
   const context = createCanvas(width, height).getContext('2d');
   // Where the picture is transparent, paper is seen.
   context.fillStyle = context.strokeStyle = 'white';
   context.fillRect(0, 0, width, height);
+  context.filter = 'grayscale(1)';
   context.drawImage(image, 0, 0);
   // What is dark never reaches the edge, so nobody needs to look out for it.
   context.strokeRect(0.5, 0.5, width - 1, height - 1);
   const light = Buffer.alloc(width * height);
-  const size = 64;
-  for (let top = 0; top < height; top += size)
-    for (let left = 0; left < width; left += size) {
-      const columns = Math.min(size, width - left);
-      const { data } = context.getImageData(left, top, columns, Math.min(size, height - top));
-      // Of the three colours, green is nearest to how light something looks.
-      let sum = 0;
-      for (let green = 1; green < data.length; green += 4) sum += data[green]!;
-      const factor = (WHITE * data.length) / 4 / Math.max(1, sum);
-      for (let index = 0; index < data.length / 4; index++) {
-        const place = (top + Math.floor(index / columns)) * width + left + (index % columns);
-        light[place] = Math.min(WHITE, data[index * 4 + 1]! * factor);
-      }
-    }
+  for (let y = 0; y < height; y++) {
+    const { data } = context.getImageData(0, y, width, 1);
+    for (let x = 0; x < width; x++) light[y * width + x] = data[x * 4]!;
+  }
   return light;
+}
+
+/** In shadows the recognition sees nothing. The dark ground of white letters is none, and stays. */
+function lightEvenly(light: Buffer, width: number): void {
+  const size = 64;
+  let areWhite = whiteStrokes(light) > 0;
+  for (let top = 0; top < light.length; top += size * width) {
+    const band = light.subarray(top, top + size * width);
+    const strokes = whiteStrokes(band);
+    // A few are only grain. Between lines of text the ground is as above.
+    if (Math.abs(strokes) > 4 * size) areWhite = strokes > 0;
+    if (areWhite) continue;
+    for (let left = 0; left < width; left += size) {
+      const right = Math.min(width, left + size);
+      let sum = 0;
+      for (let row = 0; row < band.length; row += width)
+        for (let x = left; x < right; x++) sum += band[row + x]!;
+      const factor = WHITE / Math.max(DARKEST_PAPER, sum / (((right - left) * band.length) / width));
+      for (let row = 0; row < band.length; row += width)
+        for (let x = left; x < right; x++) band[row + x] = Math.min(WHITE, band[row + x]! * factor);
+    }
+  }
+}
+
+/** How many places are lighter than what is on both sides, less those that are darker. Letters are narrow. */
+function whiteStrokes(light: Buffer): number {
+  const [aside, contrast] = [32, 32];
+  let count = 0;
+  for (let place = aside; place < light.length - aside; place++) {
+    const [left, here, right] = [light[place - aside]!, light[place]!, light[place + aside]!];
+    if (here > Math.max(left, right) + contrast) count += 1;
+    if (here < Math.min(left, right) - contrast) count -= 1;
+  }
+  return count;
+}
+
+function eraseTableLines(light: Buffer, width: number, height: number): void {
+  const dark = light.map((value) => Number(value < DARK));
+  const across: View = { length: width, breadth: height, placeOf: (x, y) => y * width + x };
+  const down: View = { length: height, breadth: width, placeOf: (y, x) => y * width + x };
+  // The strokes of letters are at most 30 times as long as they are thick.
+  const rows = findLines(dark, across).filter(
+    (line) => lengthOf(line) >= Math.max(width / 10, 40 * line.thickness),
+  );
+  if (rows.length > MOST_LINES) return;
+  const columns = findLines(dark, down);
+  // Each side of a frame meets two others.
+  const dividing = columns.filter((column) => crossings(column, rows) > 2);
+  const tableRows = rows.filter((row) => crossings(row, dividing) > 1);
+  for (const row of tableRows) erase(row, light, dark, across);
+  // Where lines cross, each looks like a letter on the other until one of them is gone.
+  for (const column of columns) if (crossings(column, tableRows) > 1) erase(column, light, dark, down);
 }
 
 /** The picture's pixels along its rows, or along its columns. */
