@@ -1,7 +1,7 @@
 // Finds the articles of laws that an answer cites, each with the passage that it quotes from there.
 import { hasWhiteSpace } from '../text.ts';
 import { ARTICLE_NO_PATTERN, articleOf, normalizeLawName, withInnerMarks } from './normalize.ts';
-import { CASE_PAPER, isCasePaper } from './sourceTitles.ts';
+import { CASE_PAPER, CASE_PAPER_DRAFT, isCasePaper } from './sourceTitles.ts';
 
 export interface CitedArticleRef {
   /** As written between the book-title marks, but with 〈〉 around a name inside, and without an article at the end. */
@@ -43,9 +43,11 @@ const MAX_LAW_NAME_LENGTH = 40;
 const INNER_NAME = /〈[^〈〉]{0,100}〉/g;
 const BARE_NAME_LENGTH = 20;
 /** What may stand between a source and its article: 合同中的**第八条**, （下称《手册》）第八条. */
-const BEFORE_ARTICLE = /[ \u3000*”）)的中里]+$/;
+const BEFORE_ARTICLE = /[ \u3000*`”）)的中里]+$/;
 /** Only clauses of a draft are changed: 将第八条改为…… */
-const BARE_PAPER = new RegExp(`(?:${CASE_PAPER}|将|把|修改|删除)$`);
+const BARE_PAPER = new RegExp(`(?:${CASE_PAPER_DRAFT}|将|把|修改|删除)$`);
+/** 员工奖惩办法v2.docx, but not the address to which a law is linked. */
+const BARE_FILE = /^[^/]*[\u4e00-\u9fff）][-\w ()]{0,12}\.[A-Za-z]\w{1,7}$/;
 /** 担保制度解释（一）, without its last bracket. */
 const BARE_LAW = /(?:法典?|条例|细则|办法|纪要|解释[（(]?[一二三四五]?)$/;
 /** 该司法解释. Its title may end with 规定 or 批复 just as well. */
@@ -159,7 +161,7 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
 
 /** What `text` names at its end without marks: 合同, 民法典, 该法. */
 function bareSource(text: string, laws: ReadonlyMap<string, Law>, lawNamedLast: Law | 'paper'): Owner | null {
-  if (BARE_PAPER.test(text)) return 'paper';
+  if (BARE_PAPER.test(text) || BARE_FILE.test(text)) return 'paper';
   const key = normalizeLawName(text);
   for (let start = 0; start < key.length; start += 1) {
     const law = laws.get(key.slice(start));
