@@ -14,13 +14,18 @@ export const photoOf = (lines: readonly string[], whiteLines = 0): Buffer =>
     }
   });
 
-/** As a phone saves what it took while it was held sideways: it only notes how to turn the picture. */
+/** As a phone saves what it took while it was held sideways, in half a shadow: it only notes how to turn the picture. */
 export async function sideways(photo: Buffer): Promise<Buffer> {
   const image = await loadImage(photo);
   const canvas = createCanvas(image.height, image.width);
   const context = canvas.getContext('2d');
   context.rotate(-Math.PI / 2);
   context.drawImage(image, -image.width, 0);
+  const shadow = context.createLinearGradient(-image.width, 0, 0, 0);
+  shadow.addColorStop(0, 'rgb(0 0 0 / 0.8)');
+  shadow.addColorStop(1, 'rgb(0 0 0 / 0)');
+  context.fillStyle = shadow;
+  context.fillRect(-image.width, 0, image.width, image.height);
   const jpeg = canvas.toBuffer('image/jpeg');
   const note = 'ffe10022 457869660000 49492a0008000000 0100 1201030001000000 06000000 00000000';
   return Buffer.concat([jpeg.subarray(0, 2), Buffer.from(note.replaceAll(' ', ''), 'hex'), jpeg.subarray(2)]);

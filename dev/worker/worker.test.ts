@@ -341,21 +341,21 @@ test('a table on a picture is read cell by cell', {
 
 test('only the lines of tables are taken off a picture, and one that is too large is recognised as it came', async () => {
   const clear = (picture: Buffer) => clearPicture(picture, AbortSignal.timeout(60_000));
-  const blackIn = (light: Uint8Array | Uint8ClampedArray) => light.filter((value) => value === 0).length;
-  const blackLeft = async (picture: Buffer) => {
+  const blackMadeWhite = async (picture: Buffer) => {
     const image = await loadImage(picture);
     const context = createCanvas(image.width, image.height).getContext('2d');
     context.drawImage(image, 0, 0);
     const { data } = context.getImageData(0, 0, image.width, image.height);
-    return blackIn(await clear(picture)) / (blackIn(data) / 3);
+    const light = (await clear(picture)).subarray(-data.length / 4);
+    return light.filter((value, place) => value === 255 && data[place * 4] === 0).length;
   };
-  assert.equal(await blackLeft(photoOf(['贵司尚欠货款', '请于七日内付清——', '一二三十口田'])), 1);
-  assert.equal(await blackLeft(photoOfBlanks(['委托人：', '证件号：', '电话：', '日期：'])), 1);
+  assert.equal(await blackMadeWhite(photoOf(['贵司尚欠货款', '请于七日内付清——', '一二三十口田'])), 0);
+  assert.equal(await blackMadeWhite(photoOfBlanks(['委托人：', '证件号：', '电话：', '日期：'])), 0);
   const table = photoOfTable([
     ['序号', '金额'],
     ['一', '100'],
   ]);
-  assert.ok((await blackLeft(table)) < 0.5);
+  assert.ok((await blackMadeWhite(table)) > 1000);
 
   const huge = photoOf(['清单']);
   huge.writeUInt32BE(60_000, 16);

@@ -7,16 +7,15 @@ const MOST_PIXELS = 25_000_000;
 const MOST_LINES = 500;
 const WHITE = 255;
 const DARK = 0.85 * WHITE;
-/** What is darker is no paper in a shadow, but a thick letter, or the table below. */
-const DARKEST_PAPER = WHITE / 4;
+/** Added to all light, or the grain of a dark ground would look as strong as letters. */
+const GRAIN = 32;
 
 /** Null where it can't be opened. */
 export async function cleared(picture: Uint8Array): Promise<Uint8Array | null> {
   const image = mayBeOpened(Buffer.from(picture)) && (await loadImage(picture).catch(() => null));
   if (!image) return null;
   const { width, height } = image;
-  const light = lightOf(image);
-  lightEvenly(light, width);
+  const light = evenlyLit(image);
   eraseTableLines(light, width, height);
   return Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), light]);
 }
@@ -33,57 +32,37 @@ function mayBeOpened(picture: Buffer): boolean {
   return sizes.length > 0 && Math.max(...sizes) <= MOST_PIXELS;
 }
 
-/** The picture in grey, turned as the camera has noted. */
-function lightOf(image: Image): Buffer {
+/**
+ * The picture in grey, turned as the camera has noted. What is lighter or darker than the ground around it becomes dark
+ * on white: the recognition sees nothing in shadows, and little where white letters stand above black ones.
+ */
+function evenlyLit(image: Image): Buffer {
   const { width, height } = image;
   const context = createCanvas(width, height).getContext('2d');
   // Where the picture is transparent, paper is seen.
-  context.fillStyle = context.strokeStyle = 'white';
+  context.fillStyle = 'white';
   context.fillRect(0, 0, width, height);
   context.filter = 'grayscale(1)';
   context.drawImage(image, 0, 0);
-  // What is dark never reaches the edge, so nobody needs to look out for it.
-  context.strokeRect(0.5, 0.5, width - 1, height - 1);
-  const light = Buffer.alloc(width * height);
-  for (let y = 0; y < height; y++) {
-    const { data } = context.getImageData(0, y, width, 1);
-    for (let x = 0; x < width; x++) light[y * width + x] = data[x * 4]!;
-  }
-  return light;
-}
-
-/** In shadows the recognition sees nothing. The dark ground of white letters is none, and stays. */
-function lightEvenly(light: Buffer, width: number): void {
-  const size = 64;
-  let areWhite = whiteStrokes(light) > 0;
-  for (let top = 0; top < light.length; top += size * width) {
-    const band = light.subarray(top, top + size * width);
-    const strokes = whiteStrokes(band);
-    // A few are only grain. Between lines of text the ground is as above.
-    if (Math.abs(strokes) > 4 * size) areWhite = strokes > 0;
-    if (areWhite) continue;
-    for (let left = 0; left < width; left += size) {
-      const right = Math.min(width, left + size);
-      let sum = 0;
-      for (let row = 0; row < band.length; row += width)
-        for (let x = left; x < right; x++) sum += band[row + x]!;
-      const factor = WHITE / Math.max(DARKEST_PAPER, sum / (((right - left) * band.length) / width));
-      for (let row = 0; row < band.length; row += width)
-        for (let x = left; x < right; x++) band[row + x] = Math.min(WHITE, band[row + x]! * factor);
+  // The edge stays white, so nobody needs to look out for it.
+  const light = Buffer.alloc(width * height, WHITE);
+  // Large photos have large letters, and each part needs more ground than letters.
+  const size = Math.max(64, Math.ceil(width / 20));
+  for (let top = 1; top < height - 1; top += size)
+    for (let left = 1; left < width - 1; left += size) {
+      const columns = Math.min(size, width - 1 - left);
+      const { data } = context.getImageData(left, top, columns, Math.min(size, height - 1 - top));
+      const greys = new Uint8Array(data.length / 4).map((_, index) => data[index * 4]!);
+      // Rather a little too light: beside a dark heading, the paper counts.
+      const ground = greys.toSorted()[Math.floor(greys.length * 0.6)]! + GRAIN;
+      for (let index = 0; index < greys.length; index++) {
+        const place = (top + Math.floor(index / columns)) * width + left + (index % columns);
+        const here = greys[index]! + GRAIN;
+        // Paper is never quite even.
+        light[place] = Math.min(WHITE, 1.1 * WHITE * Math.min(here / ground, ground / here));
+      }
     }
-  }
-}
-
-/** How many places are lighter than what is on both sides, less those that are darker. Letters are narrow. */
-function whiteStrokes(light: Buffer): number {
-  const [aside, contrast] = [32, 32];
-  let count = 0;
-  for (let place = aside; place < light.length - aside; place++) {
-    const [left, here, right] = [light[place - aside]!, light[place]!, light[place + aside]!];
-    if (here > Math.max(left, right) + contrast) count += 1;
-    if (here < Math.min(left, right) - contrast) count -= 1;
-  }
-  return count;
+  return light;
 }
 
 function eraseTableLines(light: Buffer, width: number, height: number): void {
