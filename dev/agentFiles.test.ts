@@ -85,7 +85,7 @@ describe('files of the agent', () => {
     await button('甲案答辩').click();
     await ask(`交付\n调用 present ${JSON.stringify({ files: [draft] })}`);
     await turn('交付').getByRole('button', { name: draft.path }).waitFor();
-    assert.equal(readFileSync(path.join(folders[0]!, draft.path), 'utf8'), '甲案');
+    assert.equal(readFileSync(path.join(folders[0], draft.path), 'utf8'), '甲案');
     await cases.selectOption(own);
     await button('把催款要点整理成文件').waitFor();
   });

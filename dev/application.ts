@@ -56,7 +56,7 @@ export async function launchApplication(options: StartOptions = {}): Promise<App
   try {
     await host.run(waitForWindow);
     const browser = await connect(host.userDataDir);
-    const page = browser.contexts()[0]!.pages()[0]!;
+    const page = browser.contexts()[0].pages()[0];
     page.setDefaultTimeout(WAITING_LIMIT_MS);
     pages.push(page);
     return {

@@ -76,7 +76,7 @@ describe('what is made for one client holds no word of another', () => {
     await lawyer.turn('张三：起诉状').getByText('起诉状已写好').waitFor();
     await lawyer.turn('李四：起诉状').getByText('还缺这些内容，请告诉我：原告性别。').waitFor();
     const written = readdirSync(folder).filter((name) => name.endsWith('.docx'));
-    const { value } = await mammoth.extractRawText({ path: path.join(folder, written[0]!) });
+    const { value } = await mammoth.extractRawText({ path: path.join(folder, written[0]) });
     assert.match(value, /张三没有收到/);
     assert.equal(written.length, 1);
 

@@ -211,7 +211,7 @@ describe('the cloud account', () => {
       required_file_refs: [],
     }));
     await lawyer.application.run(({ BrowserWindow }, given) => {
-      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      const { webContents } = BrowserWindow.getAllWindows()[0];
       for (const task of given) webContents.send('local-workspace:task-claimed-execute', task);
     }, tasks);
     await lawyer.button(/列出时间线/).click();
@@ -246,7 +246,7 @@ describe('the cloud account', () => {
     const conversations = Object.values(conversationsOf(lawyer.backend.stateOf(ACCOUNTS[0])));
     const conversation = conversations.find(({ title }) => title === question)!;
     const { content } = conversation.messages.find(({ role }) => role === 'assistant')!;
-    addMessage(conversation, 'assistant', content.split('\n\n（有')[0]!);
+    addMessage(conversation, 'assistant', content.split('\n\n（有')[0]);
     await submit(question, /\/messages$/, { text: '已经知道' });
     await lawyer.button('设置').click();
     await lawyer.button('立即同步').click();

@@ -68,12 +68,12 @@ test('on Windows the closed window waits in the tray, which also ends the applic
   const isBack = await application.run(async ({ BrowserWindow, desk }) => {
     const [window] = BrowserWindow.getAllWindows();
     window!.hide();
-    await desk.notices[0]!.timeOut();
-    desk.notices[0]!.click();
+    await desk.notices[0].timeOut();
+    desk.notices[0].click();
     return window!.isVisible();
   });
   assert.ok(isBack, 'by its notice, however late');
-  await application.run(({ desk }) => [...desk.trays][0]!.menu!.choose('退出 Hollarvine'));
+  await application.run(({ desk }) => [...desk.trays][0].menu!.choose('退出 Hollarvine'));
   assert.equal(await application.exited, 0);
 });
 
@@ -84,7 +84,7 @@ test('a stray failure is told, and the application goes on meanwhile', async () 
     application.run(({ desk }) => desk.dialogs.map(({ options }) => JSON.stringify(options)));
   // Gives up on an application that doesn't answer.
   while ((await told()).length === 0);
-  assert.match((await told())[0]!, /无法启动.*stray/);
+  assert.match((await told())[0], /无法启动.*stray/);
   assert.ok(await application.page.evaluate('desktop.getVersion()'));
 });
 
@@ -93,7 +93,7 @@ test('when Windows shuts down, the drafts of the agent go with the process', asy
   const sandbox = createSidecarSandboxController({ tempDir: () => folder, isDev: true }).ensureRoot();
   await using application = await launchApplication({ env: { SHELL_PLATFORM: 'win32', TMPDIR: folder } });
   writeFileSync(path.join(sandbox, '起诉状.docx'), '草稿');
-  application.run(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.endUserSession()).catch(() => {});
+  application.run(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0].endUserSession()).catch(() => {});
   assert.equal(await application.exited, 0);
   assert.deepEqual(readdirSync(sandbox), []);
   assert.ok(existsSync(path.join(application.userDataDir, 'window-state.json')));

@@ -44,7 +44,7 @@ describe('work that is handed on', () => {
   /** As on a slow computer: the page hears of no work in the cloud until the function is called that this gives. */
   async function holdNews(): Promise<() => Promise<void>> {
     await lawyer.application.run(({ BrowserWindow }) => {
-      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      const { webContents } = BrowserWindow.getAllWindows()[0];
       const { send } = webContents;
       const held: Parameters<typeof send>[] = [];
       webContents.send = (...news) => {
@@ -58,7 +58,7 @@ describe('work that is handed on', () => {
     });
     return () =>
       lawyer.application.run(({ BrowserWindow }) => {
-        BrowserWindow.getAllWindows()[0]!.webContents.emit('held-news');
+        BrowserWindow.getAllWindows()[0].webContents.emit('held-news');
       });
   }
 
@@ -117,8 +117,8 @@ describe('work that is handed on', () => {
     await setTimeout(1500);
     await lawyer.button('新对话').click();
     await first!.waitFor({ state: 'detached' });
-    await lawyer.button(questions[0]!).click();
-    await lawyer.ask(questions[2]!);
+    await lawyer.button(questions[0]).click();
+    await lawyer.ask(questions[2]);
     await lawyer.allow();
     await third!.getByRole('button', { name: '催款要点.md' }).waitFor();
     letDownload();
@@ -130,7 +130,7 @@ describe('work that is handed on', () => {
     };
     await showsEach();
     await lawyer.page.reload();
-    await lawyer.button(questions[0]!).click();
+    await lawyer.button(questions[0]).click();
     await showsEach();
   });
 
@@ -166,7 +166,7 @@ describe('work that is handed on', () => {
     await lawyer.button('新对话').click();
     // The page that goes hears nothing of the work, and the host can't know.
     await lawyer.application.run(({ BrowserWindow }) => {
-      const { webContents } = BrowserWindow.getAllWindows()[0]!;
+      const { webContents } = BrowserWindow.getAllWindows()[0];
       const { send } = webContents;
       webContents.send = (channel, ...news) => {
         const text = JSON.stringify(news);

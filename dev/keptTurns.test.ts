@@ -38,9 +38,9 @@ test('of a long conversation every question and source is kept, and the newest a
       kept.map(({ text }) => text),
       Array.from({ length: 250 }, (_, index) => `问题${index}`),
     );
-    assert.ok(kept.every(({ view }) => view.citations[9]!.document_title === '来源9'));
-    assert.equal(kept.at(-1)!.view.citations[9]!.chunk_text!.length, passageLength);
-    assert.equal(kept[0]!.view.answerText, '');
+    assert.ok(kept.every(({ view }) => view.citations[9].document_title === '来源9'));
+    assert.equal(kept.at(-1)!.view.citations[9].chunk_text!.length, passageLength);
+    assert.equal(kept[0].view.answerText, '');
   }
   const short = conversationOf(20, 1000, 100);
   assert.deepEqual(turnsToKeep(short), short);
@@ -62,7 +62,7 @@ test('a conversation that is too long for one document is exported in several, w
       const head = { protocolVersion: PROTOCOL_VERSION, requestId: 'r', title: '对话', format: 'word' };
       const checked = checkPayload('dsh.exportConversation', { ...head, messages }, Buffer.byteLength);
       assert.ok(checked.ok, JSON.stringify(checked));
-      assert.equal(messages[0]!.role, 'user');
+      assert.equal(messages[0].role, 'user');
     }
     const exported = documents.flat().map(({ content }) => content);
     const expected = turns.map(({ text, view }) => `${text}${view.answerText}\n\n来源：${sources}`);
@@ -76,7 +76,7 @@ test('an exported answer says what is wrong with it, before its sources', () => 
     const projection = createDshMessageProjection({ sessionId: 's' });
     const turn = { status, answerText, citations, citationGateNotice };
     projection.applyRestoredTerminal({ ...turn, index: 0, turnId: 't' });
-    return documentsOf([{ text: '', files: [], view: projection.views()[0]! }])[0]?.[0]?.content;
+    return documentsOf([{ text: '', files: [], view: projection.views()[0] }])[0]?.[0]?.content;
   };
   const sources = '\n\n来源：\n\n[1] 民法典（网页）';
   assert.equal(exportedAs('completed'), `可以解除[1]${sources}`);

@@ -42,6 +42,6 @@ for (const { what, saved, other, isLost } of [
 ])
   test(`${what} ${isLost ? 'knows nothing of' : 'keeps'} what was saved last`, () => {
     const own = new OwnWords();
-    for (const [index, text] of saved.entries()) if (index > 0) own.noteSaving(saved[index - 1]!, text);
+    for (const [index, text] of saved.entries()) if (index > 0) own.noteSaving(saved[index - 1], text);
     assert.equal(own.areLost(saved.at(-1)!, other), isLost);
   });

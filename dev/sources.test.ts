@@ -121,7 +121,7 @@ describe('sources', () => {
     // Slow enough for the page to leave in the middle of the first answer.
     options.paceMs = 200;
     for (const question of questions) await clicked.ask(question);
-    await turn(questions[0]!).getByText('第五百八十五条').waitFor();
+    await turn(questions[0]).getByText('第五百八十五条').waitFor();
     // The page forgets that this conversation still answers, and follows it only when it is opened.
     await page.evaluate(`addEventListener('pagehide', () => sessionStorage.clear())`);
     await page.reload();
@@ -129,8 +129,8 @@ describe('sources', () => {
     while (record().split('"turn/end"').length <= 3) await setTimeout(10);
     await button('先说说催款').click();
     for (const [question, count] of [
-      [questions[0]!, 1],
-      [questions[1]!, 3],
+      [questions[0], 1],
+      [questions[1], 3],
     ] as const) {
       const answer = turn(question);
       const links = answer.getByRole('link', { name: /^\[\d+\]$/ });

@@ -92,7 +92,7 @@ test('each prefix goes to its own upstream path', () => {
     assert.equal(server.origin + upstreamPath, `${expected}?q='a b'`);
   }
   const plain = resolveProxyRules({ MORVELIN_PROXY_DATACENTER: 'https://data.example' });
-  assert.equal(resolveTargetUrl(plain[2]!, '/datacenter/cases', '').path, '/datacenter/cases');
+  assert.equal(resolveTargetUrl(plain[2], '/datacenter/cases', '').path, '/datacenter/cases');
 });
 
 test('a request goes up whole with the web front as its origin, and all headers of the answer come back', async () => {

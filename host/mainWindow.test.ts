@@ -21,7 +21,7 @@ async function startWithWindow(run: RecordedRun = {}) {
   const host = startRecorded(run);
   await host.becomeReady();
   host.calls.length = 0;
-  return Object.assign(host, { window: host.windows[0]! });
+  return Object.assign(host, { window: host.windows[0] });
 }
 
 test('links and navigations stay in the UI or go to the system browser', async () => {
@@ -72,7 +72,7 @@ test('a maximised window comes back so, and not before its page is ready', async
     },
   });
   await host.becomeReady();
-  const window = host.windows[0]!;
+  const window = host.windows[0];
   const shown = () => host.calls.filter((call) => /^(maximize|show|focus)$/.test(call));
   window.emit('close', { preventDefault() {} });
   assert.equal(readFileSync(stateIn(host.userData()), 'utf8'), '{"maximized":true}');
@@ -96,7 +96,7 @@ test('a page that cannot be loaded is reported, one that was left on purpose is 
 
   using closed = startRecorded({
     async loadURL() {
-      closed.windows[0]!.webContents.isDestroyed = () => true;
+      closed.windows[0].webContents.isDestroyed = () => true;
       throw refused;
     },
   });

@@ -22,7 +22,7 @@ async function startOnWindows(run: RecordedRun = {}) {
     ...run,
   });
   await host.becomeReady();
-  const window = host.windows[0]!;
+  const window = host.windows[0];
   function close(): string[] {
     host.calls.length = 0;
     window.emit('close', { preventDefault: () => host.calls.push('held back') });

@@ -119,5 +119,5 @@ test('the edit menu appears where the page asks for it', () => {
     menuSourceType: 'keyboard',
   };
   window.webContents.emit('context-menu' as never, {}, target);
-  assert.deepEqual(popup.mock.calls[0]!.arguments, [{ window, x: 12, y: 34, sourceType: 'keyboard' }]);
+  assert.deepEqual(popup.mock.calls[0].arguments, [{ window, x: 12, y: 34, sourceType: 'keyboard' }]);
 });

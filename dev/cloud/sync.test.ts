@@ -104,7 +104,7 @@ test('what is answered on the PC stands on the web, and what is written there co
   const { scope, inbox, enqueue, until, conversations, submit, puller } = await startPc(t);
   enqueue('t1', { title: '违约金' });
   await until(() => conversations()[0]?.messages.length === 2);
-  const { id, title } = conversations()[0]!;
+  const { id, title } = conversations()[0];
   assert.equal(title, '违约金');
   assert.match(
     await submit(`conversations/${id}/messages`, { text: '<b>请补充证据</b>' }),
@@ -116,7 +116,7 @@ test('what is answered on the PC stands on the web, and what is written there co
   await until(() => inbox.listEvents(key).length === 3);
   const written = inbox.listEvents(key).at(-1)!;
   assert.deepEqual([written.content, written.requestId], ['<b>请补充证据</b>', '']);
-  assert.equal(inbox.listEvents(key)[0]!.requestId, 'dsh-mirror-t1');
+  assert.equal(inbox.listEvents(key)[0].requestId, 'dsh-mirror-t1');
 
   await submit(`conversations/${id}/messages/${written.messageId}/delete`);
   puller.wake();
@@ -135,7 +135,7 @@ test('an instruction from the web is answered by the PC, with one question and o
     await startPc(t);
   await until(() => workspaces()[0]?.deviceId);
   const file = new File(['甲方付款 100 元'], '付款记录.txt');
-  await submit(`workspaces/${workspaces()[0]!.id}/tasks`, { text: '整理一份证据要点', file });
+  await submit(`workspaces/${workspaces()[0].id}/tasks`, { text: '整理一份证据要点', file });
   await until(() => claimed.length === 1);
   const [task] = claimed as [{ task_id: string; conversation_id: string; required_file_refs: unknown[] }];
   assert.equal(task.required_file_refs.length, 1);
@@ -149,9 +149,9 @@ test('an instruction from the web is answered by the PC, with one question and o
   await until(() => mirrored()?.assistantMessageId);
   const assistant_message_id = mirrored()!.assistantMessageId;
   agent.resolveTaskExecuteResult({ task_id: task.task_id, status: 'local-done', assistant_message_id });
-  await until(() => agent.getStatus().pending_reports === 0 && conversations()[0]!.messages.length === 2);
+  await until(() => agent.getStatus().pending_reports === 0 && conversations()[0].messages.length === 2);
   assert.deepEqual(
-    conversations()[0]!.messages.map(({ role, content, metadata }) => [role, content, metadata.request_id]),
+    conversations()[0].messages.map(({ role, content, metadata }) => [role, content, metadata.request_id]),
     [
       ['user', '整理一份证据要点', 'dsh-mirror-t1'],
       ['assistant', '可以请求减少。', 'dsh-mirror-t1'],
@@ -163,9 +163,9 @@ test('a workspace that is no longer shared takes no instructions from the web', 
   const { store, scope, claimed, until, workspaces, submit } = await startPc(t);
   await until(() => workspaces()[0]?.isShared);
   store.setWorkspaceShared({ ...scope, shared: false });
-  await until(() => !workspaces()[0]!.isShared);
+  await until(() => !workspaces()[0].isShared);
   assert.match(
-    await submit(`workspaces/${workspaces()[0]!.id}/tasks`, { text: '核对金额' }),
+    await submit(`workspaces/${workspaces()[0].id}/tasks`, { text: '核对金额' }),
     /没有电脑提供它/,
   );
   store.setWorkspaceShared({ ...scope, shared: true });

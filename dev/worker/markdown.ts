@@ -41,7 +41,7 @@ function blocksOfToken(token: Token, depth = 0): Block[] {
       return [{ kind: 'heading', level: token.depth, runs: runsOf(token.tokens) }];
     case 'list': {
       const marks = marksOf(token as Tokens.List);
-      return (token as Tokens.List).items.flatMap((item, index) => itemBlocks(item, marks[index]!, depth));
+      return (token as Tokens.List).items.flatMap((item, index) => itemBlocks(item, marks[index], depth));
     }
     case 'blockquote':
       return (token.tokens ?? []).flatMap((inner) => blocksOfToken(inner, depth));
@@ -88,7 +88,7 @@ const BLANKS: Readonly<Record<string, string>> = { nbsp: '\u00a0', ensp: '\u2002
 
 /** Characters that were written by their names or numbers. */
 const decodeCharacters = (text: string): string =>
-  decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => BLANKS[name]!));
+  decodeXmlEntities(text.replace(/&(nbsp|ensp|emsp);/g, (_, name: string) => BLANKS[name]));
 
 function runsOf(tokens: readonly Token[] = [], looks: Looks = {}): Run[] {
   const runs = tokens.flatMap((token) => {

@@ -34,7 +34,7 @@ export async function sideways(photo: Buffer): Promise<Buffer> {
 /** The sheet leans a little. On a dark heading the words are white. */
 export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeading = false): Buffer {
   const [width, height] = [260, 64];
-  const [right, bottom] = [60 + width * rows[0]!.length, 60 + height * rows.length];
+  const [right, bottom] = [60 + width * rows[0].length, 60 + height * rows.length];
   return draw(right + 60, bottom + 60, (context) => {
     context.rotate(0.015);
     for (let x = 60; x <= right; x += width) context.fillRect(x, 60, 3, bottom - 60);

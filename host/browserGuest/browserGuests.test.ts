@@ -171,8 +171,8 @@ test('a guest opens no window, gets no permission and stays on the web', async (
 
   const session = partitions.get(partition)!;
   assert.equal(await session.ask('permission request', guest, 'media'), false);
-  assert.equal(session.answers['permission check']!(), false);
-  assert.equal(session.answers['device']!(), false);
+  assert.equal(session.answers['permission check'](), false);
+  assert.equal(session.answers['device'](), false);
   assert.equal(await session.ask('screen', {}), null);
   assert.deepEqual(await session.ask('network request', { url: `${UI}/` }), { cancel: true });
   assert.deepEqual(await session.ask('network request', { url }), { cancel: false });

@@ -52,7 +52,7 @@ test('the agent bridge reads the state of the shell and of the signed-in user at
   assert.equal(deps.getAccessModeScope().ownerScope, owner);
 
   deps.onPendingUserAction('approval');
-  host.windows[0]!.minimized = true;
+  host.windows[0].minimized = true;
   deps.onPendingUserAction('question');
   assert.deepEqual(notices, ['question']);
 
@@ -76,7 +76,7 @@ test('only the page of the main window gets permissions, and only those that the
   t.mock.timers.enable({ apis: ['setTimeout'] });
   using host = startRecorded();
   await host.becomeReady();
-  const page = host.windows[0]!.webContents;
+  const page = host.windows[0].webContents;
   const decide = (asking: unknown, permission: string, requestingUrl: string) =>
     new Promise((resolve) => host.permission.request(asking, permission, resolve, { requestingUrl }));
   const cases = [

@@ -18,7 +18,7 @@ export function resolveRendererDistDir(scriptDir: string, resourcesPath: string)
     developmentDist,
     inResources('dist'),
   ].filter((candidate) => candidate !== null);
-  return candidates.find((candidate) => isFile(path.join(candidate, 'index.html'))) ?? candidates[0]!;
+  return candidates.find((candidate) => isFile(path.join(candidate, 'index.html'))) ?? candidates[0];
 }
 
 /** Where a path inside the archive lies when the packaging left it outside; null for any other path. */

@@ -138,7 +138,7 @@ test('the first failure is recorded and shown, each later one leaves a line on t
 
   const boxes = host.calls.filter((call) => call.startsWith('box'));
   assert.equal(boxes.length, 1);
-  assert.match(boxes[0]!, /^box Hollarvine 无法启动 Error: first\n/);
+  assert.match(boxes[0], /^box Hollarvine 无法启动 Error: first\n/);
   assert.deepEqual(
     lines.mock.calls.map((call) => call.arguments),
     [['[startup] second | of two lines']],
@@ -159,14 +159,14 @@ test('another start brings the window back, or ends a process that cannot show o
 
   assert.deepEqual(await startAgain(), [], 'not ready yet');
   await host.becomeReady();
-  host.windows[0]!.minimized = true;
+  host.windows[0].minimized = true;
   assert.deepEqual(await startAgain(), ['restore', 'show', 'focus']);
-  host.windows[0]!.close();
+  host.windows[0].close();
   assert.deepEqual(await startAgain(), ['window']);
-  host.windows[1]!.close();
+  host.windows[1].close();
   works = false;
   assert.deepEqual(await startAgain(), ['window', 'quit']);
-  host.windows[2]!.close();
+  host.windows[2].close();
   assert.deepEqual(await startAgain(), [], 'quitting');
 });
 
@@ -176,7 +176,7 @@ test('a process that cannot show its window again ends once the user has read wh
   const loadURL = () => (works ? Promise.resolve() : Promise.reject(new Error('ERR_CONNECTION_REFUSED')));
   using host = startRecorded({ platform: 'darwin', loadURL, boxClosed: box.promise });
   await host.becomeReady();
-  host.windows[0]!.close();
+  host.windows[0].close();
   works = false;
   host.app.emit('activate');
   await settled();
@@ -225,7 +225,7 @@ test('however often a quit is asked for, it is held back and the process ends on
   using host = startRecorded();
   await host.becomeReady();
   host.calls.length = 0;
-  host.windows[0]!.close();
+  host.windows[0].close();
   assert.ok(existsSync(path.join(host.userData(), 'window-state.json')), 'the window keeps its place');
   host.app.emit('window-all-closed');
   host.app.quit();

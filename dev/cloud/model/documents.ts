@@ -31,7 +31,7 @@ function letterInWord(turn: Turn): Letter | null {
   const asked = letterFor({ ...turn, earlier: [] });
   if (wordsAskingFor().test(turn.task)) return asked;
   const content = turn.drafts?.find((text) => text.startsWith(`# ${asked?.name ?? ''}`));
-  if (content) return { name: content.split('\n', 1)[0]!.slice(2), content };
+  if (content) return { name: content.split('\n', 1)[0].slice(2), content };
   // Another's letter, which this model can't turn into a Word file.
   return /改成|把[^成，。；：\n]{0,20}(?:函|[诉辩]状)/.test(turn.task) ? null : asked;
 }

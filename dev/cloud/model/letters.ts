@@ -90,7 +90,7 @@ export const withoutLetterAskedFor = (task: string): string => task.replace(ASKE
 export function letterFor({ task, question, files, earlier = [] }: Turn): Letter | null {
   const [name] = [ASKED_FOR.exec(task)?.[0] ?? task, ...earlier].flatMap((text) => KIND.exec(text) ?? []);
   if (!name) return null;
-  const { own, other, paragraphs } = FRAMES[name]!;
+  const { own, other, paragraphs } = FRAMES[name];
   const said = saidIn(question);
   const names = files.map((file) => `《${file.name}》`).join('、');
   const facts = `【您的原话，请改写】${said}${names && `\n\n依据${names}。`}`;
@@ -109,5 +109,5 @@ const PARTY = `(?:${PERSON}|${COMPANY})`;
 function partyBehind(labels: string, said: string): string {
   const clause = `(?<=^|[\\s，。；：,;:])(?:${labels})[是为：]?(${PARTY}(?:、${PARTY})*)(?=$|[\\s，。；,;])`;
   const names = new Set(Array.from(said.matchAll(new RegExp(clause, 'gu')), ([, name]) => name));
-  return names.size === 1 ? [...names][0]! : BLANK;
+  return names.size === 1 ? [...names][0] : BLANK;
 }

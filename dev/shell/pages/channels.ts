@@ -53,7 +53,7 @@ export function createOutbox(): (frame: Frame, message: ToPage) => void {
   async function sendAll(): Promise<void> {
     sending = true;
     while (waiting.length > 0) {
-      const { frame } = waiting[0]!;
+      const { frame } = waiting[0];
       const next = waiting.slice(0, MAX_BATCH);
       const end = next.findIndex((entry) => entry.frame !== frame);
       const sent = waiting.splice(0, end === -1 ? next.length : end).map((entry) => entry.message);

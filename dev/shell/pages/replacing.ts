@@ -34,6 +34,6 @@ export function unpack({ value, bytes }: Packed): unknown {
   return replaceIn(value, (member) => {
     const { bytesAt, isBuffer } = Object(member);
     if (isBuffer === undefined) return member;
-    return isBuffer ? bytes[bytesAt]!.slice().buffer : bytes[bytesAt];
+    return isBuffer ? bytes[bytesAt].slice().buffer : bytes[bytesAt];
   });
 }

@@ -93,7 +93,7 @@ function cursorIn(form: HTMLFormElement | null): number | null {
   const fields = Array.from(form?.querySelectorAll('input') ?? []);
   const index = fields.indexOf(document.activeElement as HTMLInputElement);
   if (index < 0) return null;
-  const { value, selectionStart } = fields[index]!;
+  const { value, selectionStart } = fields[index];
   const before = fields.slice(0, index).map((field) => field.value);
   return writtenIn([...before, value.slice(0, selectionStart!)]).length;
 }

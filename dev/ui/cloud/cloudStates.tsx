@@ -53,7 +53,7 @@ async function outboxState(): Promise<State> {
 
 function reasonOf(code: string): string {
   const known = Object.keys(REASONS).find((beginning) => code.startsWith(beginning));
-  return known ? REASONS[known]! : OTHER_REASON;
+  return known ? REASONS[known] : OTHER_REASON;
 }
 
 async function inboxState(): Promise<State> {

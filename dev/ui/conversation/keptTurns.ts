@@ -17,9 +17,9 @@ export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): 
   let left = KEPT_LENGTH - lengthOf(kept);
   for (const richer of [withPassages, whole])
     for (let index = turns.length - 1; index >= 0; index -= 1) {
-      left -= lengthOf(richer[index]!) - lengthOf(kept[index]!);
+      left -= lengthOf(richer[index]) - lengthOf(kept[index]);
       if (left < 0) return kept;
-      kept[index] = richer[index]!;
+      kept[index] = richer[index];
     }
   return kept;
 }

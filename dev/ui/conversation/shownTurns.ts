@@ -24,7 +24,7 @@ export function putTogether(
   let next = 0;
   const showUnanswered = (end: number) => {
     for (; next < end; next += 1) {
-      const question = questions[next]!;
+      const question = questions[next];
       if (!viewOf.has(question.turnId ?? '')) shown.push({ ...question, view: null });
     }
   };

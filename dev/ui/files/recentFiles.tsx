@@ -23,7 +23,7 @@ export function RecentFiles({ files, search }: RecentFilesProps) {
     [all],
   );
   const words = search.split(/\s+/).map(comparingForm);
-  const found = all.filter((_, index) => words.every((word) => texts[index]!.includes(word)));
+  const found = all.filter((_, index) => words.every((word) => texts[index].includes(word)));
   const names = Map.groupBy(all, ({ name }) => name);
   const hint =
     all.length > 0

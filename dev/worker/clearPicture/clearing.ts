@@ -52,12 +52,12 @@ function evenlyLit(image: Image): Buffer {
     for (let left = 1; left < width - 1; left += size) {
       const columns = Math.min(size, width - 1 - left);
       const { data } = context.getImageData(left, top, columns, Math.min(size, height - 1 - top));
-      const greys = new Uint8Array(data.length / 4).map((_, index) => data[index * 4]!);
+      const greys = new Uint8Array(data.length / 4).map((_, index) => data[index * 4]);
       // Rather a little too light: beside a dark heading, the paper counts.
-      const ground = greys.toSorted()[Math.floor(greys.length * 0.6)]! + GRAIN;
+      const ground = greys.toSorted()[Math.floor(greys.length * 0.6)] + GRAIN;
       for (let index = 0; index < greys.length; index++) {
         const place = (top + Math.floor(index / columns)) * width + left + (index % columns);
-        const here = greys[index]! + GRAIN;
+        const here = greys[index] + GRAIN;
         // Paper is never quite even.
         light[place] = Math.min(WHITE, 1.1 * WHITE * Math.min(here / ground, ground / here));
       }
@@ -109,7 +109,7 @@ const SHORTEST_RUN = 16;
 const WIDEST_GAP = 2;
 const THICKEST = 12;
 
-const lengthOf = ({ runs, end }: Line) => end - runs[0]!.start;
+const lengthOf = ({ runs, end }: Line) => end - runs[0].start;
 
 function findLines(dark: Uint8Array, view: View): Line[] {
   const lines: Line[] = [];
@@ -127,7 +127,7 @@ function findLines(dark: Uint8Array, view: View): Line[] {
     passing[run.across] = { line, end: run.end };
   }
   for (const line of lines) line.thickness = thicknessOf(line.runs, dark, view);
-  return lines.sort((one, other) => one.runs[0]!.across - other.runs[0]!.across);
+  return lines.sort((one, other) => one.runs[0].across - other.runs[0].across);
 }
 
 /** In the order in which they begin. Letters that stand on a line don't interrupt them. */
@@ -156,7 +156,7 @@ function thicknessOf(runs: readonly Run[], dark: Uint8Array, view: View): number
       const [top, bottom] = darkAround(dark, view, along, across, THICKEST);
       measured.push(bottom - top);
     }
-  return measured.sort((one, other) => one - other)[measured.length >> 1]!;
+  return measured.sort((one, other) => one - other)[measured.length >> 1];
 }
 
 /** From where to where it is dark across a line, as far as that is at most a little more than `most`. */
@@ -177,16 +177,16 @@ const crossings = (line: Line, others: readonly Line[]) =>
       return isOn(line, along, reach) && isOn(other, placeAt(line, along), reach);
     })
     .map((other) => placeAt(other, middleOf(line)))
-    .filter((place, index, places) => index === 0 || place - places[index - 1]! >= 14).length;
+    .filter((place, index, places) => index === 0 || place - places[index - 1] >= 14).length;
 
 const isOn = ({ runs, end }: Line, along: number, reach: number) =>
-  along >= runs[0]!.start - reach && along <= end + reach;
+  along >= runs[0].start - reach && along <= end + reach;
 
-const middleOf = (line: Line) => placeAt(line, (line.runs[0]!.start + line.end) / 2);
+const middleOf = (line: Line) => placeAt(line, (line.runs[0].start + line.end) / 2);
 
 /** Where the line lies across, or would if it were longer. */
 function placeAt({ runs, end }: Line, along: number): number {
-  const [first, last] = [runs[0]!, runs.at(-1)!];
+  const [first, last] = [runs[0], runs.at(-1)!];
   return first.across + ((last.across - first.across) * (along - first.start)) / (end - first.start);
 }
 

@@ -53,8 +53,8 @@ test('a task is handed over with what was selected for it, and nothing that was 
       },
     ],
   );
-  assert.equal(requests[0]!.url, '/morvelin/api/cloud-agent/delegate');
-  assert.deepEqual(requests[0]!.headers, { 'content-type': 'application/json', 'vokt-auth': 'bearer token' });
+  assert.equal(requests[0].url, '/morvelin/api/cloud-agent/delegate');
+  assert.deepEqual(requests[0].headers, { 'content-type': 'application/json', 'vokt-auth': 'bearer token' });
 });
 
 test('each failure is told by its kind', async () => {
@@ -90,7 +90,7 @@ test('each failure is told by its kind', async () => {
   }
   const { client, requests } = createClient([409, 'any']);
   assert.deepEqual(await client.cancelTask('t', 'a/b c'), { status: 'terminal', alreadyTerminal: true });
-  assert.equal(requests[0]!.url, '/morvelin/api/cloud-agent/tasks/a%2Fb%20c/cancel');
+  assert.equal(requests[0].url, '/morvelin/api/cloud-agent/tasks/a%2Fb%20c/cancel');
 });
 
 test('how a task stands is read with what it has brought so far', async () => {

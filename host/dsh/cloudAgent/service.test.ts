@@ -101,14 +101,13 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
     /** Lets the task's stream tell something; each entry is an event's name with its data. */
     async tell(place: number, ...events: [string, object?][]) {
       await clock.advance(0);
-      const { onEvent } = followed[place]!;
+      const { onEvent } = followed[place];
       events.forEach(([type, data = {}], index) => {
         onEvent?.({ id: `t:${index + 1}`, type, data } as CloudAgentSseEvent);
       });
       await clock.advance(0);
     },
-    injection: ({ marker }: { marker: string }) =>
-      store.lookup(marker.slice(1, -1).split(' ')[1]!)!.injection,
+    injection: ({ marker }: { marker: string }) => store.lookup(marker.slice(1, -1).split(' ')[1])!.injection,
   };
 }
 
@@ -160,8 +159,8 @@ test('a task is followed to its end, and the model reads the whole result in its
       ['citations', ''],
     ],
   );
-  assert.equal(asked[0]!.question, '审核合同\n\n【用户提供的文件资料开始】\n合同正文');
-  assert.deepEqual(asked[0]!.resourceRefs, [{ attachmentId: 'local://w/f', filename: '合同.docx' }]);
+  assert.equal(asked[0].question, '审核合同\n\n【用户提供的文件资料开始】\n合同正文');
+  assert.deepEqual(asked[0].resourceRefs, [{ attachmentId: 'local://w/f', filename: '合同.docx' }]);
   assert.equal(service.findTaskOutcome(SESSION, 'task1')!.artifacts.length, 1);
   assert.equal(service.findTaskOutcome('other', 'task1'), null);
 });
@@ -300,7 +299,7 @@ test('what the cloud is slow to accept counts as being done, and an earlier turn
   await clock.advance(3_501);
   await tell(1, ['completed', { answer_preview: '好' }]);
   assert.equal((await answered).taskId, 'task2');
-  const own = asked[1]!.requestId.slice(`dshd-${SESSION}-`.length);
+  const own = asked[1].requestId.slice(`dshd-${SESSION}-`.length);
   assert.deepEqual(
     [...new Set(told)],
     [
@@ -449,20 +448,20 @@ test('after a stream that broke off, the rest is read before the answer counts a
   cloud.status = { ...done, isTerminal: false, status: 'running' };
   const answered = call();
   await tell(0, ['answer.delta', { delta: '第一条' }], ['answer.delta', { delta: '有风险，' }]);
-  followed[0]!.onError?.(new CloudAgentError('unreachable', ''));
+  followed[0].onError?.(new CloudAgentError('unreachable', ''));
   await clock.advance(6_000);
   cloud.status = done;
   await clock.advance(3_000);
-  assert.deepEqual([followed.length, followed[1]!.after], [2, 2]);
-  followed[1]!.onEvent?.({ id: 't:3', type: 'answer.delta', data: { delta: '应修改。' } });
-  followed[1]!.onEvent?.({ id: 't:4', type: 'completed', data: {} });
+  assert.deepEqual([followed.length, followed[1].after], [2, 2]);
+  followed[1].onEvent?.({ id: 't:3', type: 'answer.delta', data: { delta: '应修改。' } });
+  followed[1].onEvent?.({ id: 't:4', type: 'completed', data: {} });
   assert.equal((await answered).status, 'completed');
 
   const early = startService();
   early.cloud.status = done;
   const whole = early.call();
   await early.clock.advance(0);
-  early.followed[0]!.onDone?.();
+  early.followed[0].onDone?.();
   await early.tell(1, ['answer.delta', { delta: '第一条有风险，应修改。' }], ['completed']);
   const frame = early.injection(await whole);
   assert.match(frame, /第一条有风险，应修改。/, 'a preview is no more than that');
@@ -477,14 +476,14 @@ test('after a stream that broke off, the rest is read before the answer counts a
     [0, 1],
     'a connection that says nothing is made anew',
   );
-  dead.followed[1]!.onEvent?.({ id: 't:2', type: 'completed', data: {} });
+  dead.followed[1].onEvent?.({ id: 't:2', type: 'completed', data: {} });
   assert.equal((await renewed).status, 'completed');
 
   const silent = startService();
   silent.cloud.status = { ...done, answerPreview: '第一条有风险，应修改。第二' };
   const cut = silent.call();
   await silent.tell(0, ['answer.delta', { delta: '第一条' }]);
-  silent.followed[0]!.onDone?.();
+  silent.followed[0].onDone?.();
   await silent.clock.advance(10_000);
   const answer = await cut;
   assert.equal(answer.status, 'partial');
@@ -495,7 +494,7 @@ test('after a stream that broke off, the rest is read before the answer counts a
   const begun = blocked.call();
   await blocked.clock.advance(0);
   for (const place of [0, 1]) {
-    blocked.followed[place]!.onError?.(new CloudAgentError('unreachable', ''));
+    blocked.followed[place].onError?.(new CloudAgentError('unreachable', ''));
     await blocked.clock.advance(0);
   }
   assert.match(blocked.injection(await begun), /可能只是云端结果的开头.*第一条有/s);
@@ -506,7 +505,7 @@ test('past the deadline the task is cancelled', async () => {
   cloud.status = { isTerminal: false, status: 'running' };
   const answered = call();
   await clock.advance(0);
-  followed[0]!.onDone?.();
+  followed[0].onDone?.();
   await clock.advance(390_000);
   assert.deepEqual(await answered, { status: 504, error: { code: 'CLOUD_DELEGATE_TIMEOUT' } });
   assert.deepEqual([cancelled, service.findTaskOutcome(SESSION, 'task1')], [['task1'], null]);
@@ -587,7 +586,7 @@ test('another session, and another capability, go on unhindered', async () => {
   assert.deepEqual(cancelled, ['task1', 'task3']);
   for (const place of [0, 1, 2])
     await tell(place, [
-      cancelled.includes(followed[place]!.taskId) ? 'cancelled' : 'completed',
+      cancelled.includes(followed[place].taskId) ? 'cancelled' : 'completed',
       { answer_preview: '好' },
     ]);
   const statuses = (await Promise.all(answers)).map(({ status }) => status);
@@ -717,7 +716,7 @@ test('the user’s knowledge bases go with the work that he chose, unless the ca
     const answered = call(given);
     await tell(0, ['completed']);
     await answered;
-    assert.deepEqual(asked[0]!.knowledgeBaseIds, sent);
+    assert.deepEqual(asked[0].knowledgeBaseIds, sent);
   }
 });
 
@@ -769,7 +768,7 @@ test('what a sub-agent does counts for the turn that it works for', async (t) =>
   assert.equal(service.activeTaskCount(SESSION), 1);
   await tell(0, ['completed', { answer_preview: '好' }]);
   await answered;
-  assert.equal(asked[0]!.resourceRefs!.length, 1, 'the files of the question go along');
+  assert.equal(asked[0].resourceRefs!.length, 1, 'the files of the question go along');
   assert.ok(service.findTaskOutcome(SESSION, 'task1'), 'its files can be saved where the user asked');
   service.noteTurnLocalToolIntent({ sessionId: 'sub', toolId: 'local_file_tools' });
   assert.equal((await call()).error.code, 'CLOUD_DELEGATE_LOCAL_TOOL_ACTIVE');

@@ -21,7 +21,7 @@ export function fitReadingTextSemantically(raw: string, budget = READING_TEXT_MA
   let left = budget - OMITTED_MIDDLE_MARKER.length - 2;
   for (let taken = 0; ; taken += 1) {
     const isFront = taken % 2 === 0;
-    const line = lines[isFront ? front.length : lines.length - 1 - back.length]!;
+    const line = lines[isFront ? front.length : lines.length - 1 - back.length];
     // The line feed before it.
     if (taken > 0) left -= 1;
     const fits = line.length <= left;

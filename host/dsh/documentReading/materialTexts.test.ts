@@ -38,7 +38,7 @@ test('paragraphs are numbered, and the model learns which materials are cut or m
   const lines = injection.split('\n');
   assert.deepEqual([parser, truncated], ['main-plain-text+worker', false]);
   assert.match(
-    lines[2]!,
+    lines[2],
     /^<<<morvelin-document-reading parser="main-plain-text\+worker" chars=\d+ truncated=false>>>$/,
   );
   assert.deepEqual(lines.slice(3, -2), [

@@ -68,7 +68,7 @@ test('materials are read with the user’s leave, texts without the worker', asy
     /name="合同.docx" parser="docx" .*\n甲方付款\n/,
   );
   assert.deepEqual(
-    [cards[0]!.reason, cards[0]!.target, cards[0]!.dataEgress],
+    [cards[0].reason, cards[0].target, cards[0].dataEgress],
     ['助手请求在本机读取一个本地合同用于审核分析', '《合同.docx》', { contentClass: 'full-content' }],
   );
   assert.deepEqual(
@@ -235,7 +235,7 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
     policy_json: '{"a":1}',
     output_format: 'docx',
   });
-  assert.equal(cards[0]!.dataEgress, undefined);
+  assert.equal(cards[0].dataEgress, undefined);
 
   await call('file_desensitization', { resources: ['r1'] });
   await call('file_desensitization', { resources: ['r1'] });
@@ -273,7 +273,7 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
   assert.deepEqual(answer.outOfScope, [
     { name: '收据.txt', reason: '脱敏处理失败（EACCES: permission denied, open）' },
   ]);
-  const { file, ...copy } = (answer.desensitized as { file: string }[])[0]!;
+  const { file, ...copy } = (answer.desensitized as { file: string }[])[0];
   assert.equal(file, '张三合同[已脱敏:手机号].docx');
   assert.doesNotMatch(
     JSON.stringify({ ...answer, desensitized: copy }),

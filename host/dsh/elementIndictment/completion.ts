@@ -37,7 +37,7 @@ export function evaluateElementCompletion(
   values: ElementValues,
 ): ElementCompletion {
   const valueIn = ({ field_id: id }: ElementFieldView) =>
-    Object.hasOwn(values, id) ? values[id]!.trim() : '';
+    Object.hasOwn(values, id) ? values[id].trim() : '';
   const groupOf = ({ table_index, group_label, semantic_kind }: ElementFieldView) =>
     JSON.stringify([table_index, group_label, semantic_kind]);
   const isGrouped = ({ semantic_kind }: ElementFieldView) => ORGANIZATION_GROUP_KINDS.includes(semantic_kind);

@@ -331,7 +331,7 @@ test('cards and cloud results reach the page once', () => {
       inputs.map(() => expected),
     );
   assert.equal(events.length, 1 + inputs.length);
-  assert.equal(events[1]!.type, 'answer.delta', 'there is nothing to replace yet');
+  assert.equal(events[1].type, 'answer.delta', 'there is nothing to replace yet');
 
   log.length = 0;
   pipeline.applyApprovalRequest({ approvalId: 'b', risk: 'extreme', summary: 's' });

@@ -65,7 +65,7 @@ test('the engine hears once what the user decided, and a kept consent spares him
   ask('e3', 'bash', 's2');
   assert.deepEqual(answers, ['e1 allowed-once', 'e2 allowed-once']);
   assert.equal(cards.length, 2);
-  await decide(cards[1]!.approvalId, 'reject', 'session');
+  await decide(cards[1].approvalId, 'reject', 'session');
   ask('e4', 'bash', 's2');
   assert.equal(cards.length, 3, 'a refusal is kept as no consent');
   const shortId = `id=${id.slice(0, 12)}…`;

@@ -37,7 +37,7 @@ test('the numbers of a conclusion lead to the sources that its list names', () =
     ['没有清单的[1]保持原样。', '没有清单的[1]保持原样。'],
   ];
   for (const [text, expected] of cases) assert.equal(concluded(text, found, 10)[0], expected);
-  const only = concluded('见[1]。【引用清单】\n[1] 《民法典》第五百七十七条', [found[2]!]);
+  const only = concluded('见[1]。【引用清单】\n[1] 《民法典》第五百七十七条', [found[2]]);
   assert.equal(only[0], '见。', 'an article is none of the others');
 });
 

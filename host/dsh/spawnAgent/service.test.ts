@@ -32,7 +32,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
         return { sessionId: `dshs_sub${engine.created}` };
       },
       async sessionPrompt({ sessionId, content }) {
-        engine.prompts.push({ sessionId, text: content[0]!.text });
+        engine.prompts.push({ sessionId, text: content[0].text });
         return { accepted: engine.accepts };
       },
       async followSession(_sessionId, handlers) {
@@ -67,7 +67,7 @@ function startService(more: Partial<SpawnAgentServiceDeps> = {}) {
     },
     async tell(place: number, ...events: object[]) {
       await clock.advance(0);
-      for (const event of events) engine.followers[place]!.onEvent?.(event as never);
+      for (const event of events) engine.followers[place].onEvent?.(event as never);
       await clock.advance(0);
     },
   };
@@ -102,8 +102,8 @@ test('a sub-agent works in a session of its own, and its conclusion answers the 
   assert.deepEqual(await joined, await answered);
   assert.deepEqual(await call(given), await answered);
   assert.deepEqual([engine.created, engine.cancelled, settled], [1, [], [sessionId]]);
-  assert.deepEqual([found[0]!.callId, runtimeForSession(sessionId)], ['r1', null]);
-  assert.equal(found[0]!.citations[0].category, '网页');
+  assert.deepEqual([found[0].callId, runtimeForSession(sessionId)], ['r1', null]);
+  assert.equal(found[0].citations[0].category, '网页');
   assert.deepEqual(service.runsOf('parent'), [{ callId: 'r1', subSessionId: sessionId, state: 'completed' }]);
 });
 
@@ -150,8 +150,8 @@ test('a stream that is lost is followed once more, however many ends it reports'
   const { call, clock, engine, tell } = startService();
   const answered = call();
   await tell(0, says(1, '甲'));
-  engine.followers[0]!.onStreamError?.({ code: 'x' } as never);
-  engine.followers[0]!.onStreamEnd?.();
+  engine.followers[0].onStreamError?.({ code: 'x' } as never);
+  engine.followers[0].onStreamEnd?.();
   await clock.advance(0);
   assert.equal(engine.followers.length, 2);
   await tell(0, ends(9, 'error'));
@@ -161,7 +161,7 @@ test('a stream that is lost is followed once more, however many ends it reports'
   const lost = call();
   for (const place of [2, 3]) {
     await clock.advance(0);
-    engine.followers[place]!.onStreamEnd?.();
+    engine.followers[place].onStreamEnd?.();
   }
   assert.deepEqual(await lost, [500, 'SPAWN_AGENT_FAILED']);
   await clock.advance(0);

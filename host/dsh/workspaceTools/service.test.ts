@@ -89,7 +89,7 @@ function openTools(
   const read = async (name: string, input: object = {}) => {
     const { status, answer } = await call('workspace_read', { fileId: idOf(name), ...input });
     assert.equal(status, 200, JSON.stringify(answer));
-    const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1]!;
+    const token = /^\[morvelin-workspace-read (wsk_\w+)\]$/.exec(answer.marker)![1];
     return getSharedWorkspaceReadTokenStore().lookup(token)!.injection.split('\n').slice(3, -2).join('\n');
   };
   return { service, call, refusal, read, idOf, state, asked, log, noted, store, scope, addFile, clock };

@@ -302,7 +302,7 @@ test('a loop reads null only for a workspace that the owner does not have', asyn
   await signIn('1');
   const { findWorkspace } = made['MirrorOutboxSender'] as Required<OutboxSenderOptions>;
   const { store } = workspace.getDshLocalWorkspaceAccess()!;
-  const { id } = store.listWorkspaces(OWNER)[0]!;
+  const { id } = store.listWorkspaces(OWNER)[0];
   assert.equal(findWorkspace({ ...OWNER, workspaceId: id })?.id, id);
   assert.equal(findWorkspace({ ownerScope: 'vokt-customer:2', workspaceId: id }), null);
   assert.equal(findWorkspace({ ...OWNER, workspaceId: 'w1' }), null);

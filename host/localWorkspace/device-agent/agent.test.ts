@@ -51,8 +51,8 @@ function startAgent(t: TestContext, options: Partial<LocalDeviceAgentOptions> = 
         body: JSON.parse(String(body ?? '{}')),
       };
       requests.push(request);
-      const key = Object.keys(answers).find((end) => request.path.split('?')[0]!.endsWith(end));
-      const reply = await (key ? answers[key]!(request) : {});
+      const key = Object.keys(answers).find((end) => request.path.split('?')[0].endsWith(end));
+      const reply = await (key ? answers[key](request) : {});
       if (reply instanceof Error) throw reply;
       if (reply instanceof Response) return reply;
       if (typeof reply === 'number')
@@ -101,14 +101,14 @@ test('the PC is a device of the account as long as somebody is signed in', async
 
   agent.setIdentity(anna);
   await clock.advance(0);
-  assert.deepEqual(sent('/devices/register')[0]!.body, {
+  assert.deepEqual(sent('/devices/register')[0].body, {
     client_type: 'desktop',
     device_id: id,
     device_name: 'PC',
   });
   const [workspace] = store.listWorkspaces(scope);
   assert.equal(workspace!.conversation_workspace_id, CLOUD_WORKSPACE);
-  assert.deepEqual(sent('/heartbeat')[0]!.body.local_workspace_ids, [scope.workspaceId]);
+  assert.deepEqual(sent('/heartbeat')[0].body.local_workspace_ids, [scope.workspaceId]);
 
   store.setWorkspaceShared({ ...scope, shared: false });
   await clock.advance(30_000);
@@ -146,7 +146,7 @@ test('a shared workspace on a file server that is away is reported missing, and 
   const looks = t.mock.method(store, 'listEntries');
   agent.setIdentity(anna);
   await clock.advance(0);
-  assert.equal(sent('/local/register')[0]!.body.status, 'missing_root');
+  assert.equal(sent('/local/register')[0].body.status, 'missing_root');
   assert.equal(looks.mock.callCount(), 0);
 });
 
@@ -413,7 +413,7 @@ test('a new token of the same user does not disturb a running task, nor does the
     true,
   );
   await clock.advance(0);
-  assert.equal(sent('/complete')[0]!.token, 'anna-2');
+  assert.equal(sent('/complete')[0].token, 'anna-2');
 });
 
 test('files from the web are copied into the workspace once, and never in place of another file', async (t) => {
@@ -424,7 +424,7 @@ test('files from the web are copied into the workspace once, and never in place 
     file_name: name,
   });
   answers['/download'] = ({ path: service }) => {
-    const id = /wf_(.)/.exec(service)![1]!;
+    const id = /wf_(.)/.exec(service)![1];
     return id === 'c' ? Buffer.from('{"success":false,"msg":"已过期"}') : (files[id] ?? 404);
   };
   const run = async (...server_file_refs: object[]) => {
@@ -438,7 +438,7 @@ test('files from the web are copied into the workspace once, and never in place 
   agent.setIdentity(anna);
   const [first] = await run(reference('a', '../../合同.txt'));
   assert.equal(text(first!.local_file_id), '金额 100 元');
-  const { version } = store.listFiles(scope)[0]!;
+  const { version } = store.listFiles(scope)[0];
   const again = await run(
     reference('a', '合同.txt'),
     reference('c', '合同.txt'),
@@ -559,7 +559,7 @@ test('without the page the cloud answers, and its documents are written here', a
   assert.deepEqual(context.files, [
     { name: '合同.txt', size: 30, area: 'my_file', excerpt: '违约金为每日千分之一' },
   ]);
-  const { assistant_message_id, result_artifacts } = sent('/complete')[0]!.body as {
+  const { assistant_message_id, result_artifacts } = sent('/complete')[0].body as {
     assistant_message_id: string;
     result_artifacts: { name: string }[];
   };

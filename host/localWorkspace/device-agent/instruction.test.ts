@@ -9,7 +9,7 @@ test('files are found by the names that stand in an instruction', () => {
     ['没有提到文件', []],
   ];
   for (const [text, expected] of cases) assert.deepEqual(fileTokens(text), expected);
-  assert.equal(fileTokens('字'.repeat(100_000) + '.pdf')[0]!.length, 44);
+  assert.equal(fileTokens('字'.repeat(100_000) + '.pdf')[0].length, 44);
 });
 
 test('of several files the longest name that was written is meant', () => {

@@ -69,7 +69,7 @@ export function findNamedFiles<File extends PlacedFile>(
     found: [...new Set(meant.flat())],
     missing,
     unclear: named
-      .filter((_, index) => meant[index]!.length === 0)
+      .filter((_, index) => meant[index].length === 0)
       .map((alike) => alike.map(({ file }) => file)),
   };
 }

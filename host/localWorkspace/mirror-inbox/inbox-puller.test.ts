@@ -44,7 +44,7 @@ function startPuller(t: TestContext, { limit = 100 } = {}) {
       const { pathname, searchParams } = new URL(url);
       const request = {
         token: (headers['vokt-Auth'] ?? '').replace('bearer ', ''),
-        conversation: pathname.split('/')[4]!,
+        conversation: pathname.split('/')[4],
         after: Number(searchParams.get('after_sync_seq')),
       };
       requests.push(request);

@@ -100,7 +100,7 @@ test('a conversation that is followed again goes on where it stood; one that was
   store.absorbBatch({ ...CHAT, events: [message('m1', 4)] });
   store.stopTarget({ ...CHAT, code: 'x'.repeat(120) });
   assert.deepEqual(store.listTargets(OWNER), []);
-  assert.equal(store.listTargets({ ...OWNER, includeStopped: true })[0]!.lastError.length, 100);
+  assert.equal(store.listTargets({ ...OWNER, includeStopped: true })[0].lastError.length, 100);
   store.trackConversation({ ...CHAT, dshcConversationId: ' ', shared: false });
   const { stopped, shared, dshcConversationId, lastSyncSeq } = store.getTarget(CHAT)!;
   assert.deepEqual([stopped, shared, dshcConversationId, lastSyncSeq], [false, false, 'dshs_a', 4]);
@@ -152,7 +152,7 @@ test('a change reaches the conversation that it is about, and no other', (t) => 
   for (const [name, change] of changes) {
     const { store } = openInbox(t);
     // A binding of the other owner must not choose what is dropped here.
-    store.trackConversation({ ...others[2]!, localWorkspaceId: 'lws_1' });
+    store.trackConversation({ ...others[2], localWorkspaceId: 'lws_1' });
     for (const other of others.slice(0, 2)) store.trackConversation(other);
     for (const key of [CHAT, ...others]) store.absorbBatch({ ...key, events: [message('m1', 1)] });
     const state = (key: typeof CHAT) => [store.getTarget(key), store.listEvents(key)];

@@ -26,7 +26,7 @@ test('a workspace answers with its own files, attachments and backups only', asy
       fileName: '证据.txt',
       bytes: Buffer.from(content),
     });
-    return { ...place, fileId, backupId: store.listDocumentBackups(place)[0]!.id };
+    return { ...place, fileId, backupId: store.listDocumentBackups(place)[0].id };
   };
   const seen = (place: typeof scope) => ({
     files: store.listFiles({ ...place, area: 'output_file' }),

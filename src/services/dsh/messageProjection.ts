@@ -2,7 +2,6 @@
 // they ended, and the rules by which a turn is described to the user.
 import type { GateTerminal } from './messageProjection/turn.ts';
 
-export type { ArtifactChip, QuestionCard } from './messageProjection/cards.ts';
 export * from './messageProjection/phase.ts';
 export * from './messageProjection/projection.ts';
 export type { RestoredTerminalInput } from './messageProjection/restoredTerminal.ts';
@@ -10,7 +9,6 @@ export {
   DSH_THINKING_RAW_BUFFER_CAP,
   DSH_THINKING_TEXT_MAX_LENGTH,
   type DshTurnView,
-  type GateTerminal,
   sanitizeDshThinkingText,
 } from './messageProjection/turn.ts';
 export * from './messageProjection/workspaceEvidence.ts';

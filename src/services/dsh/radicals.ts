@@ -5,7 +5,7 @@
 const SIMPLIFIED_RADICALS: ReadonlyMap<string, string> = new Map(
   [...'⼾⺒⺓⺟⺠⻁⻄⻅⻆⻉⻋⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻬⻮⻰⻳'].map((radical, index) => [
     radical,
-    '户巳幺母民虎西见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟'[index]!,
+    '户巳幺母民虎西见角贝车长门青韦页风飞食马骨鬼鱼鸟卤麦黄齐齿龙龟'[index],
   ]),
 );
 const RADICALS = new RegExp(`[\\u2f00-\\u2fd5${[...SIMPLIFIED_RADICALS.keys()].join('')}]`, 'g');

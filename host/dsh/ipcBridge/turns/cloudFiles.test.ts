@@ -52,7 +52,7 @@ function openBridge() {
 test('a file in the cloud is told to each page that comes, after the turns and with its own question', async () => {
   const { prompt, session, subscribe, unsubscribe, bring, toldToNext } = openBridge();
   const turns = [1, 2].map((number) => `${SESSION}:turn:${number}`);
-  const workId = chosenWorkId(turns[0]!);
+  const workId = chosenWorkId(turns[0]);
   const view = await subscribe();
   await prompt('r1');
   await prompt('r2');

@@ -75,7 +75,7 @@ test('the cloud reads a file in the name of the user, and is left alone while it
   };
 
   assert.equal(await ask(extracted(' 合同全文\n', 201)), '合同全文');
-  const [url, { headers, body }] = requests[0]!;
+  const [url, { headers, body }] = requests[0];
   assert.equal(url, 'https://cloud.test/morvelin/api/bank/agents/element-documents/materials/extract');
   assert.equal(headers['vokt-auth'], 'bearer token');
   const file = (body as FormData).get('file') as File;
@@ -124,7 +124,7 @@ test('a text that comes too late for one question serves the next, even while th
   await askInVain('二.pdf', '一.pdf');
   await askInVain('三.pdf');
   assert.equal(answers.length, 3);
-  answers[0]!('第一份');
+  answers[0]('第一份');
   await clock.advance(0);
   assert.deepEqual(await Promise.all(['一.pdf', '二.pdf', '四.pdf'].map(ask)), ['第一份', null, null]);
   assert.equal(answers.length, 3);

@@ -222,7 +222,7 @@ test('a long text is cut where the user agreed, and otherwise read in segments',
   const resolve = async (ref: WorkspaceResourceRef, segment?: number) => {
     const resolution = await resolveWorkspaceResourceRefs([ref], adapter, null, { segment });
     assert.ok(resolution.ok);
-    return resolution.files[0]!;
+    return resolution.files[0];
   };
   const short = await resolve(refTo('短.txt'));
   assert.deepEqual([short.content.length, short.truncated], [MAX_BYTES - 1, false]);
