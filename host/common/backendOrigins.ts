@@ -1,5 +1,5 @@
-// The addresses of the maker's cloud backend: the one place to change them for a release. A development run asks
-// the stand-in backend instead, which answers for both.
+// The addresses of the maker's cloud backend: the one place to change them for a release. A development run doesn't
+// fall back on them: variables name its backend (`dev/standIns.ts`), and without these it finds none.
 import { resolveRunMode } from './application.ts';
 
 export interface BackendOrigins {
@@ -13,11 +13,11 @@ const RELEASE_ORIGINS: BackendOrigins = {
   businessApi: 'https://api.hollarvine.example',
 };
 
-const STAND_IN_ORIGIN = 'http://127.0.0.1:4180';
+const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:4180';
 
 export function backendOrigins(env: NodeJS.ProcessEnv = process.env): BackendOrigins {
   return resolveRunMode(env, process.platform).isDev
-    ? { web: STAND_IN_ORIGIN, businessApi: STAND_IN_ORIGIN }
+    ? { web: DEVELOPMENT_ORIGIN, businessApi: DEVELOPMENT_ORIGIN }
     : RELEASE_ORIGINS;
 }
 
