@@ -225,8 +225,13 @@ describe('files and workspaces', () => {
       for (let number = 1; number <= 400; number += 1)
         writeFileSync(path.join(folder, '证据', year, `收据${number}.txt`), year);
     }
-    const changed = new Date(2023, 4, 12);
-    utimesSync(path.join(folder, '证据/2023/收据400.txt'), changed, changed);
+    for (const [name, year] of [
+      ['收据400.txt', 2023],
+      ['收据399.txt', 2093],
+    ] as const) {
+      const changed = new Date(year, 4, 12);
+      utimesSync(path.join(folder, '证据/2023', name), changed, changed);
+    }
     writeFileSync(path.join(folder, '远山公司与李四公司二〇二三年度买卖合同修改稿第五版.txt'), '');
     await button('最近').first().click();
     await shows(files(), '共 1204 份，这里只列出和查找 500 份');
@@ -236,6 +241,7 @@ describe('files and workspaces', () => {
     await files().getByText('证据', { exact: true }).click();
     await files().getByText('2023', { exact: true }).click();
     await shows(listed('收据400.txt'), '2023年5月12日');
+    await shows(listed('收据399.txt'), '2093年5月12日');
     const isCut = `[...document.querySelectorAll('.tree button')].some((one) => one.scrollWidth > one.clientWidth)`;
     assert.equal(await lawyer.page.evaluate(isCut), false, 'versions differ at the end of their names');
   });

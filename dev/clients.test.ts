@@ -136,4 +136,37 @@ describe('what is made for one client holds no word of another', () => {
       await lawyer.page.keyboard.press('Escape');
     }
   });
+
+  test('a notice of dropped files that were refused', async () => {
+    const { page } = lawyer;
+    const notice = page.locator('.notice');
+    const choice = page.getByLabel('工作空间');
+    const chat = page.getByLabel('对话', { exact: true });
+    const photos = { '张三病历1.jpg': '', '张三病历2.jpg': '' };
+    await lawyer.openFolder('李四', { '欠条.txt': '欠十万' });
+    await choice.selectOption('货款');
+    await lawyer.button(/收据/).waitFor();
+    await lawyer.drop(chat, photos);
+    const words = '《张三病历1.jpg》《张三病历2.jpg》：图片不能附在问题上。在问题里写上文件名，助手就会去读';
+    await notice.getByText(words, { exact: true }).waitFor();
+
+    // They are refused while the page still shows their own case.
+    await lawyer.answerLate({
+      'local-workspace:import-session-attachment': 200,
+      'local-workspace:import-file-bytes': 200,
+      'local-workspace:set-active-workspace': 1500,
+    });
+    for (const [place, dropped] of [
+      [chat, photos],
+      [page.getByRole('complementary', { name: '文件' }), { '张三录音.mp3': '' }],
+    ] as const) {
+      await lawyer.drop(place, dropped);
+      await choice.selectOption('李四');
+      await notice.getByText('刚才拖入的文件有些没有附上，请回到那个工作空间查看').waitFor();
+      assert.doesNotMatch(await notice.innerText(), /张三/);
+      await choice.selectOption('货款');
+      await lawyer.button(/收据/).waitFor();
+    }
+    await lawyer.answerLate();
+  });
 });

@@ -1,6 +1,6 @@
 // Times as people say them: "14:05", "昨天 14:05", "3月8日 14:05", "2023年5月12日".
 const DAY_MS = 24 * 60 * 60 * 1000;
-/** A day that was longer ago says its year. Last December needs none in January. */
+/** A day that was longer ago, or is still to come, says its year. Last December needs none in January. */
 const SAME_YEAR_DAYS = 300;
 const TIME = new Intl.DateTimeFormat('zh-CN', { hour: '2-digit', minute: '2-digit' });
 const DATE = new Intl.DateTimeFormat('zh-CN', { month: 'long', day: 'numeric' });
@@ -10,7 +10,7 @@ const WHOLE_DATE = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'long' });
 export function whenOf(time: string | number): string {
   const then = new Date(time);
   const days = Math.round((startOfDay(new Date()) - startOfDay(then)) / DAY_MS);
-  if (days > SAME_YEAR_DAYS) return WHOLE_DATE.format(then);
+  if (days < 0 || days > SAME_YEAR_DAYS) return WHOLE_DATE.format(then);
   const day = { 0: '', 1: '昨天 ' }[days] ?? `${DATE.format(then)} `;
   return day + TIME.format(then);
 }

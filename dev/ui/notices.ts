@@ -1,11 +1,12 @@
 // Short messages over the page. One at a time, gone after a while, some with a way to take back what was done.
-import { signal } from '@preact/signals';
+import { type ReadonlySignal, signal } from '@preact/signals';
 
 const SHOWN_MS = 8000;
 const DIMMED_AFTER_MS = 300;
 
 export interface Notice {
-  readonly text: string;
+  /** Changes with what else is shown, where that matters. */
+  readonly text: string | ReadonlySignal<string>;
   /** Of the button; without one there is none. */
   readonly label: string;
   action(): Promise<unknown>;
@@ -18,7 +19,7 @@ export interface Notice {
 export const notice = signal<Notice | null>(null);
 let timer = 0;
 
-export function notify(text: string, label = '', action: Notice['action'] = async () => {}): void {
+export function notify(text: Notice['text'], label = '', action: Notice['action'] = async () => {}): void {
   notice.value = { text, label, action };
   clearTimeout(timer);
   timer = setTimeout(hide, SHOWN_MS);
@@ -62,8 +63,10 @@ export async function attempt(work: () => Promise<unknown>, button: Element | nu
   });
 }
 
+/** `told` takes the place of a message that isn't for every page. */
 export function notifyFailure(error: unknown): void {
-  notify((error as Error).message);
+  const { message, told = message } = error as Error & { readonly told?: Notice['text'] };
+  notify(told);
 }
 
 /** Of what nobody has asked for: it takes the place of nothing that the user was told or asked. */

@@ -90,7 +90,7 @@ const withFile = (files: readonly AttachedFile[], file: AttachedFile): readonly 
 /** The host refuses pictures with a question. The agent reads them by itself, once it knows of them. */
 function sendableFile(file: AttachableFile): AttachedFile {
   if (file.capability.preview_kind === 'image')
-    throw new Error(`图片不能附在问题上。在问题里写上《${file.name}》，助手就会去读`);
+    throw new Error('图片不能附在问题上。在问题里写上文件名，助手就会去读');
   return attachedFile(file);
 }
 

@@ -21,7 +21,7 @@ export function Chat() {
   };
   const attach = (dropped: readonly DroppedItem[]) =>
     attachOnceThere(conversation, (attachFile) =>
-      tryEach(dropped, async (file) => {
+      tryEach(files!.workspaceId, dropped, async (file) => {
         const sessionId = await conversation.session();
         await attachFile(await files!.attachTo(sessionId, file), sessionId);
       }),

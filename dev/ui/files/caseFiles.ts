@@ -143,7 +143,7 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
       }
     },
     /** Dropped files. One that doesn't lie on the disk comes as bytes. */
-    bringIn: (files: readonly DroppedItem[]) => tryEach(files, bringIn).finally(refresh),
+    bringIn: (files: readonly DroppedItem[]) => tryEach(workspaceId, files, bringIn).finally(refresh),
     /** At the path, or beside what is there. Where the folder has gone, at the top. */
     async create(path: string, content: string): Promise<CaseFile> {
       const name = path.slice(path.lastIndexOf('/') + 1);

@@ -1,10 +1,17 @@
+import { computed } from '@preact/signals';
+import { desk } from '../desk.ts';
+
 export interface DroppedItem {
   readonly file: File;
   readonly isFolder: boolean;
 }
 
-/** Whatever becomes of the others, each is tried. Those that were refused are named in the end, by reason. */
+/**
+ * Whatever becomes of the others, each is tried. Those that were refused are named in the end, by reason, and only as long
+ * as their workspace is open: the next one may be another client's.
+ */
 export async function tryEach(
+  workspaceId: string,
   dropped: readonly DroppedItem[],
   work: (file: File) => Promise<unknown>,
 ): Promise<void> {
@@ -19,7 +26,13 @@ export async function tryEach(
     reasons,
     ([reason, group]) => `${group.map(({ name }) => `《${name}》`).join('')}：${reason}`,
   );
-  throw new Error(named.join('；'));
+  const error = new Error(named.join('；'));
+  const told = computed(() =>
+    desk.value.files?.workspaceId === workspaceId
+      ? error.message
+      : '刚才拖入的文件有些没有附上，请回到那个工作空间查看',
+  );
+  throw Object.assign(error, { told });
 }
 
 async function refuseFolder(): Promise<never> {
