@@ -141,9 +141,11 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
     const bare = SAID_INTERPRETATION.test(before)
       ? interpretationNamedLast
       : bareSource(before, laws, lawNamedLast);
+    // Behind a stroke the number tells: 采购合同-第八条, but 关于解除合同-第五百六十三条.
+    const isHeading = bare === 'paper' && before.endsWith('-') && number > MAX_CLAUSE_STEP;
     const owner = clause
       ? 'paper'
-      : (bare ??
+      : ((isHeading ? null : bare) ??
         (isLawText ? lawNamedLast : null) ??
         (continuesDraft ? 'paper' : named) ??
         (isNextClause || beginsDraft ? 'paper' : lawNamedLast));
