@@ -4,7 +4,6 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { docx } from '../host/common/testDocuments.ts';
-import { hasTextRecognition } from '../scripts/browser.ts';
 import { ClickedPage } from './clickedPage.ts';
 import { photoOf } from './worker/testPhoto.ts';
 
@@ -53,9 +52,7 @@ describe('documents', () => {
     assert.deepEqual(readFileSync(path.join(folder, '催款函.docx')), first);
   });
 
-  test('the agent reads a photo', {
-    skip: !hasTextRecognition() && 'tesseract is not installed',
-  }, async () => {
+  test('the agent reads a photo', async () => {
     await button(/来函/).click();
     await button('附到对话').click();
     await clicked.page.getByText('在问题里写上《来函.png》').waitFor();

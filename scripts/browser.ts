@@ -1,5 +1,5 @@
 // Finds the Chromium that the stand-in shell and the page tests drive, and installs it from the system's packages where it
-// is missing and that is possible; a Chinese font, and what the stand-in document worker reads pictures with, likewise.
+// is missing and that is possible; a Chinese font likewise.
 import { spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import path from 'node:path';
@@ -19,7 +19,6 @@ const USUAL_PLACES = [
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
 ];
 const SYSTEM_PACKAGES = ['chromium', 'fontconfig', 'fonts-noto-cjk'];
-const TEXT_RECOGNITION_PACKAGES = ['tesseract-ocr', 'tesseract-ocr-chi-sim'];
 const BROWSER_MISSING =
   `Chromium is missing. Install it (on Debian: apt-get install ${SYSTEM_PACKAGES.join(' ')}) ` +
   'or name its program in CHROMIUM_PATH.';
@@ -42,16 +41,12 @@ export function provideBrowser(): void {
     );
     process.exit(1);
   }
-  const missing = [
-    ...(hasBrowser() && hasChineseFont() ? [] : SYSTEM_PACKAGES),
-    ...(hasTextRecognition() ? [] : TEXT_RECOGNITION_PACKAGES),
-  ];
-  if (missing.length > 0 && mayInstall()) {
-    console.log(`Installing ${missing.join(', ')} from the system's packages …`);
+  if (!(hasBrowser() && hasChineseFont()) && mayInstall()) {
+    console.log(`Installing ${SYSTEM_PACKAGES.join(', ')} from the system's packages …`);
     // An installation that was killed would keep apt-get from any other.
     install('dpkg', '--force-confdef', '--force-confold', '--configure', '-a');
     install('apt-get', 'update');
-    install('apt-get', 'install', '--yes', '--no-install-recommends', ...missing);
+    install('apt-get', 'install', '--yes', '--no-install-recommends', ...SYSTEM_PACKAGES);
   }
   if (!hasChineseFont()) console.warn(FONT_MISSING);
   if (hasBrowser()) return;
@@ -84,12 +79,6 @@ function hasBrowser(): boolean {
 function hasChineseFont(): boolean {
   if (process.platform !== 'linux') return true;
   return Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim());
-}
-
-/** Everything else works without it. */
-export function hasTextRecognition(): boolean {
-  const { stdout } = spawnSync('tesseract', ['--list-langs'], { encoding: 'utf8' });
-  return stdout?.includes('chi_sim') === true;
 }
 
 function mayInstall(): boolean {

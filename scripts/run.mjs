@@ -54,7 +54,8 @@ async function installPackages() {
 
 function npm(run, args, stdio) {
   // What packages run while they are installed has no use for the developer's key of a model.
-  const env = { ...process.env, MODEL_KEY: undefined };
+  // One of them would download programs for graphics cards. An older npm doesn't know `allowScripts`, which refuses that.
+  const env = { ...process.env, MODEL_KEY: undefined, ONNXRUNTIME_NODE_INSTALL: 'skip' };
   return run('npm', args, { cwd: ROOT, stdio, encoding: 'utf8', shell: WINDOWS, env });
 }
 

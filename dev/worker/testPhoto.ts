@@ -48,14 +48,16 @@ export function photoOfTable(rows: readonly (readonly string[])[], hasDarkHeadin
   });
 }
 
-/** Long lines that are no table: 电话：____. */
-export const photoOfBlanks = (labels: readonly string[]): Buffer =>
-  draw(900, 100 * (labels.length + 1), (context) => {
-    for (const [index, label] of labels.entries()) {
-      context.fillText(label, 60, 100 * (index + 1));
-      context.fillRect(300, 100 * (index + 1) + 8, 540, 3);
-    }
+/** The red letters of a seal stand on the words. */
+export async function sealed(photo: Buffer): Promise<Buffer> {
+  const image = await loadImage(photo);
+  return draw(image.width, image.height, (context) => {
+    context.drawImage(image, 0, 0);
+    context.globalCompositeOperation = 'multiply';
+    context.fillStyle = 'rgb(240 50 50)';
+    context.fillText('合同专用章', 250, 95);
   });
+}
 
 function draw(width: number, height: number, write: (context: SKRSContext2D) => void): Buffer {
   const canvas = createCanvas(width, height);

@@ -3,14 +3,12 @@ import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
 import path from 'node:path';
 import { after, test } from 'node:test';
-import { createCanvas, loadImage } from '@napi-rs/canvas';
+import sharp from 'sharp';
 import { docx, pdf, xlsx } from '../../host/common/testDocuments.ts';
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
-import { hasTextRecognition } from '../../scripts/browser.ts';
-import { clearPicture } from './clearPicture.ts';
-import { photoOf, photoOfBlanks, photoOfTable, sideways } from './testPhoto.ts';
+import { photoOf, photoOfTable, sealed, sideways } from './testPhoto.ts';
 
 const manager = createDocumentWorkerManager({
   pythonBin: path.join(import.meta.dirname, 'start.sh'),
@@ -303,63 +301,53 @@ test('what is asked for must be possible, and of the file as it is', async () =>
   clearInterval(cancelling);
 });
 
-test('the text on a picture is recognised', {
-  skip: !hasTextRecognition() && 'tesseract is not installed',
-}, async () => {
-  const lines = ['贵司尚欠货款', '请于七日内付清'];
-  const photos = {
+const linesOn = async (name: string, picture: Buffer) => {
+  const { snapshot, error } = await work(name, picture, 'read');
+  return snapshot?.blocks.map(({ text }) => text) ?? error?.code;
+};
+
+test('the text on a picture is read, however it was taken', async () => {
+  const lines = ['贵司尚欠货款333,201.96元', '请于七日内付清'];
+  const pages = lines.map((line) => photoOf([line]));
+  const pictures = {
     '照片.png': photoOf(lines),
     '横拍.jpeg': await sideways(photoOf(lines)),
     '黑板.jpeg': await sideways(photoOf(lines, 2)),
     '转账.png': photoOf(lines, 1),
+    '盖章.png': await sealed(photoOf(lines)),
+    '扫描.tiff': await sharp(pages, { join: { animated: true } })
+      .tiff()
+      .toBuffer(),
   };
-  for (const [name, photo] of Object.entries(photos)) {
-    const { snapshot } = await work(name, photo, 'read');
-    const text = snapshot?.blocks.map((block) => block.text).join('');
-    assert.match(text ?? '', /货款.*七日内付清/, name);
-  }
+  for (const [name, picture] of Object.entries(pictures))
+    assert.deepEqual(await linesOn(name, picture), lines, name);
 });
 
-test('a table on a picture is read cell by cell', {
-  skip: !hasTextRecognition() && 'tesseract is not installed',
-}, async () => {
+test('a table on a picture is read row by row, and its heading may be dark', async () => {
   const rows = [
     ['项目', '五月', '六月'],
     ['基本工资', '6500.00', '6800.00'],
     ['加班工资', '1120.50', '940.00'],
     ['实发合计', '7620.50', '7740.00'],
   ];
-  const read = async (name: string, photo: Buffer) => {
-    const { snapshot } = await work(name, photo, 'read');
-    return snapshot?.blocks.map(({ text }) => text.replace(/[^\p{L}\d.]/gu, '')).filter(Boolean);
-  };
-  const words = rows.map((cells) => cells.join(''));
-  assert.deepEqual(await read('工资条.png', photoOfTable(rows)), words);
-  const belowHeading = (await read('深色表头.png', photoOfTable(rows, true)))?.slice(1 - rows.length);
-  assert.deepEqual(belowHeading, words.slice(1));
+  for (const hasDarkHeading of [false, true]) {
+    const read = await linesOn(`工资条${hasDarkHeading}.png`, photoOfTable(rows, hasDarkHeading));
+    assert.deepEqual(
+      read,
+      rows.map((cells) => cells.join(' ')),
+    );
+  }
 });
 
-test('only the lines of tables are taken off a picture, and one that is too large is recognised as it came', async () => {
-  const clear = (picture: Buffer) => clearPicture(picture, AbortSignal.timeout(60_000));
-  const blackMadeWhite = async (picture: Buffer) => {
-    const image = await loadImage(picture);
-    const context = createCanvas(image.width, image.height).getContext('2d');
-    context.drawImage(image, 0, 0);
-    const { data } = context.getImageData(0, 0, image.width, image.height);
-    const light = (await clear(picture)).subarray(-data.length / 4);
-    return light.filter((value, place) => value === 255 && data[place * 4] === 0).length;
-  };
-  assert.equal(await blackMadeWhite(photoOf(['贵司尚欠货款', '请于七日内付清——', '一二三十口田'])), 0);
-  assert.equal(await blackMadeWhite(photoOfBlanks(['委托人：', '证件号：', '电话：', '日期：'])), 0);
-  const table = photoOfTable([
-    ['序号', '金额'],
-    ['一', '100'],
-  ]);
-  assert.ok((await blackMadeWhite(table)) > 1000);
-
-  const huge = photoOf(['清单']);
+test('after a picture that can’t be read, and one that nobody waits for any more, the next is read', async () => {
+  const letter = photoOf(['催款函']);
+  const huge = Buffer.from(letter);
   huge.writeUInt32BE(60_000, 16);
   huge.writeUInt32BE(60_000, 20);
-  for (const picture of [huge, Buffer.from('table')]) assert.equal(await clear(picture), picture);
-  assert.equal(await clearPicture(table, AbortSignal.abort()), table);
+  const cancelling = setInterval(() => manager.cancel('取消.png'), 5);
+  const read = ['取消.png', '过大.png', '损坏.png', '函.png'].map((name, index) =>
+    linesOn(name, [letter, huge, Buffer.from('table'), letter][index]),
+  );
+  assert.deepEqual(await Promise.all(read), ['cancelled', 'parse_failed', 'parse_failed', ['催款函']]);
+  clearInterval(cancelling);
 });

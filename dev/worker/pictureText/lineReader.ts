@@ -1,0 +1,16 @@
+// One of the threads that read lines.
+import { parentPort } from 'node:worker_threads';
+import { Image, RecognitionService } from 'paddleocr';
+import { fileOf, modelOf, runtime } from './models.ts';
+
+const reader = new RecognitionService(runtime, await modelOf('ch_PP-OCRv4_rec_infer.onnx', 1), {
+  // No wider than the line itself.
+  imageWidth: 1,
+  charactersDictionary: ['', ...String(fileOf('ppocr_keys_v1.txt')).split('\n'), ' '],
+});
+
+parentPort?.on('message', async ({ width, height, channels, data }: Image) => {
+  const line = new Image(width, height, channels, data);
+  const [{ text }] = await reader.run(line, [{ x: 0, y: 0, width, height }]);
+  parentPort?.postMessage(text);
+});

@@ -1,0 +1,36 @@
+// Reads the lines of a page, several at once: with one after the other, most processors would wait.
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
+import { type Canvas, createCanvas } from '@napi-rs/canvas';
+import { type Corners, layOf } from './finding.ts';
+import { imageOf, RED_LIGHT, THREADS } from './models.ts';
+
+const LINE_HEIGHT = 48;
+/** Of two narrow digits that are alike, one would be lost. */
+const STRETCH = 1.4;
+
+const readers = Array.from({ length: THREADS }, () => new Worker(new URL('lineReader.ts', import.meta.url)));
+
+export async function readLines(page: Canvas, lines: readonly Corners[]): Promise<string[]> {
+  const texts: string[] = [];
+  const unread = lines.entries();
+  const readOn = async (reader: Worker) => {
+    for (const [index, corners] of unread) {
+      reader.postMessage(imageOf(levelled(page, corners), RED_LIGHT));
+      [texts[index]] = await once(reader, 'message');
+    }
+  };
+  await Promise.all(readers.map(readOn));
+  return texts;
+}
+
+function levelled(page: Canvas, corners: Corners): Canvas {
+  const { start, end, length, height } = layOf(corners);
+  const line = createCanvas(Math.ceil((STRETCH * LINE_HEIGHT * length) / height), LINE_HEIGHT);
+  const context = line.getContext('2d');
+  context.imageSmoothingQuality = 'high';
+  context.scale(line.width / length, LINE_HEIGHT / height);
+  context.rotate(-Math.atan2(end.y - start.y, end.x - start.x));
+  context.drawImage(page, -start.x, -start.y);
+  return line;
+}

@@ -1,0 +1,36 @@
+// Which lines of a page stand in one row, and which points in numbers were commas.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Line, textInRows } from './rows.ts';
+
+const TILT = 0.045;
+
+/** On a sheet that leans, a letter is 20 wide and 30 high. */
+function lineAt(x: number, y: number, text: string): Line {
+  const place = (right: number, down: number) => ({ x: right - TILT * down, y: down + TILT * right });
+  const end = x + 20 * text.length;
+  return { text, corners: [place(x, y), place(end, y), place(end, y + 30), place(x, y + 30)] };
+}
+
+test('on a leaning sheet, an amount stays in the row of its account', () => {
+  const rows = ['李静', '张伟', '王芳'].map((name, row) => [
+    lineAt(900, 45 * row, `${row + 1},000.00`),
+    lineAt(0, 45 * row, name),
+    lineAt(300, 45 * row, '6217000010012345678'),
+  ]);
+  const text = [0, 1, 2].map(
+    (row) => `${['李静', '张伟', '王芳'][row]} 6217000010012345678 ${row + 1},000.00`,
+  );
+  assert.equal(textInRows(rows.flat()), text.join('\n'));
+});
+
+test('between thousands stand commas, before cents one point', () => {
+  for (const [seen, meant] of [
+    ['42，334.60', '42,334.60'],
+    ['¥15.478.24元', '¥15,478.24元'],
+    ['1,234..50', '1,234.50'],
+    ['2026.12.30', '2026.12.30'],
+    ['192.168.100.25', '192.168.100.25'],
+  ])
+    assert.equal(textInRows([lineAt(0, 0, seen)]), meant);
+});

@@ -1,0 +1,49 @@
+// Puts the lines of a page together as they stand beside and below each other.
+import { isIPv4 } from 'node:net';
+import type { Corners } from './finding.ts';
+
+export interface Line {
+  readonly corners: Corners;
+  readonly text: string;
+}
+
+/** Each line goes on with the row that ends beside it: on photos, rows lean and bend. */
+export function textInRows(lines: readonly Line[]): string {
+  const tilt = middle(lines.filter(isLong).map(tiltOf));
+  const rows: Line[][] = [];
+  for (const line of lines.toSorted((one, other) => one.corners[0].x - other.corners[0].x)) {
+    const distanceTo = (row: Line[]) => {
+      const before = row.at(-1) as Line;
+      const rise = startOf(line).y - endOf(before).y - tilt * (startOf(line).x - endOf(before).x);
+      return Math.abs(rise) / Math.min(heightOf(line), heightOf(before));
+    };
+    const distances = rows.map(distanceTo);
+    const nearest = Math.min(...distances);
+    if (nearest < 0.5) rows[distances.indexOf(nearest)].push(line);
+    else rows.push([line]);
+  }
+  const levelOf = ([line]: Line[]) => startOf(line).y - tilt * startOf(line).x;
+  return rows
+    .sort((one, other) => levelOf(one) - levelOf(other))
+    .map((row) => row.map(({ text }) => text).join(' '))
+    .join('\n')
+    .replace(AMOUNT, withCommas);
+}
+
+const between = (one: Corners[0], other: Corners[0]) => ({
+  x: (one.x + other.x) / 2,
+  y: (one.y + other.y) / 2,
+});
+const startOf = ({ corners: [topLeft, , , bottomLeft] }: Line) => between(topLeft, bottomLeft);
+const endOf = ({ corners: [, topRight, bottomRight] }: Line) => between(topRight, bottomRight);
+const heightOf = ({ corners: [topLeft, , , bottomLeft] }: Line) =>
+  Math.hypot(bottomLeft.x - topLeft.x, bottomLeft.y - topLeft.y);
+const isLong = (line: Line) => endOf(line).x - startOf(line).x > 4 * heightOf(line);
+const tiltOf = (line: Line) => (endOf(line).y - startOf(line).y) / (endOf(line).x - startOf(line).x);
+const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
+
+/** In small print, commas and points are hard to tell apart; in large print, one point looks like two. */
+const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.+(\d\d)(?!\d)/g;
+
+const withCommas = (amount: string, whole: string, cents: string) =>
+  isIPv4(amount) ? amount : `${whole.replaceAll(/[.，]/g, ',')}.${cents}`;
