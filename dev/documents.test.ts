@@ -55,7 +55,7 @@ describe('documents', () => {
   test('the agent reads a photo', async () => {
     await button(/来函/).click();
     await button('附到对话').click();
-    await clicked.page.getByText('在问题里写上《来函.png》').waitFor();
+    await clicked.page.getByText('在问题里写上文件名').waitFor();
     await clicked.ask('《来函.png》说了什么？');
     await answered('《来函.png》', '请于七日内付清');
   });

@@ -21,7 +21,8 @@ export function textOnPicture(picture: Uint8Array, signal: AbortSignal): Promise
 async function read(picture: Uint8Array, signal: AbortSignal): Promise<string> {
   signal.throwIfAborted();
   clearTimeout(quiet);
-  reader ??= fork(PROGRAM, { serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
+  if (!reader?.connected)
+    reader = fork(PROGRAM, { serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
   const over = new AbortController();
   const whileWaiting = { signal: AbortSignal.any([signal, over.signal]) };
   try {
