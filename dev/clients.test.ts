@@ -1,7 +1,7 @@
 // Two clients in one conversation, whose questions wait one behind the other, clicked through in the page. Needs
 // `npm run build` first.
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import mammoth from 'mammoth';
@@ -168,5 +168,31 @@ describe('what is made for one client holds no word of another', () => {
       await lawyer.button(/收据/).waitFor();
     }
     await lawyer.answerLate();
+  });
+
+  test('a notice of a question that was refused', async () => {
+    const { page } = lawyer;
+    const choice = page.getByLabel('工作空间');
+    await lawyer.button('新对话').click();
+    await lawyer.attach('张三案情');
+    writeFileSync(path.join(folder, '张三案情.txt'), '张三撤诉');
+    const refused = lawyer.application.run(({ lateAnswers }) => {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      lateAnswers.get = (channel) => {
+        if (channel !== 'dsh.prompt') return 0;
+        lateAnswers.get = Map.prototype.get;
+        resolve();
+        return 2000;
+      };
+      return promise;
+    });
+    await lawyer.ask('会怎么判？');
+    await refused;
+    await choice.selectOption('李四');
+    const notice = page.locator('.notice').getByText('问题没有发出');
+    await notice.waitFor();
+    assert.doesNotMatch(await notice.innerText(), /张三/);
+    await choice.selectOption('货款');
+    await page.locator('.composer').getByText('《张三案情.txt》：').waitFor();
   });
 });

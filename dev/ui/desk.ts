@@ -1,5 +1,5 @@
 // What lies on the user's desk: the active workspace with its files and conversations, and the open conversation.
-import { effect, signal } from '@preact/signals';
+import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { provideModelAccess, type User, user } from './account/account.ts';
 import { Conversation } from './conversation/conversation.ts';
 import { type Conversations, conversationsOf, openConversations } from './conversation/conversations.ts';
@@ -34,6 +34,14 @@ export const desk = signal<Desk>({
   files: null,
   ...withNewConversation(conversationsOf()),
 });
+
+/** Words that name a client's files are for the page of his own case: another client may sit beside the user by now. */
+export const toldIn = (workspaceId: string, words: string, elsewhere: string): ReadonlySignal<string> =>
+  computed(() => {
+    const { files, conversations } = desk.value;
+    // Without what was kept, its conversations know no workspace.
+    return [files?.workspaceId, conversations.workspaceId].includes(workspaceId) ? words : elsewhere;
+  });
 
 /** After an answer's end so much time is left for what belongs to it, such as sources that were looked up late. */
 const LAST_NEWS_MS = 1000;

@@ -26,7 +26,7 @@ export function notify(text: Notice['text'], label = '', action: Notice['action'
 }
 
 /** Before what can't be taken back. */
-export function askFirst(text: string, label: string, action: Notice['action']): void {
+export function askFirst(text: Notice['text'], label: string, action: Notice['action']): void {
   clearTimeout(timer);
   notice.value = { text, label, action, isQuestion: true, isLate: isWriting };
 }

@@ -2,7 +2,7 @@
 // have written in its files since.
 import { chosenWorkId } from '../../../src/services/dsh/cloudTaskStages.ts';
 import { WORKSPACE_ATTACH_ANEW } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { followedConversation, openAside } from '../desk.ts';
+import { followedConversation, openAside, toldIn } from '../desk.ts';
 import { isCausedBy } from '../failures.ts';
 import { isInCloud, waitingFilesOf } from '../files/agentFiles.ts';
 import { takeAsItIs } from '../files/ownVersions.ts';
@@ -37,7 +37,13 @@ async function askWithFiles(
   await conversation.ask(asked, isReady).catch((error: Error) => {
     if (!error.message.endsWith(WORKSPACE_ATTACH_ANEW)) throw error;
     const change = error.message.slice(0, -WORKSPACE_ATTACH_ANEW.length);
-    askFirst(`${change}。重新生成会使用现在的内容。`, '仍要重新生成', async () => {
+    const usesPresent = '重新生成会使用现在的内容。';
+    const told = toldIn(
+      conversation.conversations.workspaceId,
+      `${change}。${usesPresent}`,
+      `另一个工作空间里，要重新生成的问题附有已变化的文件。${usesPresent}`,
+    );
+    askFirst(told, '仍要重新生成', async () => {
       // He may have left it since. Whoever comes back to it finds the question there, however late the engine is.
       const { isDeleted, id, conversations } = conversation;
       const opening = isDeleted ? null : openAside(id, conversations);

@@ -13,6 +13,7 @@ import { eventsOf, isTurnEnd } from '../../../src/services/dsh/protocol/eventFie
 import { artifactKeyOf } from '../../../src/services/dsh/protocol/index.ts';
 import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { provideModelAccess } from '../account/account.ts';
+import { toldIn } from '../desk.ts';
 import { wordsForUnsentFile } from '../failures.ts';
 import { ownVersions } from '../files/ownVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
@@ -36,7 +37,7 @@ const TOLD_WITHIN_MS = 1000;
 const WORTH_KEEPING = /^(turn\.|citations\.)/;
 /** Whoever signs out waits no longer for a host that is busy. */
 const WITHDRAWN_WITHIN_MS = 3000;
-const NOT_SENT = '刚才切换了工作空间，问题没有发出。它留在原来工作空间的输入框里';
+export const NOT_SENT = '刚才切换了工作空间，问题没有发出。它留在原来工作空间的输入框里';
 const CANCELLED = '已取消发送';
 
 export class Conversation {
@@ -197,7 +198,7 @@ export class Conversation {
   async #send(question: Question, asked: Draft, mayAsk?: Promise<unknown>): Promise<void> {
     const sessionId = await this.#readyFor(question, asked, mayAsk);
     const gone = (asked.goneFiles ?? []).map((name) => [name, '已不在原处'] as const);
-    notifyUnsent(gone);
+    this.#notifyUnsent(gone);
     const session = this.#session;
     const prompt = { sessionId, ...promptOf(question) };
     const answer = await this.#handOver(question, prompt).finally(() => {
@@ -214,7 +215,7 @@ export class Conversation {
       unsentReasons: Object.fromEntries(unsent),
     });
     // There is room for one notice.
-    notifyUnsent([...gone, ...unsent]);
+    this.#notifyUnsent([...gone, ...unsent]);
   }
 
   /** Gives the session once it can take the question. The user may take it back before. */
@@ -495,9 +496,11 @@ export class Conversation {
     const sent = this.turns.slice(0, this.turns.length - this.#unsent.size);
     if (this.id && !this.isDeleted) await this.conversations.keepTurns(this.id, sent);
   }
-}
 
-function notifyUnsent(files: readonly (readonly [name: string, reason: string])[]): void {
-  const told = files.map(([name, reason]) => `《${name}》：${reason}`);
-  if (told.length > 0) notify(`没有附上${told.join('；')}`);
+  #notifyUnsent(files: readonly (readonly [name: string, reason: string])[]): void {
+    if (files.length === 0) return;
+    const told = files.map(([name, reason]) => `《${name}》：${reason}`).join('；');
+    const elsewhere = '刚才的问题有些文件没有附上，请回到那个工作空间查看';
+    notify(toldIn(this.conversations.workspaceId, `没有附上${told}`, elsewhere));
+  }
 }

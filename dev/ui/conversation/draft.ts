@@ -6,7 +6,7 @@ import {
   DISPLAY_NAME_MAX_LENGTH,
   WORKSPACE_ATTACH_ANEW,
 } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { desk } from '../desk.ts';
+import { desk, toldIn } from '../desk.ts';
 import { idOf } from '../files/ownVersions.ts';
 import { forgetWriting } from '../frame/undo.ts';
 import { afterWord } from '../frame/word.ts';
@@ -14,7 +14,7 @@ import { notifyFailure } from '../notices.ts';
 import { pause } from '../pause.ts';
 import { isLeft } from '../workspace/workspaces.ts';
 import { waitForFiles } from './attaching.ts';
-import type { Conversation } from './conversation.ts';
+import { type Conversation, NOT_SENT } from './conversation.ts';
 import { type Conversations, sendAllKept } from './conversations.ts';
 import { BEHIND_ALL, type Draft, EMPTY, inOrder, joined } from './joinedDrafts.ts';
 import type { AttachedFile } from './question.ts';
@@ -238,7 +238,9 @@ export async function sendQuestion(
     if (refusal.endsWith(WORKSPACE_ATTACH_ANEW)) void desk.value.files?.rescan().catch(notifyFailure);
     await putBackInTurn(conversation, { ...asked, refusal }, place);
     // Whoever is about to leave the box doesn't see the reason there.
-    if (!isOpen(boxOf(conversation)) || isLeft(conversation.conversations.workspaceId)) throw error;
+    const { workspaceId } = conversation.conversations;
+    if (!isOpen(boxOf(conversation)) || isLeft(workspaceId))
+      throw Object.assign(error as Error, { told: toldIn(workspaceId, refusal, NOT_SENT) });
   } finally {
     // Others that come back with it stand neither on their way nor in the box until then.
     await puttingBack;

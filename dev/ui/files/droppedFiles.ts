@@ -1,5 +1,4 @@
-import { computed } from '@preact/signals';
-import { desk } from '../desk.ts';
+import { toldIn } from '../desk.ts';
 
 export interface DroppedItem {
   readonly file: File;
@@ -26,13 +25,9 @@ export async function tryEach(
     reasons,
     ([reason, group]) => `${group.map(({ name }) => `《${name}》`).join('')}：${reason}`,
   );
-  const error = new Error(named.join('；'));
-  const told = computed(() =>
-    desk.value.files?.workspaceId === workspaceId
-      ? error.message
-      : '刚才拖入的文件有些没有附上，请回到那个工作空间查看',
-  );
-  throw Object.assign(error, { told });
+  const message = named.join('；');
+  const told = toldIn(workspaceId, message, '刚才拖入的文件有些没有附上，请回到那个工作空间查看');
+  throw Object.assign(new Error(message), { told });
 }
 
 async function refuseFolder(): Promise<never> {

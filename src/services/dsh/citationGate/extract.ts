@@ -60,6 +60,8 @@ const LAW_FOLLOWS = new RegExp(
 );
 const LINE_START = /\n[\s>#-]*$/;
 const MAX_CLAUSE_STEP = 20;
+/** Hardly any contract has more. */
+const MAX_CLAUSES = 100;
 
 /** Counted from the reference itself. */
 const QUOTE_WINDOW_LENGTH = 120;
@@ -142,7 +144,7 @@ function createOwnerSearch(sources: readonly NamedSource[]) {
       ? interpretationNamedLast
       : bareSource(before, laws, lawNamedLast);
     // Behind a stroke the number tells: 采购合同-第八条, but 关于解除合同-第五百六十三条.
-    const isHeading = bare === 'paper' && before.endsWith('-') && number > MAX_CLAUSE_STEP;
+    const isHeading = bare === 'paper' && before.endsWith('-') && number > MAX_CLAUSES;
     const owner = clause
       ? 'paper'
       : ((isHeading ? null : bare) ??
