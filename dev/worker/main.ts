@@ -26,6 +26,9 @@ const METHODS: Readonly<Record<string, Method>> = {
 /** Work that can be cancelled, by the request id that came with it. */
 const running = new Map<string, AbortController>();
 
+/** Then it gives up without a word, and others wait. */
+const HOST_WAITS_MS = 180_000;
+
 const say = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
 
 async function answer({ id, method, params }: Params): Promise<void> {
@@ -33,6 +36,7 @@ async function answer({ id, method, params }: Params): Promise<void> {
   if (method === 'shutdown') return end();
   if (method === 'cancel') return running.get(textOrEmpty(given.requestId))?.abort();
   const work = new AbortController();
+  const limit = setTimeout(() => work.abort(), HOST_WAITS_MS);
   const key = textOrEmpty(given.request_id) || textOrEmpty(id);
   running.set(key, work);
   try {
@@ -43,6 +47,7 @@ async function answer({ id, method, params }: Params): Promise<void> {
     const code = error instanceof WorkFailure ? error.code : 'worker-error';
     say({ id, ok: false, error: { code, message: String(error) } });
   } finally {
+    clearTimeout(limit);
     running.delete(key);
   }
 }

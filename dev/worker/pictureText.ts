@@ -21,8 +21,11 @@ export function textOnPicture(picture: Uint8Array, signal: AbortSignal): Promise
 async function read(picture: Uint8Array, signal: AbortSignal): Promise<string> {
   signal.throwIfAborted();
   clearTimeout(quiet);
-  if (!reader?.connected)
+  if (!reader?.connected) {
     reader = fork(PROGRAM, { serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'] });
+    // One that can't be started says so twice, and only the first time somebody listens.
+    reader.on('error', () => {});
+  }
   const over = new AbortController();
   const whileWaiting = { signal: AbortSignal.any([signal, over.signal]) };
   try {

@@ -9,8 +9,8 @@ import { pdfOf } from './pdfPages.ts';
 import { readDocument, type SourceFile, textOf } from './reading.ts';
 import { writeDocument } from './writing.ts';
 
-/** The host hands a file over again for each call, so only a few are kept. */
-const MAX_FILES = 16;
+/** The host hands a file over again for each call, but many calls may come at once. */
+const MAX_FILES = 50;
 const files = new Map<string, Buffer>();
 let user = '';
 

@@ -14,4 +14,9 @@ process.on('message', async (picture: Uint8Array) => {
   }
   process.send?.(pages.join('\n'));
 });
-process.on('disconnect', () => process.exit());
+
+/** At once: `process.exit` would take the models from under the threads that still read. */
+const end = () => process.kill(process.pid, 'SIGKILL');
+process.on('disconnect', end);
+// The worker may have ended while the models were being loaded.
+if (!process.connected) end();
