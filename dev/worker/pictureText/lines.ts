@@ -2,8 +2,8 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { type Canvas, createCanvas } from '@napi-rs/canvas';
-import { type Corners, layOf } from './finding.ts';
-import { imageOf, RED_LIGHT, THREADS } from './models.ts';
+import type { Corners } from './finding.ts';
+import { imageOf, THREADS } from './models.ts';
 
 const LINE_HEIGHT = 48;
 /** Of two narrow digits that are alike, one would be lost. */
@@ -16,7 +16,7 @@ export async function readLines(page: Canvas, lines: readonly Corners[]): Promis
   const unread = lines.entries();
   const readOn = async (reader: Worker) => {
     for (const [index, corners] of unread) {
-      reader.postMessage(imageOf(levelled(page, corners), RED_LIGHT));
+      reader.postMessage(imageOf(levelled(page, corners)));
       [texts[index]] = await once(reader, 'message');
     }
   };
@@ -24,8 +24,12 @@ export async function readLines(page: Canvas, lines: readonly Corners[]): Promis
   return texts;
 }
 
-function levelled(page: Canvas, corners: Corners): Canvas {
-  const { start, end, length, height } = layOf(corners);
+function levelled(page: Canvas, [topLeft, topRight, bottomRight]: Corners): Canvas {
+  const across = Math.hypot(topRight.x - topLeft.x, topRight.y - topLeft.y);
+  const down = Math.hypot(bottomRight.x - topRight.x, bottomRight.y - topRight.y);
+  // A column is read lying on its side.
+  const [start, end, length, height] =
+    down < 1.5 * across ? [topLeft, topRight, across, down] : [topRight, bottomRight, down, across];
   const line = createCanvas(Math.ceil((STRETCH * LINE_HEIGHT * length) / height), LINE_HEIGHT);
   const context = line.getContext('2d');
   context.imageSmoothingQuality = 'high';

@@ -24,12 +24,24 @@ test('on a leaning sheet, an amount stays in the row of its account', () => {
   assert.equal(textInRows(rows.flat()), text.join('\n'));
 });
 
+test('short numbers that were found as one column stand each in its row', () => {
+  const places = [0, 45, 90];
+  const column = {
+    text: '3１2',
+    corners: [0, 1, 2, 3].map((at) => ({ x: at % 3 ? 320 : 300, y: at < 2 ? 0 : 120 })),
+  };
+  const goods = places.map((y) => lineAt(0, y, '苹果'));
+  assert.equal(textInRows([...goods, column as unknown as Line]), '苹果 3\n苹果 1\n苹果 2');
+});
+
 test('between thousands stand commas, before cents one point', () => {
   for (const [seen, meant] of [
     ['42，334.60', '42,334.60'],
     ['¥15.478.24元', '¥15,478.24元'],
     ['1,234..50', '1,234.50'],
     ['2026.12.30', '2026.12.30'],
+    ['2026-12-3009:15', '2026-12-30 09:15'],
+    ['附件1......12', '附件1......12'],
     ['192.168.100.25', '192.168.100.25'],
   ])
     assert.equal(textInRows([lineAt(0, 0, seen)]), meant);

@@ -8,7 +8,8 @@ export interface Line {
 }
 
 /** Each line goes on with the row that ends beside it: on photos, rows lean and bend. */
-export function textInRows(lines: readonly Line[]): string {
+export function textInRows(found: readonly Line[]): string {
+  const lines = found.flatMap(numbersApart);
   const tilt = middle(lines.filter(isLong).map(tiltOf));
   const rows: Line[][] = [];
   for (const line of lines.toSorted((one, other) => one.corners[0].x - other.corners[0].x)) {
@@ -27,12 +28,28 @@ export function textInRows(lines: readonly Line[]): string {
     .sort((one, other) => levelOf(one) - levelOf(other))
     .map((row) => row.map(({ text }) => text).join(' '))
     .join('\n')
-    .replace(AMOUNT, withCommas);
+    .replace(AMOUNT, withCommas)
+    .replace(BETWEEN_DATE_AND_TIME, ' ');
 }
 
-const between = (one: Corners[0], other: Corners[0]) => ({
-  x: (one.x + other.x) / 2,
-  y: (one.y + other.y) / 2,
+/** Short numbers below each other, such as quantities, are found as one column of letters. */
+function numbersApart(line: Line): Line[] {
+  const digits = line.text.normalize('NFKC');
+  const [topLeft, topRight, bottomRight, bottomLeft] = line.corners;
+  if (!/^\d+$/.test(digits) || heightOf(line) < 1.5 * (topRight.x - topLeft.x)) return [line];
+  const edges = Array.from({ length: digits.length + 1 }, (_, index) => {
+    const share = index / digits.length;
+    return [between(topLeft, bottomLeft, share), between(topRight, bottomRight, share)];
+  });
+  return Array.from(digits, (text, index) => {
+    const [[left, right], [leftBelow, rightBelow]] = edges.slice(index);
+    return { text, corners: [left, right, rightBelow, leftBelow] };
+  });
+}
+
+const between = (one: Corners[0], other: Corners[0], share = 0.5) => ({
+  x: one.x + share * (other.x - one.x),
+  y: one.y + share * (other.y - one.y),
 });
 const startOf = ({ corners: [topLeft, , , bottomLeft] }: Line) => between(topLeft, bottomLeft);
 const endOf = ({ corners: [, topRight, bottomRight] }: Line) => between(topRight, bottomRight);
@@ -43,7 +60,10 @@ const tiltOf = (line: Line) => (endOf(line).y - startOf(line).y) / (endOf(line).
 const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
 /** In small print, commas and points are hard to tell apart; in large print, one point looks like two. */
-const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.+(\d\d)(?!\d)/g;
+const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.{1,2}(\d\d)(?!\d)/g;
 
 const withCommas = (amount: string, whole: string, cents: string) =>
   isIPv4(amount) ? amount : `${whole.replaceAll(/[.，]/g, ',')}.${cents}`;
+
+/** A narrow gap isn't seen. */
+const BETWEEN_DATE_AND_TIME = /(?<=\d{4}[-/.]\d\d[-/.]\d\d)(?=\d\d[:：]\d\d)/g;
