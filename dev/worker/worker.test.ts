@@ -341,9 +341,7 @@ test('a table on a picture is read row by row, and its heading may be dark', asy
 
 test('after a picture that can’t be read, and one that nobody waits for any more, the next is read', async () => {
   const letter = photoOf(['催款函']);
-  const huge = Buffer.from(letter);
-  huge.writeUInt32BE(60_000, 16);
-  huge.writeUInt32BE(60_000, 20);
+  const huge = await sharp(letter).resize(10_001, 10_000, { kernel: 'nearest' }).png().toBuffer();
   const cancelling = setInterval(() => manager.cancel('取消.png'), 5);
   const read = ['取消.png', '过大.png', '损坏.png', '函.png'].map((name, index) =>
     linesOn(name, [letter, huge, Buffer.from('table'), letter][index]),

@@ -24,6 +24,22 @@ test('on a leaning sheet, an amount stays in the row of its account', () => {
   assert.equal(textInRows(rows.flat()), text.join('\n'));
 });
 
+test('a list of short words keeps its rows beside watermarks', () => {
+  const list = ['李小静', '张小伟', '王小芳'].flatMap((name, row) => [
+    lineAt(0, 45 * row, name),
+    lineAt(900, 45 * row, `${row + 1},000`),
+  ]);
+  const watermarks = [300, 500, 700, 900, 1100, 1300, 1500].map((y) => ({
+    text: '仅供诉讼使用',
+    corners: [0, 1, 2, 3].map((at) => ({
+      x: at % 3 ? 200 : 0,
+      y: y + (at % 3 ? -100 : 0) + (at < 2 ? 0 : 30),
+    })),
+  }));
+  const text = textInRows([...list, ...(watermarks as unknown as Line[])]);
+  assert.match(text, /^李小静 1,000\n张小伟 2,000\n王小芳 3,000\n/);
+});
+
 test('short numbers that were found as one column stand each in its row', () => {
   const places = [0, 45, 90];
   const column = {

@@ -10,7 +10,7 @@ export interface Line {
 /** Each line goes on with the row that ends beside it: on photos, rows lean and bend. */
 export function textInRows(found: readonly Line[]): string {
   const lines = found.flatMap(numbersApart);
-  const tilt = middle(lines.filter(isLong).map(tiltOf));
+  const tilt = middle(lines.filter(showsTilt).map(tiltOf));
   const rows: Line[][] = [];
   for (const line of lines.toSorted((one, other) => one.corners[0].x - other.corners[0].x)) {
     const distanceTo = (row: Line[]) => {
@@ -55,8 +55,10 @@ const startOf = ({ corners: [topLeft, , , bottomLeft] }: Line) => between(topLef
 const endOf = ({ corners: [, topRight, bottomRight] }: Line) => between(topRight, bottomRight);
 const heightOf = ({ corners: [topLeft, , , bottomLeft] }: Line) =>
   Math.hypot(bottomLeft.x - topLeft.x, bottomLeft.y - topLeft.y);
-const isLong = (line: Line) => endOf(line).x - startOf(line).x > 4 * heightOf(line);
 const tiltOf = (line: Line) => (endOf(line).y - startOf(line).y) / (endOf(line).x - startOf(line).x);
+/** A single letter doesn't, nor does a watermark that runs across the sheet. A list may hold nothing but short words. */
+const showsTilt = (line: Line) =>
+  endOf(line).x - startOf(line).x > 1.5 * heightOf(line) && Math.abs(tiltOf(line)) < 0.3;
 const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
 /** In small print, commas and points are hard to tell apart; in large print, one point looks like two. */
