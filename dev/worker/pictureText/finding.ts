@@ -6,12 +6,10 @@ import { imageOf, modelOf, runtime, THREADS } from './models.ts';
 /** Clockwise, from the top left. */
 export type Corners = NonNullable<Box['points']>;
 
-const NO_LIMIT = 100_000;
-
 const finder = new DetectionService(runtime, await modelOf('ch_PP-OCRv4_det_infer.onnx', THREADS), {
   // On a larger picture, the middle of a number may be missed.
   maxSideLength: 1600,
-  maxCandidates: NO_LIMIT,
+  maxCandidates: Number.POSITIVE_INFINITY,
   // Any closer, and 甲方 becomes 申方; any wider, and the line of a table becomes a 1.
   unclipRatio: 1.8,
   boxScoreThreshold: 0.5,
