@@ -16,10 +16,11 @@ function createBootstrap(
   const deps = {
     store: store as LinkedWorkspaceStore | null,
     deviceId: 'desktop_1',
+    userData: folder,
   };
   const service = createWorkspaceBootstrapService({
     getStore: () => deps.store,
-    getUserDataPath: () => folder,
+    getUserDataPath: () => deps.userData,
     getDeviceId: () => deps.deviceId,
     getEnvironment: () => 'development',
     ...more,
@@ -35,7 +36,7 @@ function createBootstrap(
     service,
     link,
     run: () => service.ensureBootstrapped({ ownerScope }),
-    rootOf: (workspaceId: string) => path.join(folder, 'workspaces', workspaceId),
+    rootOf: (workspaceId: string) => path.join(deps.userData, 'workspaces', workspaceId),
   };
 }
 
@@ -150,6 +151,47 @@ test('a missing default folder is made again while it is empty, else it waits fo
   renameSync(`${root}.away`, root);
   assert.equal((await run()).activeWorkspaceId, workspaceId);
   assert.equal(store.findWorkspaceById({ ownerScope, workspaceId })?.status, 'available');
+});
+
+test('the default workspace goes along with the user data, and its files stay the same ones', async (t) => {
+  const { store, deps, link, run, rootOf } = createBootstrap(t);
+  const { activeWorkspaceId } = await run();
+  const scope = { ownerScope, workspaceId: activeWorkspaceId! };
+  const first = deps.userData;
+  const moveTo = (name: string) => {
+    deps.userData = path.join(first, name);
+    mkdirSync(deps.userData);
+  };
+  moveTo('empty');
+  mkdirSync(rootOf(scope.workspaceId), { recursive: true });
+  // Nobody may make a folder where other users' folders lie.
+  rmSync(path.join(first, 'workspaces'), { recursive: true });
+  writeFileSync(path.join(first, 'workspaces'), '');
+  assert.equal((await run()).activeWorkspaceId, scope.workspaceId);
+
+  const document = { ...scope, relativePath: '合同.md', content: '甲方' };
+  const { file_id: fileId } = await store.createDocument(document);
+  const former = rootOf(scope.workspaceId);
+  moveTo('renamed');
+  mkdirSync(rootOf(scope.workspaceId), { recursive: true });
+  renameSync(former, `${former}.away`);
+  assert.deepEqual(
+    (await run()).degradedWorkspaceIds,
+    [scope.workspaceId],
+    'an empty one would cost the index',
+  );
+
+  rmSync(rootOf(scope.workspaceId), { recursive: true });
+  renameSync(`${former}.away`, rootOf(scope.workspaceId));
+  const other = link('案件');
+  store.setLastActiveWorkspaceId({
+    ownerScope,
+    deviceId: deps.deviceId,
+    environment: 'development',
+    workspaceId: other.id,
+  });
+  assert.equal((await run()).activeWorkspaceId, other.id);
+  assert.equal(store.readDocumentById({ ...scope, fileId }).content, '甲方');
 });
 
 test('only a usable workspace of the owner becomes active', async (t) => {

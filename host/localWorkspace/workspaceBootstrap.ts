@@ -1,5 +1,6 @@
 // Decides which workspace is active for whoever signed in: the last active one while it can be used, else the owner's
 // default workspace, which is created on first need and repaired where nothing can be lost.
+import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
 import type { BootstrapState, PublicWorkspace } from '../../src/services/dsh/workspaceRecords.ts';
@@ -54,6 +55,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
   async function decide(ownerScope: string): Promise<BootstrapState> {
     const store = deps.getStore();
     if (store === null) return emptyBootstrapState('unavailable', ownerScope);
+    await followUserData(store, ownerScope);
     const scope = runtimeScope(ownerScope);
     const workspaceId = store.getLastActiveWorkspaceId(scope);
     const awayId = (await isAway(store, { ownerScope, workspaceId })) ? workspaceId : null;
@@ -70,6 +72,26 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       degradedWorkspaceIds: degradedIds,
     };
   }
+
+  /**
+   * The default workspace has gone along where a folder above the user data was renamed. An empty folder is no place for
+   * files that are indexed: the next scan would forget them.
+   */
+  async function followUserData(store: LinkedWorkspaceStore, ownerScope: string): Promise<void> {
+    try {
+      const workspace = store.findDefaultWorkspace({ ownerScope });
+      if (workspace === null) return;
+      const request = { ownerScope, workspaceId: workspace.id };
+      const rootPath = defaultRoot(workspace.id);
+      if (readdirSync(rootPath).length === 0 && store.countWorkspaceFiles(request) > 0) return;
+      if ((await isAway(store, request)) || !store.isWorkspaceRootAvailable(request))
+        store.restoreManagedWorkspaceRoot({ ...request, rootPath });
+    } catch {
+      // It isn't there either, or the disk is full: another workspace may be the active one all the same.
+    }
+  }
+
+  const defaultRoot = (workspaceId: string) => path.join(deps.getUserDataPath(), 'workspaces', workspaceId);
 
   /** On a full disk the files can still be read, and the next start chooses anew. */
   function remember(store: LinkedWorkspaceStore, scope: RuntimeScope, workspaceId: string): void {
@@ -111,7 +133,7 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       ownerScope,
       workspaceId,
       name: DEFAULT_WORKSPACE_NAME,
-      rootPath: path.join(deps.getUserDataPath(), 'workspaces', workspaceId),
+      rootPath: defaultRoot(workspaceId),
       type: 'managed-local',
       source: 'system',
       isDefault: true,

@@ -1,7 +1,12 @@
 // Whatever the device agent does, it does for one user. An errand asks the cloud under his name only, and ends when
 // somebody else, or nobody, is signed in.
 import { isRecord, parseJson, textForm, withoutTrailing } from '../../../src/services/dsh/text.ts';
-import { type BackendHttp, fetchBackendBytes, tokenHeader } from '../../common/backendClient.ts';
+import {
+  type BackendBytes,
+  type BackendHttp,
+  fetchBackendBytes,
+  tokenHeader,
+} from '../../common/backendClient.ts';
 import type { Clock } from '../../common/clock.ts';
 import { type CloudRequest, createCloudCall, isSuccess } from '../cloud-sync/cloud-call.ts';
 import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
@@ -10,6 +15,7 @@ import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
 /** No message of a service is longer, and reading a large file as one would take time for nothing. */
 const MAX_ENVELOPE_BYTES = 64 * 1024;
+const MESSAGE_TYPE = 'application/json';
 
 /** The cloud refused a request, or nobody is signed in who could ask. */
 export class DeviceRequestError extends Error {
@@ -32,11 +38,8 @@ export interface Errand {
   ensureCurrent(): void;
   /** Answers what the envelope carries. */
   post(path: string, body: object, options?: Omit<CloudRequest, 'body'>): Promise<unknown>;
-  /** A file of the cloud, or one that it makes of the body. A web page is refused unless the file may be one. */
-  fetchFile(
-    path: string,
-    wanted?: { readonly body?: object; readonly mayBePage?: boolean },
-  ): Promise<Uint8Array>;
+  /** A file of the cloud, or one that it makes of the body. A web page is refused unless that is the file's type. */
+  fetchFile(path: string, wanted?: { readonly body?: object; readonly type?: string }): Promise<Uint8Array>;
 }
 
 export interface IdentityHolder {
@@ -85,19 +88,21 @@ export function createErrands(
         return payload.data;
       },
 
-      async fetchFile(path, { body, mayBePage = false } = {}) {
+      async fetchFile(path, { body, type = '' } = {}) {
         const token = currentToken();
         const { identityNumber } = holder;
-        const { status, bytes, failure, header } = await fetchBackendBytes({
-          url: withoutTrailing(baseUrl, '/') + path,
-          headers: tokenHeader.device(token),
-          json: body,
-          timeoutMs,
-          clock,
-          http,
-          maxBytes: MAX_FILE_BYTES,
-        });
-        // A gateway that doesn't know the service answers with a web page and a status of success.
+        const url = withoutTrailing(baseUrl, '/') + path;
+        const limits = { timeoutMs, clock, http, maxBytes: MAX_FILE_BYTES };
+        const headers = tokenHeader.device(token);
+        const answer = await fetchBackendBytes({ url, headers, json: body, ...limits });
+        // Whoever knows such an address gets the file: the user's token isn't needed there, and no message names it.
+        const place = placeElsewhere(answer, url, type);
+        const { status, bytes, failure, header } = place
+          ? await fetchBackendBytes({ url: place, ...limits })
+          : answer;
+        // A gateway that doesn't know the service answers with a web page and a status of success, and a redirect may
+        // lead to a page for signing in.
+        const mayBePage = !place && type.startsWith('text/html');
         const isGatewayPage = !mayBePage && header('content-type')?.startsWith('text/html');
         if (status !== 0 && (!isSuccess(status) || isGatewayPage || (bytes && isRefusal(bytes))))
           throw new DeviceRequestError(`workspace file download failed: ${status}`, status, identityNumber);
@@ -108,9 +113,35 @@ export function createErrands(
   };
 }
 
+/** Where the backend has left the file, if it answers with a redirect, or with an address in the file's place. */
+function placeElsewhere(
+  { status, bytes, header }: BackendBytes,
+  asked: string,
+  type: string,
+): string | undefined {
+  let address: unknown = null;
+  if (status >= 300 && status <= 399) {
+    // Each byte of a header comes as a letter, also those of a file's Chinese name.
+    address = Buffer.from(header('location') ?? '', 'latin1').toString();
+  } else if (header('content-type')?.startsWith(MESSAGE_TYPE) && !type.startsWith(MESSAGE_TYPE)) {
+    const { success, data } = (bytes && messageIn(bytes)) ?? {};
+    if (success === true) address = [data, ...Object.values(isRecord(data) ? data : {})].find(isWebAddress);
+  }
+  const place = address ? URL.parse(textForm(address), asked) : null;
+  // What was asked for by a closed way doesn't come by an open one.
+  if (place && asked.startsWith('https:')) place.protocol = 'https:';
+  return place?.href;
+}
+
+const isWebAddress = (value: unknown) => /^https?:/.test(textForm(value));
+
 /** Some services refuse with a status of success and a message in the file's place. */
 function isRefusal(bytes: Uint8Array): boolean {
-  if (bytes.length > MAX_ENVELOPE_BYTES) return false;
+  return messageIn(bytes)?.success === false;
+}
+
+function messageIn(bytes: Uint8Array): Record<string, unknown> | null {
+  if (bytes.length > MAX_ENVELOPE_BYTES) return null;
   const answer = parseJson(Buffer.from(bytes).toString());
-  return isRecord(answer) && answer.success === false;
+  return isRecord(answer) ? answer : null;
 }

@@ -5,6 +5,7 @@ import type { RequiredFile } from '../../../src/services/dsh/workspaceCopies.ts'
 import type { PublicFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { errorText } from '../../common/errorText.ts';
 import { isStoreError } from '../store/errors.ts';
+import { extensionOf, mimeForExtension } from '../store/file-kinds.ts';
 import { isNameOf } from '../store/file-names.ts';
 import { MAX_LISTED_FILES } from '../store/listings.ts';
 import type { Errand } from './errand.ts';
@@ -61,7 +62,7 @@ async function copyServerFile(
   const cloudWorkspace = encodeURIComponent(conversationWorkspaceId);
   const bytes = await errand.fetchFile(
     `/bank/agents/conversation-workspaces/${cloudWorkspace}/files/${workspaceFileId}/download`,
-    { mayBePage: /\.html?$/i.test(fileName) },
+    { type: mimeForExtension(extensionOf(fileName)) },
   );
   if (bytes.length === 0) throw new Error('文件内容为空');
   errand.ensureCurrent();

@@ -45,6 +45,13 @@ test('a save reads the records of its namesakes only', async (t) => {
   assert.ok(reading.callCount() < 50, `${reading.callCount()} records`);
 });
 
+test('a Greek name in capitals is known again when the file is saved', async (t) => {
+  const { store, scope } = openTestWorkspace(t);
+  const document = { ...scope, relativePath: 'ΣΥΜΒΑΣΗ ΑΓΟΡΑΣ.md', content: '', expectedAbsent: false };
+  const first = await store.createDocument(document);
+  assert.equal((await store.createDocument({ ...document, content: '1' })).file_id, first.file_id);
+});
+
 test('whatever is replaced or deleted can be had back', async (t) => {
   const { store, scope, root, clock, addFile } = openTestWorkspace(t);
   addFile('a.txt', 'first');

@@ -57,7 +57,10 @@ WHERE hit.field_type = 'filename' AND file.workspace_id = ? AND hit.token = (
 /** Some files of the workspace, among them all that can lie at the path: they share the words of its name. */
 export function listNamesakes(context: StoreContext, workspaceId: string, relativePath: string): KnownFile[] {
   const { database, keys } = context;
-  const words = normalizeSearchTokens(path.posix.parse(relativePath).name);
+  const { base, ext } = path.posix.parse(relativePath);
+  // As they were recorded: a Greek Σ has another small letter at the end of a text than before an extension.
+  const commonWords = normalizeSearchTokens(ext);
+  const words = normalizeSearchTokens(base).filter((word) => !commonWords.includes(word));
   if (words.length === 0) return listKnownFiles(context, workspaceId);
   const tokens = words.map((word) => hmacToken(keys.index, word));
   return database

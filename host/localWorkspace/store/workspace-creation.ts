@@ -177,20 +177,20 @@ function isUniqueFailure(error: unknown): boolean {
   return error instanceof Error && error.message.startsWith('UNIQUE constraint failed');
 }
 
-/** Makes the missing folder of a managed workspace again. */
+interface FolderRequest extends WorkspaceRequest {
+  /** Where the folder is by now, such as on another disk; without it, where it was. */
+  readonly rootPath?: string | undefined;
+}
+
+/** Makes the missing folder of a managed workspace again, or takes the one that has moved. */
 export function restoreManagedWorkspaceRoot(
   context: StoreContext,
-  request: WorkspaceRequest,
+  { rootPath, ...request }: FolderRequest,
 ): PublicWorkspace {
   const row = requireWorkspaceRow(context, request);
   if (row.type !== 'managed-local') throw storeError('WORKSPACE_TYPE_INVALID');
-  remakeFolder(context, row);
+  remakeFolder(context, row, rootPath);
   return readWorkspace(context, request);
-}
-
-interface ReinitializeRequest extends WorkspaceRequest {
-  /** Where the folder is by now, such as on another disk; without it, where it was. */
-  readonly rootPath?: string | undefined;
 }
 
 /**
@@ -199,7 +199,7 @@ interface ReinitializeRequest extends WorkspaceRequest {
  */
 export function reinitializeWorkspaceDirectory(
   context: StoreContext,
-  { rootPath, ...request }: ReinitializeRequest,
+  { rootPath, ...request }: FolderRequest,
 ): PublicWorkspace {
   return context.database.transaction(() => {
     const row = requireWorkspaceRow(context, request);
