@@ -12,7 +12,7 @@ import type { DecisionRequests } from './requests.ts';
 import type { Prompt, Session } from './sessions.ts';
 
 /** A real model may read a whole case, one file in each. */
-const MAX_STEPS = 100;
+const MAX_STEPS = 500;
 const MAX_RETRIES = 2;
 const RETRY_DELAY_MS = 200;
 /** Whoever wants to be left alone for longer than this has refused. */

@@ -17,6 +17,8 @@ import type { ProjectionBatch, SkippedReason } from './projectedEvents.ts';
 import { changeOf, countUp, type SessionFold } from './sessionFold.ts';
 import type { TurnRecord } from './state.ts';
 
+const MIN_OPINION_LENGTH = 1000;
+
 export function applyLiveDeltaFrame(fold: SessionFold, frame: unknown): ProjectionBatch {
   const text = parseLiveDeltaText(frame);
   if (text === null) return skipDelta(fold, 'empty-live-delta');
@@ -112,6 +114,7 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     fold.log('info', 'assistant-message-no-text', 'assistant/message carried no text part', event);
     return;
   }
+  if (!isWordAbout(fold.opinion, text)) fold.opinion = text;
   const isNewStep = takeOverFromDelegation(fold, turn) || turn.finalTextProjected;
   turn.finalTextProjected = true;
   if (isNewStep) {
@@ -130,6 +133,21 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     turn.liveDeltaText = text;
   }
   fold.emitText('answer', change.mode, turn.turnId, change.text);
+}
+
+/** Whether the text is too short to stand for the opinion before it. */
+function isWordAbout(opinion: string, text: string): boolean {
+  return opinion.length > MIN_OPINION_LENGTH && opinion.length >= 4 * text.length;
+}
+
+/**
+ * Models write their whole opinion beside the call that hands over its file, and then only say that it is complete. What a
+ * delegated task has written stays: the user has paid for it.
+ */
+export function putOpinionBack(fold: SessionFold, { turnId }: TurnRecord): void {
+  const { opinion, shownAnswer, delegatedAnswer } = fold;
+  if (delegatedAnswer?.turnId !== turnId && isWordAbout(opinion, shownAnswer))
+    fold.emitText('answer', 'replace', turnId, `${opinion}\n\n${shownAnswer}`);
 }
 
 export function applyLiveReasoningFrame(fold: SessionFold, frame: unknown): ProjectionBatch {

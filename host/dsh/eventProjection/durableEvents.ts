@@ -1,4 +1,6 @@
 // Folds the engine's durable events: one handler for each type that has a meaning here, the others counted.
+import { ENGINE_PRESENT_TOOL } from '../engineProfile/enginePackages.ts';
+import { DSH_FS_WRITE_TOOL_IDS } from '../permissionBroker/approvalGrants.ts';
 import {
   type DshWireDurableEvent,
   extractAttemptFailure,
@@ -11,7 +13,7 @@ import {
   parseWireDurableEvent,
   withParsedStream,
 } from './adapter.ts';
-import { takeAssistantMessage, takeAttemptReasoning } from './answerAndThinking.ts';
+import { putOpinionBack, takeAssistantMessage, takeAttemptReasoning } from './answerAndThinking.ts';
 import { toProductFailure, UPSTREAM_UNKNOWN_ERROR_CODE } from './errorCodes.ts';
 import type { ProjectionBatch } from './projectedEvents.ts';
 import { countUp, type SessionFold } from './sessionFold.ts';
@@ -22,6 +24,8 @@ import {
 } from './sourceEventWhitelist.ts';
 import { createTurnRecord, failTurn, type TurnRecord } from './state.ts';
 import { buildTurnId } from './turnId.ts';
+
+const HANDING_OVER: readonly string[] = [ENGINE_PRESENT_TOOL, ...DSH_FS_WRITE_TOOL_IDS];
 
 type Handler = (fold: SessionFold, event: DshWireDurableEvent) => void;
 
@@ -84,6 +88,8 @@ function startTurn(fold: SessionFold, event: DshWireDurableEvent): void {
   state.currentTurnId = turnId;
   state.turns.push(createTurnRecord(turnNumber, turnId));
   fold.unconfirmedReasoning = '';
+  fold.shownAnswer = '';
+  fold.opinion = '';
   const requestId = state.pendingPromptRequestIds.shift();
   if (requestId !== undefined) state.promptTurnAssociations.push({ requestId, turnNumber });
   fold.emit('turn.started', { turnId, ...(event.time === null ? {} : { startedAtMs: event.time }) });
@@ -114,6 +120,7 @@ function endTurn(fold: SessionFold, event: DshWireDurableEvent): void {
     const message = 'turn/end reason missing or unparsable; defaulting to completed';
     fold.log('warn', 'turn-end-reason-unparsable', message, event);
   }
+  putOpinionBack(fold, turn);
   const end = { turnId: turn.turnId, ...thinkingElapsed(turn, event.time) };
   if (reason?.kind === 'error') {
     const own = toProductFailure(reason.errorCode, reason.errorMessage);
@@ -158,6 +165,8 @@ function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
   }
   const { callId, toolId, summary } = call;
   fold.state.toolCalls.set(callId, toolId);
+  // The model works on, and may correct what it has written.
+  if (!HANDING_OVER.includes(toolId)) fold.opinion = '';
   fold.emit('tool.proposed', { callId, toolId, summary });
   fold.emit('tool.started', { callId, toolId });
 }

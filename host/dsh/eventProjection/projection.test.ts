@@ -117,6 +117,50 @@ test('what a delegated task writes takes the place of the answer, and the model 
   assert.equal(projector.getState().finalTextMismatchCount, 0);
 });
 
+test('an opinion beside the call that hands over its file stands before the last words in the end', () => {
+  const opinion = '意见'.repeat(15_000);
+  const words = '以上是完整意见。';
+  const whole = `${opinion}\n\n${words}`;
+  const short = '短'.repeat(1000);
+  const cases: [steps: readonly (readonly [text: string, ...calls: string[]])[], answer: string][] = [
+    [[[opinion, 'present'], [words]], whole],
+    [[[opinion, 'write'], ['现在交付。', 'edit', 'present'], ['', 'present'], [words]], whole],
+    [[[opinion, 'present'], ['']], opinion],
+    [[[opinion, 'write', 'legal_retrieval'], [words]], words],
+    [[[opinion, 'write'], ['再核对。', 'read'], [words]], words],
+    [[[opinion, 'write'], [`改：${opinion}`, 'present'], [words]], `改：${whole}`],
+    [[[opinion, 'present'], [opinion.slice(0, 7501)]], opinion.slice(0, 7501)],
+    [[[short, 'present'], [words]], words],
+    [[[`${short}。`, 'present'], [words]], `${short}。\n\n${words}`],
+  ];
+  for (const [steps, expected] of cases)
+    for (const kind of ['completed', 'cancelled', 'error']) {
+      const { durable, final } = session();
+      const said = [durable('turn/start')];
+      for (const [text, ...calls] of steps) {
+        said.push(final(text));
+        for (const toolId of calls) said.push(durable('tool/call', { toolId }), durable('tool/result'));
+      }
+      said.push(durable('turn/end', { reason: { kind } }), durable('turn/end'));
+      let answer = '';
+      for (const [, how, text] of said
+        .flat()
+        .map((event) => /^answer\.(\w+) (.*)$/s.exec(String(event)) ?? []))
+        if (how) answer = how === 'delta' ? answer + text : text;
+      assert.equal(answer, expected, `${kind} ${steps.map(([text, ...calls]) => [text.length, ...calls])}`);
+    }
+});
+
+test('no opinion takes the place of what a delegated task has written last', () => {
+  const { durable, final, projector } = session();
+  durable('turn/start');
+  final('意见'.repeat(1000));
+  durable('tool/call', { toolId: 'present' });
+  final('以上是完整意见。');
+  projector.applyDelegationDelta({ taskId: 't', sequence: 1, text: '云端' });
+  assert.deepEqual(durable('turn/end'), ['turn.completed']);
+});
+
 test('reasoning runs through all attempts of a turn and is timed from its beginning', () => {
   const { durable, think, attempt, projector } = session();
   durable('turn/start');

@@ -23,6 +23,10 @@ export class SessionFold {
   unconfirmedReasoning: string;
   /** The delegated task that wrote the shown answer last, with its turn; null when the model did. */
   delegatedAnswer: { readonly turnId: string; readonly taskId: string } | null = null;
+  /** The current turn's answer as it is shown. */
+  shownAnswer: string;
+  /** The model's own text that counts in the current turn: later ones only speak about it. Empty once it works on. */
+  opinion = '';
   readonly #writeLog: (entry: ProjectionLogEntry) => void;
   #events: ProjectedEvent[] = [];
 
@@ -30,6 +34,7 @@ export class SessionFold {
     this.state = state;
     this.#writeLog = writeLog;
     const { liveReasoningText = '', durableReasoningText = '' } = this.currentTurn() ?? {};
+    this.shownAnswer = this.currentTurn()?.liveDeltaText ?? '';
     this.unconfirmedReasoning = liveReasoningText.slice(durableReasoningText.length);
   }
 
@@ -82,6 +87,7 @@ export class SessionFold {
 
   /** The page takes no event with a longer text, so a long one goes out in pieces that join to the whole. */
   emitText(kind: 'answer' | 'thinking', mode: 'delta' | 'replace', turnId: string, text: string): void {
+    if (kind === 'answer') this.shownAnswer = mode === 'delta' ? this.shownAnswer + text : text;
     let piece = cutText(text, DSH_BRIDGE_LIMITS.maxProjectedEventTextLength);
     this.emit(`${kind}.${mode}`, { turnId, text: piece });
     for (let sent = piece.length; sent < text.length; sent += piece.length) {

@@ -183,19 +183,20 @@ test('turns keep the numbers of the whole session however much of it is read', (
     return viewOf(events).map((turn) => Number(turn.turnId.split(':').at(-1)));
   };
   assert.deepEqual(started(snapshotOf(turns), 1000), [1, 2, 3, 4, 5]);
-  assert.deepEqual(started(snapshotOf(turns), 3), [3, 4, 5]);
-  assert.deepEqual(started(snapshotOf(turns), 3, false), [1, 2, 3]);
-  assert.deepEqual(started(snapshotOf(turns, [], { hasMore: true }), 3), [13, 14, 15]);
-  const withinTurn = [durable(1, 'assistant/attempt', { turn: 7, step: 40 }), durable(2, 'step/end')];
-  assert.deepEqual(started(snapshotOf(withinTurn, [], { hasMore: true }), 1000), [8, 9]);
+  assert.deepEqual(started(snapshotOf(turns), 2), [3, 4, 5]);
+  assert.deepEqual(started(snapshotOf(turns), 2, false), [1, 2, 3]);
+  assert.deepEqual(started(snapshotOf(turns, [], { hasMore: true }), 2), [13, 14, 15]);
+  const endOfTurn = [durable(1, 'step/end', { turn: 7, step: 40 }), durable(2, 'turn/end')];
+  assert.deepEqual(started(snapshotOf(endOfTurn, [], { hasMore: true }), 1000), [7, 8, 9]);
 });
 
-test('of a long turn that still runs the start is read too, under its own number', () => {
+test('a long turn is read from its start on, whether it runs or has ended, under its own number', () => {
   const records = [
     durable(1, 'turn/start', { turn: 11 }),
     durable(2, 'turn/end'),
     durable(3, 'turn/start', { turn: 12 }),
-    ...[4, 5, 6].map((seq) => durable(seq, 'step/end')),
+    durable(4, 'assistant/message', { content: [{ type: 'text', text: '先查' }] }),
+    ...[5, 6].map((seq) => durable(seq, 'step/end')),
   ];
   const followed = (snapshot: object) => {
     const { onSnapshot, onEvent, events } = subscribe({ maxSnapshotRecords: 2 });
@@ -207,7 +208,36 @@ test('of a long turn that still runs the start is read too, under its own number
   };
   assert.deepEqual(followed(snapshotOf(records)), ['2 答']);
   assert.deepEqual(followed(snapshotOf(records, [], { hasMore: true })), ['12 答']);
-  assert.deepEqual(followed(snapshotOf([...records, durable(7, 'turn/end')])), []);
+  const ended = [...records, durable(7, 'turn/end')];
+  assert.deepEqual(followed(snapshotOf(ended)), ['2 先查']);
+  assert.deepEqual(followed(snapshotOf([...ended, durable(9, 'turn/start')])), ['2 先查', '3 答']);
+});
+
+test('a turn that began before the oldest record counts as begun, once, also where it has ended', () => {
+  const told = (...snapshots: (readonly object[])[]) => {
+    const { onSnapshot, onEvent, events } = subscribe();
+    for (const records of snapshots) {
+      const snapshot = snapshotOf(records, [], { hasMore: true });
+      const parsed = parseWireSnapshot(snapshot);
+      assert.ok(parsed);
+      onSnapshot(snapshot, firstTurnNumber(parsed));
+    }
+    onEvent(durable(98, 'turn/end'));
+    onEvent(durable(99, 'turn/start', { turn: 8 }));
+    return viewOf(events).map(({ turnId, status, startedAtMs }) =>
+      [turnId.split(':').at(-1), status, startedAtMs].join(' '),
+    );
+  };
+  const within = [durable(50, 'tool/result'), durable(51, 'step/end', { turn: 7, step: 40 })];
+  const later = [durable(60, 'step/start', { turn: 7, step: 41 })];
+  const next = '8 streaming 99000';
+  assert.deepEqual(told(within), ['7 completed 50000', next]);
+  assert.deepEqual(told(within, later), ['7 completed 50000', next]);
+  assert.deepEqual(told([durable(40, 'turn/start', { turn: 7 })], later), ['7 completed 40000', next]);
+  const ended = [...within, durable(52, 'turn/end', { turn: 7 })];
+  assert.deepEqual(told(ended), ['7 completed 50000', next]);
+  const behind = [durable(50, 'turn/end'), durable(51, 'turn/start', { turn: 7 })];
+  assert.deepEqual(told(behind), ['7 completed 51000', next], 'the number of another turn counts for none');
 });
 
 test('silence after the last retry fails the running turns, and any sign of an answer prevents it', () => {

@@ -131,8 +131,10 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     if (snapshot.records.length > maxSnapshotRecords)
       logger.warn(`subscription pipeline truncated snapshot records to ${maxSnapshotRecords}`);
     if (firstTurnNumber !== undefined) projector.numberTurnsFrom(firstTurnNumber);
+    // Who has followed the session before knows which turn runs: it isn't to begin again.
+    const told = followedBefore ? { ...snapshot, hasMore: false } : snapshot;
     projectionLog.summingUp(() => {
-      for (const record of newestRecords(snapshot.records, maxSnapshotRecords)) applyWireEvent(record, true);
+      for (const record of newestRecords(told, maxSnapshotRecords)) applyWireEvent(record, true);
     });
     const baseline = parseSnapshotLiveBaseline(raw);
     if (baseline !== null) applyLiveBaseline(baseline);

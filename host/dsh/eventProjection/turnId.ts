@@ -22,14 +22,31 @@ export function buildTurnId(sessionId: unknown, turnNumber: unknown): string | n
     : null;
 }
 
-/** The newest records of a snapshot. Where a turn still runs whose start is older, that start comes first. */
-export function newestRecords(
-  records: readonly DshWireDurableEvent[],
-  maxRecords: number,
-): readonly DshWireDurableEvent[] {
-  const newest = records.slice(-maxRecords);
-  const running = records.findLast(({ type }) => type === 'turn/start' || type === 'turn/end');
-  return running?.type === 'turn/start' && !newest.includes(running) ? [running, ...newest] : newest;
+const isBorder = ({ type }: DshWireDurableEvent) => type === 'turn/start' || type === 'turn/end';
+
+/**
+ * The newest records of a snapshot, from the start on of the turn in which they begin: without it, nobody would hear how
+ * the turn has ended.
+ */
+export function newestRecords(snapshot: DshWireSnapshot, maxRecords: number): readonly DshWireDurableEvent[] {
+  const records = withStart(snapshot);
+  const first = Math.max(0, records.length - maxRecords);
+  const border = records.findLastIndex((event, index) => index < first && isBorder(event));
+  return records.slice(records[border]?.type === 'turn/start' ? border : first);
+}
+
+/**
+ * An engine may tell no more than the end of a turn that is long. Its start is made up then, as of the time of the oldest
+ * record; whose it is, only the records up to the turn's own end tell.
+ */
+function withStart({ hasMore, records }: DshWireSnapshot): readonly DshWireDurableEvent[] {
+  const border = records.findIndex(isBorder);
+  if (hasMore !== true || records[border]?.type === 'turn/start') return records;
+  const own = border === -1 ? records : records.slice(0, border + 1);
+  const named = own.find(({ data }) => extractTurnNumber(data) !== null);
+  if (named === undefined) return records;
+  const [{ seq, time }] = records;
+  return [{ type: 'turn/start', seq: seq - 1, time, data: named.data }, ...records];
 }
 
 /**
@@ -41,7 +58,7 @@ export function firstTurnNumber(
   keptRecords: number = snapshot.records.length,
 ): number {
   const isStart = (event: DshWireDurableEvent) => event.type === 'turn/start';
-  const kept = newestRecords(snapshot.records, keptRecords);
+  const kept = newestRecords(snapshot, keptRecords);
   const leftOut = snapshot.records.slice(0, Math.max(0, snapshot.records.indexOf(kept[0])));
   const counted = leftOut.filter(isStart).length + MIN_TURN_NUMBER;
   if (snapshot.hasMore !== true) return counted;
