@@ -137,6 +137,17 @@ describe('files of the agent', () => {
     await clicked.chooseFor('把催款要点整理成文件', '导出为 Word');
     await clicked.page.getByText('《对话.docx》已存好').waitFor();
     assert.equal(readFileSync(filePath).toString('latin1', 0, 2), 'PK');
+
+    // Another client may sit beside the user by then.
+    const cases = clicked.page.getByLabel('工作空间', { exact: true });
+    const own = await cases.inputValue();
+    await clicked.answerLate({ 'dsh.exportConversation': 1500 });
+    await clicked.answerDialog({ canceled: false, filePath });
+    await clicked.chooseFor('把催款要点整理成文件', '导出为 Word');
+    await cases.selectOption({ label: '另案' });
+    await clicked.page.getByText('文件已存好').waitFor();
+    await clicked.answerLate();
+    await cases.selectOption(own);
   });
 
   test('after a restart each file stands under its own answer', async () => {

@@ -35,6 +35,11 @@ describe('by keyboard and ear', () => {
       new MutationObserver(note).observe(document.body, { childList: true, subtree: true });
     }`);
   const heard = () => page.evaluate<string[]>('heard.splice(0)');
+  /** An answer ends after its last words. */
+  async function hears(...expected: string[]): Promise<void> {
+    await page.waitForFunction(`heard.length >= ${expected.length}`);
+    assert.deepEqual(await heard(), expected);
+  }
 
   test('each thing that becomes of an answer is told once', async () => {
     await isFocused(QUESTION);
@@ -42,12 +47,12 @@ describe('by keyboard and ear', () => {
     const { models } = lawyer.backend;
     await lawyer.ask('怎样举证？');
     await lawyer.turn('怎样举证').getByText(LAST_WORDS).waitFor();
-    assert.deepEqual(await heard(), ['助手开始回答', '回答已写好']);
+    await hears('助手开始回答', '回答已写好');
 
     models.options.refusals.push(400);
     await lawyer.ask('能否上诉？');
     await lawyer.turn('能否上诉').getByText('服务暂时不可用').waitFor();
-    assert.deepEqual(await heard(), ['助手开始回答', '服务暂时不可用，请稍后重试']);
+    await hears('助手开始回答', '服务暂时不可用，请稍后重试');
 
     models.hold();
     await lawyer.ask('时效怎么算？');
@@ -56,7 +61,7 @@ describe('by keyboard and ear', () => {
     await isFocused(QUESTION);
     await lawyer.turn('时效怎么算').getByText('已取消').waitFor();
     models.letGo();
-    assert.deepEqual(await heard(), ['助手开始回答', '已取消']);
+    await hears('助手开始回答', '已取消');
   });
 
   test('a consent card is heard whole, and anew by whoever comes back to the window', async () => {

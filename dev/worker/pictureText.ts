@@ -32,9 +32,12 @@ async function read(picture: Uint8Array, signal: AbortSignal): Promise<string> {
     reader.send(picture);
     const [text] = await Promise.race([
       once(reader, 'message', whileWaiting),
-      once(reader, 'exit', whileWaiting),
+      // Somebody has killed it, or there was too little memory.
+      once(reader, 'exit', whileWaiting).then(() => {
+        throw new WorkFailure('provider_unavailable');
+      }),
     ]);
-    if (typeof text !== 'string') throw new WorkFailure('parse_failed');
+    if (text === null) throw new WorkFailure('parse_failed');
     quiet = setTimeout(endReader, QUIET_MS);
     return text;
   } catch (error) {

@@ -30,6 +30,11 @@ const MAX_PAGES = 1000;
 const MAX_SCANNED_PAGES = 50;
 /** Less than the host waits for an answer. */
 const SCANNED_PAGES_LIMIT_MS = 150_000;
+const FAILURES: Readonly<Record<string, string>> = {
+  'unsupported-type': 'unsupported_format',
+  // Of scanned pages, which could be read another time.
+  'no-text': 'provider_unavailable',
+};
 
 export async function readDocument(file: SourceFile, signal: AbortSignal): Promise<object> {
   // The host calls what it doesn't know a Word file.
@@ -59,7 +64,12 @@ export async function textOf(
       wasmUrl: `${PDF_ENGINE}/wasm/`,
     },
     pdfOcrFallback: {
-      recognizePage: async ({ pngBytes }) => ({ ok: true, text: await textOnPicture(pngBytes, signal) }),
+      recognizePage: ({ pngBytes }) =>
+        textOnPicture(pngBytes, signal).then(
+          (text) => ({ ok: true, text }),
+          // It was drawn here, so the picture is sound.
+          () => ({ ok: false, kind: 'unavailable' }),
+        ),
       maxOcrPages: MAX_SCANNED_PAGES,
       timeoutMs: SCANNED_PAGES_LIMIT_MS,
     },
@@ -69,6 +79,6 @@ export async function textOf(
     const text = preface + (format === 'xlsx' ? inColumns(extraction.text) : extraction.text);
     return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST : text;
   }
-  if (extraction.reason === 'no-text') return '';
-  throw new WorkFailure(extraction.reason === 'unsupported-type' ? 'unsupported_format' : 'parse_failed');
+  if (extraction.reason === 'no-text' && format !== 'pdf') return '';
+  throw new WorkFailure(FAILURES[extraction.reason] ?? 'parse_failed');
 }

@@ -1,6 +1,8 @@
 // The stand-in document worker, reached as the application reaches the real one.
 import assert from 'node:assert/strict';
+import type { ChildProcess } from 'node:child_process';
 import { hash } from 'node:crypto';
+import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import path from 'node:path';
 import { after, test } from 'node:test';
 import sharp from 'sharp';
@@ -8,6 +10,7 @@ import { docx, pdf, xlsx } from '../../host/common/testDocuments.ts';
 import { temporaryFolder } from '../../host/common/testFolder.ts';
 import { createDocumentWorkerManager } from '../../host/dsh/documentWorker/manager.ts';
 import { createTestExtraction } from '../../host/dsh/resourceContext/fileText/testExtraction.ts';
+import { textOf } from './reading.ts';
 import { photoOf, photoOfTable, sealed, sideways } from './testPhoto.ts';
 
 const manager = createDocumentWorkerManager({
@@ -348,4 +351,19 @@ test('after a picture that can’t be read, and one that nobody waits for any mo
   );
   assert.deepEqual(await Promise.all(read), ['cancelled', 'parse_failed', 'parse_failed', ['催款函']]);
   clearInterval(cancelling);
+});
+
+test('that the reader of pictures was killed says nothing about the document', async () => {
+  const picture = photoOf(['催款函']);
+  const scan = fileOf(await work('函.png', picture, 'convert'));
+  const kill = (message: unknown) => {
+    const { process: program } = message as { readonly process: ChildProcess };
+    program.once('spawn', () => program.spawnargs.join().includes('pictureText') && program.kill('SIGKILL'));
+  };
+  subscribe('child_process', kill);
+  for (const [format, bytes] of Object.entries({ png: picture, pdf: scan }))
+    await assert.rejects(textOf({ name: '', format, bytes }, new AbortController().signal), {
+      code: 'provider_unavailable',
+    });
+  unsubscribe('child_process', kill);
 });

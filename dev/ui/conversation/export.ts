@@ -1,17 +1,21 @@
 // A conversation as a document, put where the user's downloads go.
 import type { ExportedConversation } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { desk, openAside, turnsOf } from '../desk.ts';
+import { desk, openAside, toldIn, turnsOf } from '../desk.ts';
 import { askAgent, hollarvineDesktop } from '../host.ts';
 import { notify } from '../notices.ts';
 import { pause } from '../pause.ts';
-import type { ConversationEntry } from './conversations.ts';
+import type { ConversationEntry, Conversations } from './conversations.ts';
 import { documentsOf } from './exportedMessages.ts';
 import type { ShownTurn } from './question.ts';
+
+/** By the document's name, the workspace from which it came last. */
+const origins = new Map<string, string>();
 
 hollarvineDesktop.onDownloadSaved(({ filename, path, state }) => {
   // The user may have chosen another name than the one that was proposed.
   const name = path.split(/[/\\]/).at(-1) || filename;
-  notify(state ? `《${name}》没有存好，请再试一次` : `《${name}》已存好`);
+  const outcome = state ? '没有存好，请再试一次' : '已存好';
+  notify(toldIn(origins.get(filename) ?? '', `《${name}》${outcome}`, `文件${outcome}`));
 });
 
 const TOLD_WITHIN_MS = 15_000;
@@ -22,22 +26,25 @@ export async function exportConversation(
   format: 'word' | 'pdf',
 ): Promise<void> {
   notify('正在生成文档…');
-  const turns = await wholeTurnsOf(id);
+  const { conversations } = desk.value;
+  const turns = await wholeTurnsOf(id, conversations);
   const documents = documentsOf(turns);
   if (documents.length === 0) throw new Error('这个对话还没有内容');
   for (const [index, messages] of documents.entries()) {
     const name = documents.length > 1 ? `${title}（${index + 1}）` : title;
-    download(await askAgent('exportConversation', { title: name, format, messages }));
+    const exported = await askAgent('exportConversation', { title: name, format, messages });
+    origins.set(exported.filename, conversations.workspaceId);
+    download(exported);
   }
   const missing = turns.filter(isUntold).length;
   if (missing > 0) notify(`有 ${missing} 个回答没有读到，文档里缺少它们的文字`);
 }
 
 /** Of a long conversation the page keeps only the newest answers. The engine tells the others when it is followed. */
-async function wholeTurnsOf(id: string): Promise<readonly ShownTurn[]> {
-  const turns = await turnsOf(desk.value.conversations, id);
+async function wholeTurnsOf(id: string, conversations: Conversations): Promise<readonly ShownTurn[]> {
+  const turns = await turnsOf(conversations, id);
   if (!turns.some(isUntold)) return turns;
-  const conversation = await openAside(id);
+  const conversation = await openAside(id, conversations);
   for (let waited = 0; waited < TOLD_WITHIN_MS && conversation.turns.some(isUntold); waited += LOOK_AGAIN_MS)
     await pause(LOOK_AGAIN_MS);
   return conversation.turns;

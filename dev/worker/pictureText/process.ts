@@ -1,10 +1,14 @@
-// Answers each picture with its text. One that can't be opened ends the process, as one does that takes too much memory.
+// Answers each picture with its text, or with null where it can't be read.
 import { findLines } from './finding.ts';
 import { readLines } from './lines.ts';
 import { pagesOf } from './pages.ts';
 import { textInRows } from './rows.ts';
 
 process.on('message', async (picture: Uint8Array) => {
+  process.send?.(await textOn(picture).catch(() => null));
+});
+
+async function textOn(picture: Uint8Array): Promise<string> {
   const pages: string[] = [];
   for await (const page of pagesOf(picture)) {
     const lines = await findLines(page);
@@ -12,8 +16,8 @@ process.on('message', async (picture: Uint8Array) => {
     const read = lines.map((corners, index) => ({ corners, text: texts[index].trim() }));
     pages.push(textInRows(read.filter(({ text }) => text)));
   }
-  process.send?.(pages.join('\n'));
-});
+  return pages.join('\n');
+}
 
 /** At once: `process.exit` would take the models from under the threads that still read. */
 const end = () => process.kill(process.pid, 'SIGKILL');

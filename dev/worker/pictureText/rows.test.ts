@@ -59,6 +59,7 @@ test('between thousands stand commas, before cents one point', () => {
     ['2026-12-3009:15', '2026-12-30 09:15'],
     ['附件1......12', '附件1......12'],
     ['192.168.100.25', '192.168.100.25'],
+    ['223.104.38.112', '223.104.38.112'],
   ])
     assert.equal(textInRows([lineAt(0, 0, seen)]), meant);
 });

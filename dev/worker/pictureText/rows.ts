@@ -62,7 +62,7 @@ const showsTilt = (line: Line) =>
 const middle = (numbers: number[]) => numbers.sort((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
 /** In small print, commas and points are hard to tell apart; in large print, one point looks like two. */
-const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.{1,2}(\d\d)(?!\d)/g;
+const AMOUNT = /(?<![\d.,，])(\d{1,3}(?:[.,，]\d{3})*)\.{1,2}(\d\d)(?!\.?\d)/g;
 
 const withCommas = (amount: string, whole: string, cents: string) =>
   isIPv4(amount) ? amount : `${whole.replaceAll(/[.，]/g, ',')}.${cents}`;

@@ -69,8 +69,25 @@ test('a statute is found under its own name only, not in that of another', () =>
     assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
-test('a long conclusion of blanks costs no more than other text', () => {
-  const text = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
+test('a part of a law counts as the law, and a notice as what it issues', () => {
+  const minutes = '全国法院民商事审判工作会议纪要';
+  const cases: [title: string, entry: string, expected: string][] = [
+    ['中华人民共和国民法典·合同编', '《民法典》第五百八十四条', '[1]'],
+    ['民法典 第三编 合同', '《民法典》合同编第五百八十四条', '[1]'],
+    ['中华人民共和国民法典', '民法典合同编第584条', '[1]'],
+    [`最高人民法院关于印发《${minutes}》的通知`, `《${minutes}》第50条`, '[1]'],
+    ['民法典总则编解释', '《民法典》总则编第二条', ''],
+    ['全国人民代表大会常务委员会关于《中华人民共和国刑法》第九章渎职罪主体适用问题的解释', '《刑法》', ''],
+  ];
+  for (const [title, entry, expected] of cases)
+    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, [source(title)])[0], expected, title);
+  const parts = ['侵权责任编', '合同编'].map((part) => source(`民法典·${part}`));
+  assert.equal(concluded('[1]\n【引用清单】\n[1] 《民法典·合同编》违约金', parts)[0], '[2]');
+});
+
+test('a long conclusion of blanks or accents costs no more than other text', () => {
+  const blanks = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
+  const text = `${blanks}\n[2] 民法典${'\u0301\u0316'.repeat(50_000)}`;
   const started = process.cpuUsage();
   concluded(text, [source('民法典')]);
   const { user, system } = process.cpuUsage(started);

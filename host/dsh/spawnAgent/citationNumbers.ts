@@ -114,6 +114,11 @@ const BEFORE_NAME = /^(?:(?:(?!关于)[^《])*(?=《)|[^\p{L}《]+)/u;
 const WHOLE_NAME =
   /^《(?:[^《》]|《[^《》]*》)*》(?![^第\P{L}]*(?:解释|条例|规定|细则|办法|意见|修正案)[一二三四五]?(?:第|\P{L}|$))/u;
 
+/** 民法典合同编, 民法典第三编合同; but not …关于刑法第九章……的解释. */
+const PART_OF_LAW = /^((?:(?!关于).)+?)(?:第[\d一二三四五六七八九十]{1,3}[编章].*|(?<=法典).{2,8}编)$/;
+/** With its issuers and the names inside, no law's name is longer. Of other texts, some would take seconds to compare. */
+const MAX_NAME_LENGTH = 500;
+
 /** What the entries are compared with. */
 function sourceToMatch(citation: SubAgentCitation) {
   const { document_title, chunk_text = '' } = citation;
@@ -123,17 +128,20 @@ function sourceToMatch(citation: SubAgentCitation) {
   return {
     title,
     isStatute,
-    own: isStatute ? statuteIn(document_title) : parseCitationTitle(document_title),
+    own: isStatute ? statuteIn(document_title) : { ...parseCitationTitle(document_title), partKey: '' },
     articles: new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number))),
   };
 }
 
 type SourceToMatch = ReturnType<typeof sourceToMatch>;
 
-/** The source that the entry means: of those with its title the one that has its articles. -1 where there is none. */
+/**
+ * The source that the entry means: of those with its title the one that has its articles, and of these the one that is the
+ * same part of the law. -1 where there is none.
+ */
 function bestMatch(description: string, sources: readonly SourceToMatch[]): number {
   const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
-  const { lawKey } = statuteIn(description.replace(BEFORE_NAME, ''));
+  const { lawKey, partKey } = statuteIn(description.replace(BEFORE_NAME, ''));
   const articles = articleNumbersIn(description);
   const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
   let best = -1;
@@ -141,7 +149,8 @@ function bestMatch(description: string, sources: readonly SourceToMatch[]): numb
   for (const [index, source] of sources.entries()) {
     const isSame = source.isStatute ? isSameLaw(lawKey, source) : isSameTitle(title, source);
     if (!isSame || isAnotherArticle(named, source)) continue;
-    const hits = articles.filter((number) => source.articles.has(number)).length;
+    const isAnotherPart = source.isStatute && source.own.partKey !== partKey;
+    const hits = articles.filter((number) => source.articles.has(number)).length - (isAnotherPart ? 0.5 : 0);
     if (best !== -1 && hits <= mostHits) continue;
     best = index;
     mostHits = hits;
@@ -171,15 +180,23 @@ function isAnotherArticle(
  * The law with which a title or an entry begins, and its article. Its name may hold that of another law, and even an
  * article of that: 关于《刑法》第三十条的解释. Few name the court that gave an interpretation.
  */
-function statuteIn(text: string): Article & { readonly lawKey: string } {
+function statuteIn(wholeText: string): Article & { readonly lawKey: string; readonly partKey: string } {
+  const text = wholeText.slice(0, MAX_NAME_LENGTH);
   const [quoted = ''] = WHOLE_NAME.exec(text) ?? [];
   const isOwn = ({ 0: article, index }: RegExpExecArray) =>
     index > 0 && (index === quoted.length || /^(?:第|\P{L}|$)/u.test(text.slice(index + article.length)));
   const own = text.matchAll(ARTICLE_NO_PATTERN).find(isOwn);
   const isQuoted = quoted !== '' && !(own && own.index < quoted.length);
   const name = isQuoted ? quoted : text.slice(0, own?.index);
-  const lawKey = normalizeLawName(name.replaceAll('中华人民共和国', '')).replace(/^最高.*?(?=关于)/, '');
-  return { lawKey, ...(own ? articleOf(own) : { articleNo: null }) };
+  const partKey = normalizeLawName(name.replaceAll('中华人民共和国', ''))
+    // A notice counts as what it issues.
+    .replace(/^.*?印发(.+)的通知$/, '$1')
+    .replace(/^最高.*?(?=关于)/, '');
+  return {
+    lawKey: partKey.replace(PART_OF_LAW, '$1'),
+    partKey,
+    ...(own ? articleOf(own) : { articleNo: null }),
+  };
 }
 
 /** 第十二条 and 第 12 条 both become 第12条. */

@@ -169,8 +169,10 @@ test('a payload is refused by the first rule that it breaks', () => {
 
 test('a huge value is refused without being written out', () => {
   const toJSON = () => assert.fail('written as JSON');
-  for (const huge of ['x'.repeat(131_073), Array(131_073).fill(0), new Uint8Array(131_073)])
-    assert.partialDeepStrictEqual(check('dsh.prompt', { selectedRuntime: { toJSON, inner: [huge] } }), {
+  let onManyWays = {};
+  for (let depth = 0; depth < 17; depth += 1) onManyWays = { one: onManyWays, other: onManyWays };
+  for (const huge of ['x'.repeat(131_073), Array(131_073).fill(0), new Uint8Array(131_073), onManyWays])
+    assert.partialDeepStrictEqual(check('dsh.prompt', { selectedRuntime: [huge, { toJSON }] }), {
       error: { code: 'payload-too-large' },
     });
 });

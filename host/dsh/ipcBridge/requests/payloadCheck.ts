@@ -59,12 +59,22 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   const maxBytes =
     channel === 'dsh.exportConversation' ? LIMITS.maxExportConversationBytes : LIMITS.maxTotalBytes;
   const tooLarge = err('payload-too-large', 'request body exceeds byte limit', false);
-  if (isLongerThan(maxBytes, input)) return tooLarge;
-  const json = toJson(input);
-  if (json === null) return invalid('request body is not serializable');
-  if (measureBytes(json) > maxBytes) return tooLarge;
-  if (!withinObjectDepth(input, LIMITS.maxObjectDepth))
-    return err('field-limit-exceeded', 'request object depth exceeds limit', false);
+  const tooDeep = err('field-limit-exceeded', 'request object depth exceeds limit', false);
+  let left = maxBytes;
+  /** Writing huge values, or one record for each of countless ways that lead to it, would hold up the host. */
+  const count = (_key: string, value: unknown) => {
+    left -= 1 + lengthOf(value);
+    if (left < 0) throw new Error('too long');
+    return value;
+  };
+  try {
+    if (measureBytes(JSON.stringify(input, count)) > maxBytes) return tooLarge;
+  } catch (error) {
+    if (left < 0) return tooLarge;
+    // The stack is full.
+    return error instanceof RangeError ? tooDeep : invalid('request body is not serializable');
+  }
+  if (!withinObjectDepth(input, LIMITS.maxObjectDepth)) return tooDeep;
   const allowedKeys: readonly string[] = CHANNEL_ALLOWED_KEYS[channel];
   const foreignKey = Object.keys(input).find((key) => !allowedKeys.includes(key));
   if (foreignKey !== undefined)
@@ -82,26 +92,9 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   return { ok: true, input: input as unknown as AgentRequest<Channel> };
 }
 
-/** Adds up the lengths of texts, lists and byte arrays: writing huge ones as JSON would hold up the host. */
-function isLongerThan(maxLength: number, input: object): boolean {
-  let left = maxLength;
-  const fits = (value: unknown, depth: number): boolean => {
-    const isBytes = ArrayBuffer.isView(value);
-    if (typeof value === 'string' || Array.isArray(value)) left -= value.length;
-    else if (isBytes) left -= value.byteLength;
-    if (left < 0) return false;
-    const isNested = typeof value === 'object' && value !== null && !isBytes && depth < LIMITS.maxObjectDepth;
-    return !isNested || Object.values(value).every((member) => fits(member, depth + 1));
-  };
-  return !fits(input, 0);
-}
-
-function toJson(value: unknown): string | null {
-  try {
-    return JSON.stringify(value) ?? null;
-  } catch {
-    return null;
-  }
+function lengthOf(value: unknown): number {
+  if (typeof value === 'string' || Array.isArray(value)) return value.length;
+  return ArrayBuffer.isView(value) ? value.byteLength : 0;
 }
 
 function isSensitiveKey(key: string): boolean {
