@@ -110,24 +110,17 @@ describe('files of the agent', () => {
     assert.deepEqual(readdirSync(folder), ['另案.md']);
   });
 
-  test('a file that is saved while another case opens does not get there', async () => {
+  test('a file that is saved while another case opens gets into its own', async () => {
     const cases = clicked.page.getByLabel('工作空间', { exact: true });
     const own = await cases.inputValue();
     const file = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '下一步安排.md' });
-    const save = () => file.getByRole('button', { name: '保存' }).click();
     await clicked.answerLate({ 'local-workspace:set-active-workspace': 1500 });
     await cases.selectOption({ label: '另案' });
     // The host may still open the other one before it is back.
     await cases.selectOption(own);
-    await save();
-    await clicked.page.getByRole('status').getByText('文件没有保存').waitFor();
-    await clicked.answerLate();
-    await cases.selectOption({ label: '另案' });
-    await button('另案.md').waitFor();
-    await cases.selectOption(own);
-    await button('把催款要点整理成文件').click();
-    await save();
+    await file.getByRole('button', { name: '保存' }).click();
     await file.getByRole('button', { name: '下一步安排.md' }).waitFor();
+    await clicked.answerLate();
     assert.deepEqual(readdirSync(path.join(clicked.folder, '另案')), ['另案.md']);
   });
 

@@ -20,6 +20,7 @@ import { askAgent } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
 import type { AgentNews } from '../occasions.ts';
 import { isLeft } from '../workspace/workspaces.ts';
+import type { CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
 /** What the page reads of the host's record. */
@@ -39,12 +40,13 @@ export interface TakenName {
 
 type Choice = Omit<ArtifactDecision, 'candidateId'>;
 
-/** What the host answers where a file in the cloud isn't saved. */
+/** What the host answers where a file isn't saved, which then stays in the cloud: what waits here is gone after a while. */
 const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
   'task-not-found': '云端已经没有这份文件',
   'artifact-not-found': '云端已经没有这份文件',
   'empty-answer': '这份文件是空的',
   'unsupported-type': '不支持这种格式的文件',
+  pending: wordsForUnsavedFile('workspace-unavailable'),
 };
 
 const CLOUD_URI = /^cloud-artifact:\/\/([^/]+)\/(.+)$/;
@@ -66,13 +68,8 @@ export function waitingFilesOf({ turn, conversation }: TurnProps): readonly Wait
   const isSaved = ({ candidateId }: WaitingFile) =>
     agentFiles.some(({ artifactId }) => artifactId === candidateId);
   return waiting.value.filter(
-    (file) => file.sessionId === conversation.id && turnOf(file, conversation) === turnId && !isSaved(file),
+    (file) => file.sessionId === conversation.id && file.turnId === turnId && !isSaved(file),
   );
-}
-
-function turnOf({ turnId }: WaitingFile, conversation: Conversation): string | undefined {
-  if (!turnId.startsWith(CLOUD_TURN)) return turnId;
-  return conversation.turnOfTask(turnId.slice(CLOUD_TURN.length)) ?? conversation.newestTurnId;
 }
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
@@ -89,7 +86,7 @@ function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
   const waited = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
   const turnId = cloudTask
     ? conversation.turnOfTask(cloudTask)
-    : ((waited && turnOf(waited, conversation)) ?? fetchedFor.get(savedIdOf(file)));
+    : (waited?.turnId ?? fetchedFor.get(savedIdOf(file)));
   fetchedFor.delete(savedIdOf(file));
   conversation.addFile({ ...file, displayName: file.displayName ?? '' }, turnId);
 }
@@ -110,14 +107,10 @@ async function readFiles(sessionId: string): Promise<void> {
     op: 'list-candidates',
     sessionId,
   });
-  waiting.value = [...waiting.value.filter((file) => file.sessionId !== sessionId), ...candidates];
+  // What was fetched from the cloud is offered as lying there until it is saved.
+  const own = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TURN));
+  waiting.value = [...waiting.value.filter((file) => file.sessionId !== sessionId), ...own];
   await desk.value.files?.refresh();
-}
-
-/** The host saves in the case that is open when it is asked. */
-function refuseOnceLeft(): void {
-  if (isLeft(desk.value.conversations.workspaceId))
-    throw new Error('刚才切换了工作空间，文件没有保存。它留在原来工作空间的回答下面');
 }
 
 /** Gives what stands in the way where that is a name; the user can choose then. */
@@ -126,19 +119,22 @@ export async function saveFile(
   choice: Choice = { decision: 'create' },
 ): Promise<TakenName | null> {
   const displayName = choice.displayName ?? file.displayName;
+  // The user may open another case meanwhile, which may have a file of that name, too.
+  const { files } = desk.value;
   // The host would also replace one that was renamed to be kept.
-  if (choice.overwriteFileId && (await findOriginal(displayName))?.overwriteFileId !== choice.overwriteFileId)
+  if (
+    choice.overwriteFileId &&
+    (await findOriginal(files, displayName))?.overwriteFileId !== choice.overwriteFileId
+  )
     throw new Error(wordsForUnsavedFile('version-mismatch'));
-  refuseOnceLeft();
   const result = await decide(file, choice);
   if (result.outcome !== 'name-conflict') return null;
-  const replacing = await findOriginal(displayName).catch(() => undefined);
+  const replacing = await findOriginal(files, displayName).catch(() => undefined);
   return { suggestedName: result.suggestedName, replacing };
 }
 
 /** As it is on the disk: the list may not tell yet what another program has done to it. */
-async function findOriginal(displayName: string): Promise<Choice | undefined> {
-  const { files } = desk.value;
+async function findOriginal(files: CaseFiles | null, displayName: string): Promise<Choice | undefined> {
   await files?.refresh();
   const listed = files?.listed.value.find(({ relative_path }) => relative_path === displayName);
   if (!listed) return undefined;
@@ -169,22 +165,24 @@ export const fetchFromCloud = (
   file: ArtifactRefDto,
 ): Promise<void> => followDuring(conversation, fetchFile(conversation, turn, file));
 
-/** Settles once the file stands under its answer and is kept there. Where its name is taken, it waits like any other. */
+/** Settles once the file stands under its answer and is kept there. */
 async function fetchFile(
   conversation: Conversation,
   { turnId }: ShownTurn,
   file: ArtifactRefDto,
 ): Promise<void> {
-  refuseOnceLeft();
+  // Of a conversation in which nothing was asked since its start, the host doesn't know the case: it takes the open one.
+  if (isLeft(desk.value.conversations.workspaceId))
+    throw new Error('刚才切换了工作空间，文件没有保存。它留在原来工作空间的回答下面');
   const [, taskId = '', artifactId = ''] = CLOUD_URI.exec(file.uri) ?? [];
   if (conversation.id === null) return;
   const request = { op: 'stage-cloud-artifact', sessionId: conversation.id, taskId, artifactId } as const;
   const own = turnId ?? undefined;
   conversation.addCloudTask(taskId, own);
   const { result } = await askAgent('artifacts', request);
-  if (result.outcome !== 'created' && result.outcome !== 'pending')
+  if (result.outcome !== 'created')
     throw new Error(UNSAVED_CLOUD_FILES[result.outcome] ?? '没能取回这份文件，请稍后再试');
-  if (result.outcome === 'created') putUnderAnswer(conversation, own, result.fileId);
+  putUnderAnswer(conversation, own, result.fileId);
   lookForFiles(conversation);
   await conversation.removeFile(file);
 }

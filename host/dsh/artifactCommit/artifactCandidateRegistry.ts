@@ -23,7 +23,7 @@ import { decideCandidate } from './decision.ts';
 import { PendingCandidates } from './pendingCandidates.ts';
 import { registerPresented } from './registration.ts';
 import type { RegistryState } from './registryState.ts';
-import { realArtifactSafeIo } from './safeRead.ts';
+import { realArtifactSafeIo, sandboxPathOf } from './safeRead.ts';
 
 export class ArtifactCandidateRegistry {
   readonly #state: RegistryState;
@@ -78,6 +78,12 @@ export class ArtifactCandidateRegistry {
         const artifact = artifactOf(row);
         return artifact ? [{ artifact, ledgerRowId: row.ledger_row_id }] : [];
       });
+  }
+
+  /** Whether the agent has written there what is neither saved nor waits. */
+  hasNewFileAt(folder: string, presentedPath: string): boolean {
+    const { io, pending } = this.#state;
+    return pending.hasNewFileAt(folder, sandboxPathOf(io, folder, presentedPath));
   }
 
   /** One at a time for each candidate. */

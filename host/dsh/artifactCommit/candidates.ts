@@ -13,6 +13,8 @@ export const ARTIFACT_MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const ARTIFACT_MAX_CANDIDATES_PER_TURN = DSH_BRIDGE_LIMITS.maxArtifactCandidatesPerTurn;
 /** For the files of one turn that are saved. */
 export const ARTIFACT_MAX_TURN_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxArtifactTurnTotalBytes;
+/** Begins the turn that stands for a task in the cloud. */
+export const CLOUD_TASK_TURN = 'clouddel:';
 export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
 /** How long the sandbox keeps a file after the time for its decision has run out. */
 export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;
@@ -77,6 +79,8 @@ export interface PresentedArtifacts extends Omit<PresentedDeliverables, 'files'>
   readonly ownerScope: string;
   /** Where the agent works, and below which its files must lie. What the host itself has fetched lies in the sandbox. */
   readonly folder?: string;
+  /** Where the question was asked. The files go there, whatever is open by the time they are saved. */
+  readonly workspaceId?: string | null;
   readonly files: readonly PresentedArtifactFile[];
 }
 
@@ -89,6 +93,7 @@ export interface PendingArtifactCandidate {
   readonly presentedEventSeq: number;
   readonly presentedFileIndex: number;
   readonly callId: string;
+  readonly workspaceId: string | null;
   readonly description: string | null;
   /** The file never leaves it. */
   readonly folder: string;
@@ -119,8 +124,25 @@ export interface ArtifactDecisionRequest extends ArtifactDecision {
 
 export interface ArtifactDecisionContext {
   readonly ownerScope: string;
-  /** Where the file goes. */
+  /** Where a file goes of which nobody knows where it was asked for. */
   readonly activeWorkspaceId: string | null;
+}
+
+/**
+ * The files of a turn that count towards its limits. A task in the cloud has none: its user has paid for all that it has
+ * made.
+ */
+export function countedFilesOf(
+  ledger: Pick<ArtifactLedger, 'listArtifactCandidateRecords'>,
+  {
+    turnId,
+    ...session
+  }: { readonly ownerScope: string; readonly sessionId: string; readonly turnId: string },
+  statuses: readonly string[] = ['created'],
+): ArtifactRecord[] {
+  if (turnId.startsWith(CLOUD_TASK_TURN)) return [];
+  const rows = ledger.listArtifactCandidateRecords({ ...session, statuses });
+  return rows.filter((row) => row.turn_id === turnId);
 }
 
 export function artifactUri(workspaceId: string, fileId: string): string {

@@ -3,7 +3,7 @@
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
 import { textForm, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
+import { ARTIFACT_MAX_TEXT_BYTES, CLOUD_TASK_TURN } from './candidates.ts';
 import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';
 
 export { isTextualArtifactType as isCloudArtifactTextualType };
@@ -31,7 +31,7 @@ export function cloudArtifactStageKeys({
 }): CloudArtifactStageKeys {
   const taskKey = pathPart(taskId).slice(0, MAX_KEY_LENGTH);
   return {
-    turnId: `clouddel:${taskKey}`,
+    turnId: CLOUD_TASK_TURN + taskKey,
     turnNumber: 0,
     presentedEventSeq: 0,
     presentedFileIndex: Math.max(0, Math.floor(Number(artifactIndex)) || 0),

@@ -8,6 +8,7 @@ import {
   type ArtifactDecisionContext,
   type ArtifactDecisionRequest,
   type ArtifactLedger,
+  countedFilesOf,
   maxArtifactBytes,
   type PendingArtifactCandidate,
 } from './candidates.ts';
@@ -80,37 +81,46 @@ function readAgain({ deps, io }: RegistryState, entry: PendingArtifactCandidate)
 
 function targetOf(
   { deps }: RegistryState,
-  { candidateId, sessionId, turnId, validated }: PendingArtifactCandidate,
+  { candidateId, sessionId, turnId, validated, workspaceId: askedIn }: PendingArtifactCandidate,
   { bytes, size, contentHash }: ArtifactFile,
   request: ArtifactDecisionRequest,
-  { ownerScope, activeWorkspaceId: workspaceId }: ArtifactDecisionContext,
+  { ownerScope, activeWorkspaceId }: ArtifactDecisionContext,
 ): CommitRequest | Ending {
-  const sizeOfTurn = deps.ledger
-    .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['created'] })
-    .filter((row) => row.turn_id === turnId)
-    .reduce((sum, row) => sum + (row.size_bytes ?? 0), size);
+  const counted = countedFilesOf(deps.ledger, { ownerScope, sessionId, turnId });
+  const sizeOfTurn = counted.reduce((sum, row) => sum + (row.size_bytes ?? 0), size);
   if (sizeOfTurn > ARTIFACT_MAX_TURN_TOTAL_BYTES) return { outcome: { outcome: 'turn-limit-exceeded' } };
-  if (!isFilled(workspaceId)) return { outcome: { outcome: 'workspace-unavailable' } };
+  const places = [askedIn, activeWorkspaceId].filter(isFilled);
+  if (places.length === 0) return { outcome: { outcome: 'workspace-unavailable' } };
   const { extension, mediaType } = validated;
-  const content = { ownerScope, candidateId, workspaceId, bytes, contentHash, mediaType };
+  const content = { ownerScope, candidateId, bytes, contentHash, mediaType };
   if (request.decision === 'create') {
     const name =
       request.displayName === undefined
         ? validated.displayName
         : sanitizeArtifactDisplayName(request.displayName, extension);
     if (name === null) return invalid('DISPLAY_NAME_INVALID');
-    return { ...content, operation: 'create', relativePath: name, displayName: name };
+    return { ...content, operation: 'create', workspaceId: places[0], relativePath: name, displayName: name };
   }
   const { overwriteFileId: fileId, overwriteContentVersion: expectedVersion } = request;
   if (!isFilled(fileId) || !isFilled(expectedVersion)) return invalid('OVERWRITE_TARGET_INVALID');
-  let target: ReturnType<ArtifactLedger['getArtifactOverwriteTarget']>;
-  try {
-    target = deps.ledger.getArtifactOverwriteTarget({ ownerScope, workspaceId, fileId });
-  } catch {
-    return { outcome: { outcome: 'not-found' } };
-  }
-  const { relativePath, name } = target;
+  const [target] = places.flatMap((workspaceId) =>
+    findTarget(deps.ledger, { ownerScope, workspaceId, fileId }),
+  );
+  if (!target) return { outcome: { outcome: 'not-found' } };
+  const { workspaceId, relativePath, name } = target;
   if (artifactExtensionOf(relativePath) !== extension) return invalid('FORMAT_MISMATCH');
-  const replaced = { relativePath, displayName: name, overwriteFileId: fileId, expectedVersion };
+  const replaced = { workspaceId, relativePath, displayName: name, overwriteFileId: fileId, expectedVersion };
   return { ...content, operation: 'overwrite', ...replaced };
+}
+
+/** The file's id names its workspace, but the store wants both. */
+function findTarget(
+  ledger: ArtifactLedger,
+  request: Parameters<ArtifactLedger['getArtifactOverwriteTarget']>[0],
+) {
+  try {
+    return [ledger.getArtifactOverwriteTarget(request)];
+  } catch {
+    return [];
+  }
 }

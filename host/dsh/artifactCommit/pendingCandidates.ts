@@ -1,6 +1,7 @@
 // The candidates that wait for a decision, in the order in which they were presented. They are kept in memory only: no
 // open question outlives the process or the engine that raised it.
 import { lstatSync } from 'node:fs';
+import { isBelow } from '../../localWorkspace/store/paths.ts';
 import type { ArtifactCandidateRegistryDeps, PendingArtifactCandidate } from './candidates.ts';
 import { removeSandboxFile } from './sandboxFiles.ts';
 
@@ -62,6 +63,16 @@ export class PendingCandidates {
       this.end(entry.ownerScope, entry.candidateId, 'expired', 'TTL');
       this.#deps.onCandidatesChanged?.(entry.sessionId);
     }
+  }
+
+  /** Not for one that waits. What is saved has left the sandbox. */
+  hasNewFileAt(folder: string, sandboxPath: string): boolean {
+    if (!isBelow(folder, sandboxPath)) return false;
+    const writtenAt = lstatSync(sandboxPath, { bigint: true, throwIfNoEntry: false })?.mtimeNs;
+    const isKnown = this.#entries
+      .values()
+      .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === writtenAt);
+    return writtenAt !== undefined && !isKnown;
   }
 
   /** Removes the file that was presented, once it is decided. */

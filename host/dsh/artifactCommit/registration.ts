@@ -5,6 +5,7 @@ import { errorText } from '../../common/errorText.ts';
 import { keepableName } from '../../localWorkspace/store/file-names.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
+  countedFilesOf,
   createArtifactCandidateId,
   maxArtifactBytes,
   type PendingArtifactCandidate,
@@ -35,9 +36,7 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
   }
   const { folder = sandboxRoot } = presented;
   const place: Place = { presented, instanceId, sandboxRoot, folder, presentedAt: state.now() };
-  let countOfTurn = deps.ledger
-    .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created'] })
-    .filter((row) => row.turn_id === turnId).length;
+  let countOfTurn = countedFilesOf(deps.ledger, presented, ['proposed', 'created']).length;
   const waiting: string[] = [];
   for (const { file, index } of files) {
     const candidateId = registerInLedger(state, place, file, index);
@@ -120,7 +119,7 @@ function checkFile(
   if (!verdict.ok) return verdict.code;
   const { extension, mediaType } = verdict;
   if (read.size > maxArtifactBytes(extension)) return 'FILE_TOO_LARGE';
-  const { ownerScope, sessionId, turnId, presentedEventSeq, callId } = presented;
+  const { ownerScope, sessionId, turnId, presentedEventSeq, callId, workspaceId = null } = presented;
   return {
     ownerScope,
     candidateId,
@@ -129,6 +128,7 @@ function checkFile(
     presentedEventSeq,
     presentedFileIndex: index,
     callId,
+    workspaceId,
     description: file.description,
     folder,
     sandboxPath: sandboxPathOf(io, folder, file.path),

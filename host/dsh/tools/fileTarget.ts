@@ -21,7 +21,7 @@ export function targetOfFiles(files: readonly NamedFile[]): string {
 }
 
 /** With them a name could seem to end, and go on in the words of the card. */
-const withoutTitleMarks = (name: string) => name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
+export const withoutTitleMarks = (name: string) => name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
 
 /** For a tool that looks for its file only once it may. Empty where there is none. */
 export async function targetOfRef(

@@ -19,6 +19,8 @@ export interface ArtifactService {
   readonly registry: ArtifactCandidateRegistry;
   readonly context: ApprovalWorkspaceContext;
   readonly ledger: ArtifactLedger;
+  /** Of the file that was fetched last from the cloud. */
+  lastFetchedSave: Promise<unknown>;
 }
 
 export interface ArtifactSlot {
@@ -50,7 +52,7 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
       onArtifactCreated: (sessionId, artifact, { ledgerRowId }) =>
         showArtifact(bridge, sessionId, artifact, ledgerRowId),
     });
-  return { registry, context, ledger };
+  return { registry, context, ledger, lastFetchedSave: Promise.resolve() };
 }
 
 export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
@@ -59,12 +61,16 @@ export function sandboxRootOf({ deps }: Bridge): string {
   return (deps.getSandboxRoot ?? resolveSidecarSandboxRoot)();
 }
 
-/** On every page that follows the session. The event always has the same number, so a page can drop repeats. */
+/**
+ * On every page that follows the session. The event always has the same number, so a page can drop repeats. One of the
+ * past comes behind the turns of which a page is still being told: it belongs to one of them.
+ */
 export function showArtifact(
   bridge: Bridge,
   sessionId: string,
   { artifactId, uri, displayName, mimeType, version }: ArtifactRef,
   ledgerRowId: number,
+  isPast = false,
 ): void {
   const event: DshProjectedEventDto = {
     seq: artifactCreatedSeq(ledgerRowId),
@@ -78,6 +84,9 @@ export function showArtifact(
       ...(version && { version }),
     },
   };
-  for (const { id } of subscriptionsOf(bridge, sessionId))
-    bridge.registry.deliver(id, { kind: 'events', events: [event] });
+  for (const { id, deliveries } of subscriptionsOf(bridge, sessionId)) {
+    const deliver = () => void bridge.registry.deliver(id, { kind: 'events', events: [event] });
+    if (isPast) deliveries.push(deliver);
+    else deliver();
+  }
 }

@@ -1,8 +1,19 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { ArtifactCandidateView } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import type {
+  ArtifactCandidateView,
+  ArtifactDecisionOutcome,
+} from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
@@ -11,6 +22,9 @@ import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
 import { putInCloudAgent } from './testServices.ts';
+
+/** By their names. Those without a content are left as they are. */
+type Files = Readonly<Record<string, string | null>>;
 
 function openBridge(
   t: TestContext,
@@ -47,6 +61,12 @@ function openBridge(
     const answer = await request('dsh.artifacts', payload);
     return answer.ok ? answer.value : answer.error.message;
   };
+  function hand(files: Files): void {
+    for (const [name, content] of Object.entries(files))
+      if (content !== null) writeFileSync(path.join(drafts, name), content);
+    const names = Object.keys(files).map((name) => ({ path: name }));
+    session.record('deliverables/presented', { turn: 1, callId: 'c1', files: names });
+  }
   return {
     ...bridge,
     open,
@@ -54,10 +74,9 @@ function openBridge(
     sandbox,
     drafts,
     filesIn: () => [root, otherRoot].map((place) => readdirSync(place).sort()),
+    hand,
     async present(...names: string[]) {
-      for (const name of names) writeFileSync(path.join(drafts, name), name);
-      const files = names.map((name) => ({ path: name }));
-      session.record('deliverables/presented', { turn: 1, callId: 'c1', files });
+      hand(Object.fromEntries(names.map((name) => [name, name])));
       await clock.advance(0);
     },
     artifacts,
@@ -75,6 +94,23 @@ function openBridge(
         .map(({ seq, artifact }) => `${seq} ${artifact.displayName}`),
   };
 }
+
+/** In the cloud lie PDF files of that size. */
+const cloudFilesOf = (size: number, noteDownload = () => {}): Partial<DshIpcBridgeDeps> => ({
+  cloudAgentConfig: {
+    baseUrl: 'https://web.example',
+    datacenterBaseUrl: '',
+    voktTokenProvider: () => 'token',
+  },
+  async cloudArtifactBinaryDownload({ sandboxRoot, artifactId }) {
+    noteDownload();
+    const fileName = `${artifactId}.pdf`;
+    writeFileSync(path.join(sandboxRoot, fileName), '%PDF-1.7');
+    truncateSync(path.join(sandboxRoot, fileName), size);
+    const file = { extension: '.pdf' as const, mediaType: 'application/pdf', sha256: '', sizeBytes: size };
+    return { ok: true, staged: { relativePath: fileName, fileName, ...file } };
+  },
+});
 
 test('three files of a turn are saved by themselves, the others wait for the user', async (t) => {
   const { prompt, session, subscribe, present, waiting, artifacts, filesIn, shown } = openBridge(t);
@@ -98,6 +134,50 @@ test('three files of a turn are saved by themselves, the others wait for the use
   const known = [1, 2, 3, 4].map((number) => `${2_000_000_000 + number} ${number}.md`);
   assert.deepEqual(shown(second), known);
   assert.deepEqual(shown(first), [...known, ...known]);
+});
+
+test('a turn ends with the names of the files that nobody gets, whoever hears of it', async (t) => {
+  const env = { MORVELIN_DSH_CITATION_GATE: '1', MORVELIN_DSH_CITATION_GATE_DEGRADE: '1' };
+  const { prompt, session, subscribe, unsubscribe, hand, ends, clock } = openBridge(t, {}, { env });
+  const first = await subscribe();
+  const each = (names: string[], content: string | null = 'text') =>
+    Object.fromEntries(names.map((name) => [name, content]));
+  const letters = [...'一二三四五六七'].map((number) => `律师函${number}.md`);
+  const many = Array.from({ length: 20 }, (_, index) => `表${index}.csv`);
+  const retry = '可以请助手再交付一次，或换一种格式';
+  const unfounded = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
+  const turns: [answer: string, handedOver: Files[], notice: string][] = [
+    ['好的。', [each(letters)], `没有交付《律师函六.md》、《律师函七.md》。${retry}`],
+    // Handed over again, those that are there are no news.
+    ['好的。', [each(letters), each(letters, null)], `没有交付《律师函六.md》、《律师函七.md》。${retry}`],
+    ['好的。', [{ '函.md': '' }, { '函.md': '写好了' }], ''],
+    ['好的。', [{ '函.md': '写好了' }, { '函.md': '' }], `没有交付《函.md》。${retry}`],
+    ['依据《民法典》第五条。', [each(['《函》.csv'])], `${unfounded}\n没有交付《〈函〉.csv》。${retry}`],
+    [
+      '好的。',
+      [each(many)],
+      `没有交付《表0.csv》、《表1.csv》、《表2.csv》、《表3.csv》、《表4.csv》等 20 份文件。${retry}`,
+    ],
+  ];
+  for (const [index, [answer, handedOver]] of turns.entries()) {
+    // Nobody is there to hear of the last one.
+    if (index === turns.length - 1) await unsubscribe(first);
+    await prompt(`r${index}`, { selectedRuntime: 'dsh_agent' });
+    session.start();
+    for (const files of handedOver) {
+      // The agent goes on only once it has the answer about the files before.
+      await clock.advance(0);
+      hand(files);
+    }
+    session.answer(answer);
+    session.end();
+    await clock.advance(0);
+  }
+  const expected = turns.map(([, , notice], index) => `${index + 1} completed ${notice}`.trim());
+  assert.deepEqual(ends(first), expected.slice(0, -1));
+  const second = await subscribe();
+  await clock.advance(0);
+  assert.deepEqual(ends(second), expected);
 });
 
 test('what waits in a deleted conversation leaves the sandbox', async (t) => {
@@ -149,6 +229,27 @@ test('a file goes where the question was asked, and takes no other’s name', as
   assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
 });
 
+test('so does one that has waited, also in the place of another', async (t) => {
+  const { prompt, session, subscribe, present, waiting, artifacts, filesIn, open, otherId } = openBridge(t);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  await present('1.md', '2.md', '3.md', '4.md', '5.md');
+  open.id = otherId;
+  const [fourth, fifth] = await waiting();
+  const decide = async (choice: object) => {
+    const { result } = (await artifacts({ op: 'decide', ...choice })) as { result: ArtifactDecisionOutcome };
+    assert.ok(result.outcome === 'created');
+    return result;
+  };
+  const saved = await decide({ candidateId: fourth.candidateId, decision: 'create' });
+  const { fileId: overwriteFileId, contentVersion: overwriteContentVersion } = saved;
+  const original = { overwriteFileId, overwriteContentVersion };
+  const replaced = await decide({ candidateId: fifth.candidateId, decision: 'overwrite', ...original });
+  assert.equal(replaced.fileId, saved.fileId);
+  assert.deepEqual(filesIn(), [['1.md', '2.md', '3.md', '4.md'], []]);
+});
+
 test('a file that comes while no page listens goes there, too, though the next question waits elsewhere', async (t) => {
   const { prompt, session, subscribe, unsubscribe, present, filesIn, open, otherId, clock } = openBridge(t);
   const view = await subscribe();
@@ -194,25 +295,14 @@ test('an answer that was given up here while the engine goes on still brings its
 });
 
 test('a file from the cloud comes to nobody but the user who asked for it', async (t) => {
-  const staged = 'cloud.pdf';
   let meanwhile = () => {};
   const { artifacts, filesIn, open, sandbox, clock } = openBridge(
     t,
     {},
-    {
-      cloudAgentConfig: {
-        baseUrl: 'https://web.example',
-        datacenterBaseUrl: '',
-        voktTokenProvider: () => 'token',
-      },
-      async cloudArtifactBinaryDownload() {
-        downloads += 1;
-        meanwhile();
-        writeFileSync(path.join(sandbox, staged), '%PDF-1.7');
-        const file = { extension: '.pdf', mimeType: 'application/pdf', sha256: '', sizeBytes: 8 };
-        return { ok: true, staged: { relativePath: staged, fileName: staged, ...file } } as never;
-      },
-    },
+    cloudFilesOf(8, () => {
+      downloads += 1;
+      meanwhile();
+    }),
   );
   let downloads = 0;
   let isAtWork = true;
@@ -239,11 +329,22 @@ test('a file from the cloud comes to nobody but the user who asked for it', asyn
   open.ownerScope = ownerScope;
   meanwhile = signInOther;
   assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'failed' } });
-  assert.deepEqual([downloads, existsSync(path.join(sandbox, staged)), filesIn()], [1, false, [[], []]]);
+  assert.deepEqual([downloads, existsSync(path.join(sandbox, 'a1.pdf')), filesIn()], [1, false, [[], []]]);
 
   open.ownerScope = ownerScope;
   meanwhile = () => {};
   assert.partialDeepStrictEqual(await stage(), { result: { outcome: 'created' } });
+});
+
+test('all that a paid task has made is saved, however much it is and whatever it is called', async (t) => {
+  const { artifacts, filesIn } = openBridge(t, {}, cloudFilesOf(8 * 1024 * 1024));
+  const made = [...'1234567'].map((artifactId) => ({ artifactId, title: '意见', artifactType: 'pdf' }));
+  t.after(resetSharedToolServices);
+  putInCloudAgent({ findTaskOutcome: () => ({ answerText: '', artifacts: made }) });
+  const task = { op: 'stage-cloud-artifact', sessionId: SESSION, taskId: 't1' };
+  for (const stored of await Promise.all(made.map(({ artifactId }) => artifacts({ ...task, artifactId }))))
+    assert.partialDeepStrictEqual(stored, { result: { outcome: 'created' } });
+  assert.equal(filesIn()[0].length, made.length);
 });
 
 test('without a user or a store nothing is touched', async (t) => {

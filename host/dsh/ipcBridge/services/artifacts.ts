@@ -1,13 +1,15 @@
 // Files that the agent hands over, as the page knows them: the first few of a turn are saved by themselves, the others
 // wait for the user, and what is saved is shown again whenever somebody follows the session.
+import path from 'node:path';
 import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
 import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { askingSessionOf } from '../../tools/toolServices.ts';
-import { type Bridge, workspaceOf } from '../bridge.ts';
+import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
+import type { HandedFile } from '../turns/handedFiles.ts';
 import {
   type ArtifactService,
   currentArtifactOwnerScope,
@@ -18,21 +20,37 @@ import {
 import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
 import { stageCloudArtifact } from './cloudArtifactStaging.ts';
 
-/** Whatever the user opens while the agent still writes, its files go where the question was asked. */
-export async function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): Promise<void> {
-  const { sessionId } = presented;
-  const askedIn = workspaceOf(bridge, sessionId, null);
-  try {
-    const signedIn = await signedInService(bridge);
-    if (signedIn === null) return;
-    const { service, ownerScope } = signedIn;
-    const folder = sessionFolderOf(sandboxRootOf(bridge), askingSessionOf(sessionId));
-    const candidateIds = service.registry.notePresented({ ownerScope, folder, ...presented });
-    const workspaceId = askedIn ?? service.context.activeWorkspaceId();
-    await autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds);
-  } catch (error) {
+export function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
+  const { sessionId, turnId, presentedEventSeq } = presented;
+  const files = savePresentedFiles(bridge, presented).catch((error) => {
     bridge.logger.warn(`artifact presented registration failed: ${errorText(error)}`);
-  }
+    return [];
+  });
+  turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, files);
+}
+
+/** Whatever the user opens while the agent still writes, its files go where the question was asked. */
+async function savePresentedFiles(
+  bridge: Bridge,
+  presented: PresentedDeliverables,
+): Promise<readonly HandedFile[]> {
+  const { sessionId, files } = presented;
+  const askedIn = workspaceOf(bridge, sessionId, null);
+  const signedIn = await signedInService(bridge);
+  if (signedIn === null) return [];
+  const { service, ownerScope } = signedIn;
+  const workspaceId = askedIn ?? service.context.activeWorkspaceId();
+  const folder = sessionFolderOf(sandboxRootOf(bridge), askingSessionOf(sessionId));
+  const event = { ownerScope, folder, workspaceId, ...presented };
+  const candidateIds = service.registry.notePresented(event);
+  await autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds);
+  const rows = service.ledger.findArtifactCandidatesForEvent(event);
+  return files.map(({ path: file }, index) => {
+    const row = rows.find(({ presented_file_index }) => presented_file_index === index);
+    const isTaken = row !== undefined && row.status !== 'failed';
+    const isNew = isTaken || service.registry.hasNewFileAt(folder, file);
+    return { name: path.basename(file), isTaken, isNew };
+  });
 }
 
 /** Not only on the page that has just begun to follow. */
@@ -42,7 +60,7 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
     for (const { artifact, ledgerRowId } of service.registry.listCreatedArtifacts(ownerScope, sessionId))
-      showArtifact(bridge, sessionId, artifact, ledgerRowId);
+      showArtifact(bridge, sessionId, artifact, ledgerRowId, true);
   } catch (error) {
     bridge.logger.warn(`artifact restore delivery failed: ${errorText(error)}`);
   }
@@ -80,7 +98,7 @@ export async function handleArtifacts(
       return ok({ op, candidates: service.registry.listCandidates(ownerScope, input.sessionId) });
     case 'stage-cloud-artifact': {
       const result = await stageCloudArtifact(bridge, service, ownerScope, input);
-      if (result.outcome === 'created' || result.outcome === 'pending') bridge.cloudFiles.noteFetched(input);
+      if (result.outcome === 'created') bridge.cloudFiles.noteFetched(input);
       return ok({ op, result });
     }
     case 'decide':

@@ -3,7 +3,7 @@ import type { ArtifactDecisionOutcome } from '../../../../src/services/dsh/proto
 import { WORKFLOW_BATCH_FILE_THRESHOLD } from '../../../../src/services/dsh/workflowRisk.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { notifyLocalWorkspaceArtifactsWritten } from '../../../localWorkspace/access.ts';
-import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
+import { type ArtifactDecisionRequest, countedFilesOf } from '../../artifactCommit/index.ts';
 import type { Bridge } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { type ArtifactService, currentArtifactOwnerScope } from './artifactService.ts';
@@ -75,7 +75,7 @@ export async function autoCommitOneCandidate(
   }
 }
 
-/** How many files of the candidate's turn are saved, by whatever way. */
+/** How many files of the candidate's turn are saved, by whatever way. None where no limit holds. */
 function turnAutoSavedCount(
   { logger }: Bridge,
   { ledger }: ArtifactService,
@@ -85,9 +85,8 @@ function turnAutoSavedCount(
   try {
     const record = ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
     if (!record?.turn_id) return 0;
-    const { session_id: sessionId, turn_id } = record;
-    const created = ledger.listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['created'] });
-    return created.filter((row) => row.turn_id === turn_id).length;
+    const { session_id: sessionId, turn_id: turnId } = record;
+    return countedFilesOf(ledger, { ownerScope, sessionId, turnId }).length;
   } catch {
     logger.warn(`artifact batch guard skipped (ledger unavailable): candidate=${sanitizeCode(candidateId)}`);
     return 0;

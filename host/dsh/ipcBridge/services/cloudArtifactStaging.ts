@@ -63,7 +63,7 @@ export async function stageCloudArtifact(
     if ('outcome' in staged) return staged;
     const files = [{ ...staged, presentedFileIndex: event.presentedFileIndex }];
     if (!hasLeft()) {
-      service.registry.notePresented({ ...event, presentedEventSeq, files });
+      service.registry.notePresented({ ...event, presentedEventSeq, files, workspaceId: target.workspaceId });
       ({ row } = findStaging(service, event));
     }
     const sandboxRoot = sandboxRootOf(bridge);
@@ -93,13 +93,18 @@ function findStaging({ registry, ledger }: ArtifactService, event: StageEvent) {
   }
 }
 
+/** One after the other: at the same time, those of one name would take the same free name from each other. */
 async function saveCandidate(
   bridge: Bridge,
   service: ArtifactService,
   target: SaveTarget,
   candidateId: string,
 ): Promise<StageResult> {
-  const outcome = await autoCommitOneCandidate(bridge, service, target, candidateId);
+  const save = service.lastFetchedSave.then(() =>
+    autoCommitOneCandidate(bridge, service, target, candidateId),
+  );
+  service.lastFetchedSave = save.catch(() => {});
+  const outcome = await save;
   if (outcome !== 'created') return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
   const { ownerScope } = target;
   return createdResult(service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId }));

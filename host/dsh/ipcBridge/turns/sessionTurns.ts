@@ -1,6 +1,7 @@
 // The prompts of one session on their way through the engine, which runs them in order and one at a time, and the
 // turns that have ended. Several views may tell of the same turn, live or from the past: only what is new counts.
 import type { DshPromptDesensitizationSettings } from '../../../../src/services/dsh/protocol/agentRequests.ts';
+import { createHandedFiles } from './handedFiles.ts';
 import type { TurnFailure } from './turnFailures.ts';
 
 /** How a turn's end is shown instead of as it came; null where nothing speaks against it. */
@@ -41,6 +42,7 @@ interface SentPrompt {
 const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 
 export class SessionTurns {
+  readonly files = createHandedFiles();
   readonly #now: () => number;
   #prompts: PromptOnItsWay[] = [];
   /** By request id, for good: the engine may have a prompt whose sending failed, and starts one turn for each id. */

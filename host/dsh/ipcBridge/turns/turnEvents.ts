@@ -5,6 +5,7 @@ import {
   isTurnEnd,
   type TurnEndType,
 } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { withTimeLimit } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
@@ -17,6 +18,9 @@ import { noteHangActivity } from './hangWatchdog.ts';
 import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
 import { noteCitationsTold } from './shownCitations.ts';
 import { withheldContentFailure } from './turnFailures.ts';
+
+/** After that the answer ends all the same, and only who opens it again learns what is missing. */
+const FILES_SETTLE_WITHIN_MS = 3_000;
 
 /** Who hears of the turns, and what it has heard of the last one. */
 export type TurnWitness = Pick<
@@ -49,14 +53,26 @@ export function noteEvents(
   }
 }
 
-/** Delivers at once unless something before is still waiting, or an end among the events is still being judged. */
+/**
+ * Delivers at once unless something before is still waiting, or an end among the events is still being judged, or its
+ * turn's files are being saved.
+ */
 export function showEvents(
   bridge: Bridge,
   { id, sessionId, deliveries }: Subscription,
   events: readonly DshProjectedEventDto[],
 ): void {
   const turns = turnsOf(bridge, sessionId);
-  const verdicts = events.map((event) => endOf(turns, event)).filter((end) => end instanceof Promise);
+  const tooSlow = () => new Error('files are still being saved');
+  const verdicts = events
+    .flatMap((event) => {
+      const files = missingFilesOf(turns, event);
+      const isSettled =
+        files instanceof Promise &&
+        withTimeLimit(files, FILES_SETTLE_WITHIN_MS, tooSlow, bridge.clock).catch(() => {});
+      return [endOf(turns, event), isSettled];
+    })
+    .filter((found) => found instanceof Promise);
   const deliver = () =>
     bridge.registry.deliver(id, { kind: 'events', events: events.map((event) => shownAs(turns, event)) });
   deliveries.push(deliver, verdicts.length > 0 ? Promise.all(verdicts) : undefined);
@@ -66,7 +82,21 @@ function endOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Pro
   return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.endOf(event.turnId) : null;
 }
 
+/** Asked of an answer that the engine calls complete: any other can be had anew, with its files. */
+function missingFilesOf(turns: SessionTurns, event: DshProjectedEventDto): string | Promise<unknown> {
+  return event.type === 'turn.completed' ? turns.files.noticeOf(event.turnId) : '';
+}
+
 function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
+  const judged = judgedAs(turns, event);
+  const notice = missingFilesOf(turns, event);
+  if (typeof notice !== 'string' || notice === '') return judged;
+  const withNotice = (words?: string) => (words ? `${words}\n${notice}` : notice);
+  if (judged.type === 'turn.completed') return { ...judged, gateNotice: withNotice(judged.gateNotice) };
+  return judged.type === 'turn.failed' ? { ...judged, message: withNotice(judged.message) } : judged;
+}
+
+function judgedAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
   const end = endOf(turns, event);
   if (!isTurnEnd(event) || end === null || end instanceof Promise) return event;
   if ('gateNotice' in end) return { ...event, ...end };
