@@ -26,11 +26,11 @@ function conversationOf(count: number, answerLength: number, passageLength: numb
   return projection.views().map((view, index) => ({ text: `问题${index}`, files: [], view }));
 }
 
-test('of a long conversation every question and source is kept, and the newest answers', () => {
-  for (const [answerLength, passageLength] of [
-    [10_000, 10],
-    [100, 1000],
-    [10_000, 1000],
+test('of a long conversation every question and source is kept, the newest answers, and the newest passages', () => {
+  for (const [answerLength, passageLength, answered] of [
+    [10_000, 10, 120],
+    [100, 1000, 250],
+    [10_000, 1000, 100],
   ] as const) {
     const kept = turnsToKeep(conversationOf(250, answerLength, passageLength));
     assert.ok(Buffer.byteLength(JSON.stringify(kept)) <= CACHE_BYTES);
@@ -40,10 +40,35 @@ test('of a long conversation every question and source is kept, and the newest a
     );
     assert.ok(kept.every(({ view }) => view.citations[9].document_title === '来源9'));
     assert.equal(kept.at(-1)!.view.citations[9].chunk_text!.length, passageLength);
-    assert.equal(kept[0].view.answerText, '');
+    assert.ok(kept.slice(-answered).every(({ view }) => view.answerText.length === answerLength));
+    assert.equal(kept[0].view.answerText.length, answered === 250 ? answerLength : 0);
   }
   const short = conversationOf(20, 1000, 100);
   assert.deepEqual(turnsToKeep(short), short);
+});
+
+test('the steps of an answer take no room from others, and it still counts as one that has looked at files', () => {
+  const projection = createDshMessageProjection({ sessionId: 's' });
+  let seq = 0;
+  const tell = (type: string, fields: object) =>
+    projection.apply({ seq: ++seq, type, sessionId: 's', ...fields });
+  const answerText = '共有 3 个文件。'.repeat(500);
+  for (let number = 1; number <= 20; number += 1) {
+    const turnId = `s:turn:${number}`;
+    tell('turn.started', { turnId });
+    for (let step = 0; step < 300; step += 1) {
+      const call = { callId: `${number}-${step}`, toolId: 'workspace_read' };
+      tell('tool.proposed', { ...call, summary: '查'.repeat(80) });
+      tell('tool.completed', { ...call, isError: step !== 7 });
+    }
+    tell('answer.delta', { turnId, text: answerText });
+    tell('turn.completed', { turnId });
+  }
+  const kept = turnsToKeep(projection.views().map((view) => ({ view })));
+  const reopened = createDshMessageProjection({ sessionId: 's' });
+  for (const [index, { view }] of kept.entries()) reopened.applyRestoredTerminal({ ...view, index });
+  for (const view of reopened.views())
+    assert.deepEqual([view.answerText, view.noEvidenceNotice], [answerText, null]);
 });
 
 test('a conversation that is too long for one document is exported in several, with every word and source', () => {

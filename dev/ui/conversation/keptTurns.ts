@@ -1,5 +1,6 @@
-// What is kept of a conversation that is longer than the host's cache takes: every question with its files and the titles
-// of its sources, then the newest passages of these, then the newest answers. The engine has the others.
+// What is kept of a conversation. Its steps aren't: only who follows it is shown them. Where it is longer than the host's
+// cache takes, every question with its files and the titles of its sources stays, then the newest answers, then the newest
+// passages and thoughts. What the engine doesn't tell any more is nowhere else.
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 
 interface AnsweredTurn {
@@ -8,39 +9,53 @@ interface AnsweredTurn {
 
 /** The cache takes 5 MB, and a character has up to 3 bytes. */
 const KEPT_LENGTH = 1_700_000;
+/** However long the answers are. */
+const PASSAGES_LENGTH = 400_000;
 
 export function turnsToKeep<Turn extends AnsweredTurn>(turns: readonly Turn[]): readonly Turn[] {
-  const whole = turns.map(withoutRepetition);
+  const whole = turns.map(withoutSteps);
   if (lengthOf(whole) <= KEPT_LENGTH) return whole;
-  const withPassages = whole.map(withoutAnswer);
-  const kept = withPassages.map(withoutPassages);
-  let left = KEPT_LENGTH - lengthOf(kept);
-  for (const richer of [withPassages, whole])
+  const answered = whole.map(withoutPassages);
+  const kept = answered.map(withoutAnswer);
+  let left = KEPT_LENGTH - PASSAGES_LENGTH - lengthOf(kept);
+  for (const richer of [answered, whole]) {
     for (let index = turns.length - 1; index >= 0; index -= 1) {
-      left -= lengthOf(richer[index]) - lengthOf(kept[index]);
-      if (left < 0) return kept;
+      const added = lengthOf(richer[index]) - lengthOf(kept[index]);
+      if (added > left) continue;
+      left -= added;
       kept[index] = richer[index];
     }
+    left += PASSAGES_LENGTH;
+  }
   return kept;
 }
 
 const lengthOf = (value: object): number => JSON.stringify(value).length;
 
-/** A turn that the engine has told again holds its answer twice. */
-function withoutRepetition<Turn extends AnsweredTurn>(turn: Turn): Turn {
-  return turn.view?.answerText ? { ...turn, view: { ...turn.view, restoredAnswerText: '' } } : turn;
+function withView<Turn extends AnsweredTurn>(
+  turn: Turn,
+  change: (view: DshTurnView) => Partial<DshTurnView>,
+): Turn {
+  return turn.view ? { ...turn, view: { ...turn.view, ...change(turn.view) } } : turn;
 }
 
-function withoutAnswer<Turn extends AnsweredTurn>(turn: Turn): Turn {
-  const { view } = turn;
-  return view
-    ? { ...turn, view: { ...view, answerText: '', restoredAnswerText: '', thinkingText: '' } }
-    : turn;
-}
+/** Of the tools, one of each kind tells whether the answer has looked at files. */
+const withoutSteps = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
+  withView(turn, ({ tools }) => {
+    const completed = tools.filter(({ phase }) => phase === 'completed');
+    return {
+      tools: [...new Map(completed.map((tool) => [tool.toolId, tool])).values()],
+      traceTimeline: [],
+      // The answer holds it, once there is one.
+      restoredAnswerText: '',
+    };
+  });
 
-function withoutPassages<Turn extends AnsweredTurn>(turn: Turn): Turn {
-  const { view } = turn;
-  if (!view) return turn;
-  const citations = view.citations.map(({ chunk_text: _, metadata: __, ...citation }) => citation);
-  return { ...turn, view: { ...view, citations } };
-}
+const withoutPassages = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
+  withView(turn, ({ citations }) => ({
+    citations: citations.map(({ chunk_text: _, metadata: __, ...citation }) => citation),
+    thinkingText: '',
+  }));
+
+const withoutAnswer = <Turn extends AnsweredTurn>(turn: Turn): Turn =>
+  withView(turn, () => ({ answerText: '' }));

@@ -342,6 +342,49 @@ test('replayed turns take the places of those restored from a cache', () => {
   );
 });
 
+test('a turn finds its own place among the kept ones, or one behind them', () => {
+  for (const [kept, told, expected] of [
+    [[1], [2], ['restored:s:turn:1', 's:turn:2']],
+    [
+      [1, 2, 3],
+      [3, 4],
+      ['restored:s:turn:1', 'restored:s:turn:2', 's:turn:3', 's:turn:4'],
+    ],
+    [
+      [1, 5, 6],
+      [5, 6, 7],
+      ['restored:s:turn:1', 's:turn:5', 's:turn:6', 's:turn:7'],
+    ],
+  ]) {
+    const { projection, turn } = conversation();
+    for (const [index, number] of kept.entries())
+      projection.applyRestoredTerminal(restored(index, { turnId: `restored:s:turn:${number}` }));
+    for (const number of told) turn(`s:turn:${number}`);
+    assert.deepEqual(
+      projection.views().map(({ turnId }) => turnId),
+      expected,
+    );
+  }
+});
+
+test('a turn of which only the end is told again keeps its answer, and has looked at its files', () => {
+  const words = '以上是 3 个文件的意见。';
+  const opinion = `合同无效。\n\n${words}`;
+  const read = { ...call('c1', 'workspace_read'), phase: 'completed' } as const;
+  for (const [keptFor, status, answerText, shown, notice] of [
+    ['t1', 'completed', opinion, opinion, null],
+    ['t1', 'completed', `${opinion}此外无他。`, words, null],
+    ['t1', 'failed', `先看合同。${words}`, words, null],
+    ['t0', 'completed', opinion, words, DSH_NO_EVIDENCE_ANSWER_NOTICE],
+  ] as const) {
+    const { projection, turn, view } = conversation();
+    const turnId = `restored:${keptFor}`;
+    projection.applyRestoredTerminal(restored(0, { turnId, status, answerText, tools: [read] }));
+    turn('t1', words);
+    assert.deepEqual([view('t1')?.answerText, view('t1')?.noEvidenceNotice], [shown, notice]);
+  }
+});
+
 test('the current views show every change, and a turn without one keeps its view', () => {
   const { projection, tell, turn } = conversation();
   projection.applyRestoredTerminal(restored(0, { answerText: '旧' }));

@@ -172,17 +172,23 @@ export function createDshMessageProjection({
       citationGateNotice: isRestoredById ? placeholder.citationGateNotice : null,
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
-      isRestoredById,
+      restoredStatus: isRestoredById ? placeholder.status : null,
+      // Its first calls may not be told again.
+      tools: new Map(isRestoredById ? placeholder.tools : []),
     });
     restoreCitations(turns[place], placeholder?.citations ?? []);
   }
 
   /**
-   * Where a new turn goes: onto the placeholder that its number points at, else behind the last real turn, where
-   * either the next placeholder stands or nothing.
+   * Where a new turn goes: onto its own placeholder, else onto the one that its number points at, or behind all where
+   * that lies beyond them. One without a number goes behind the last real turn, where either the next placeholder
+   * stands or nothing.
    */
   function placeOf(turnId: string): number {
+    const own = turns.findIndex((turn) => turn.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId);
+    if (own !== -1) return own;
     const numbered = Number(/:turn:([0-9]+)$/.exec(turnId)?.[1]) - 1;
+    if (numbered >= turns.length) return turns.length;
     if (isRestoredTurnId(turns[numbered]?.turnId)) return numbered;
     return turns.findLastIndex((turn) => !isRestoredTurnId(turn.turnId)) + 1;
   }
@@ -307,9 +313,15 @@ export function createDshMessageProjection({
   };
 }
 
-/** What the cloud had written of an answer that was broken off isn't in the engine's record. */
-function isCutShort({ status, isRestoredById, restoredAnswerText, answerText }: Turn): boolean {
-  return status !== 'completed' && isRestoredById && restoredAnswerText.length > answerText.length;
+/**
+ * What the cloud had written of an answer that was broken off isn't in the engine's record, and of a complete one only the
+ * end may be told again.
+ */
+function isCutShort({ status, restoredStatus, restoredAnswerText, answerText }: Turn): boolean {
+  if (restoredStatus === null || restoredAnswerText.length <= answerText.length) return false;
+  return (
+    status !== 'completed' || (restoredStatus === 'completed' && restoredAnswerText.endsWith(answerText))
+  );
 }
 
 function ignore(): void {}

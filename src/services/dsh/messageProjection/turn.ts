@@ -53,8 +53,8 @@ export interface Turn extends TurnFacts {
   readonly traceTimeline: TraceTimeline;
   /** With what came after a request to stop. */
   saidAnswerText: string;
-  /** The restored answer is known to be that of this turn, and didn't only stand in its place. */
-  isRestoredById: boolean;
+  /** How this turn had ended with the restored answer. Null where that may be another's, which only stood in its place. */
+  restoredStatus: TurnFacts['status'] | null;
   citations: CitationDto[];
   citationKeys: Set<string>;
   /** As it arrived. Making it safe to show takes the whole text, so that waits until somebody looks. */
@@ -83,7 +83,7 @@ export function createTurn(turnId: string, known: Partial<Turn>): Turn {
     cloudStages: new Set(),
     traceTimeline: new Map(),
     saidAnswerText: '',
-    isRestoredById: false,
+    restoredStatus: null,
     citations: [],
     citationKeys: new Set(),
     rawThinkingText: '',
