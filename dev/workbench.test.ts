@@ -99,6 +99,27 @@ describe('the workbench', () => {
     await shows(turn('管辖在哪里'), INTERRUPTED);
   });
 
+  test('an answer and the questions behind it go on where only their stream is lost, twice', async () => {
+    backend.models.hold();
+    await ask('先说合同');
+    await shows(turn('先说合同'), '关于“');
+    await ask('再说担保');
+    await turn('再说担保').waitFor();
+    await clicked.isHeard();
+    const isLost = turn('先说合同').getByText(INTERRUPTED);
+    while (!(await isLost.isVisible())) await clicked.engineFault('drop-streams');
+    await isLost.waitFor({ state: 'detached' });
+    await ask('最后说利息');
+    await turn('最后说利息').waitFor();
+    backend.models.letGo();
+    for (const question of ['先说合同', '再说担保', '最后说利息']) {
+      await shows(turn(question), `关于“${question}`);
+      await shows(turn(question), LAST_WORDS);
+    }
+    const told = await page.locator('.unseen[role=status] p').allInnerTexts();
+    assert.deepEqual(told, ['回答已写好', '助手开始回答', '回答已写好']);
+  });
+
   test('a model that fails is spoken of in words for the user', async () => {
     backend.models.options.refusals.push(400);
     await ask('能否上诉？');

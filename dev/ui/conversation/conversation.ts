@@ -55,6 +55,8 @@ export class Conversation {
   #keptSettled: Promise<unknown> = Promise.resolve();
   readonly #sessionId = signal<string | null>(null);
   #session: Promise<string> | null = null;
+  /** How often the session's stream was lost. */
+  #losses = 0;
   #stopFollowing = () => {};
   /** The newest answer when the page last had the engine started. */
   #engineStartedFor: string | undefined;
@@ -205,7 +207,8 @@ export class Conversation {
       this.#atHost.value = this.#atHost.value.filter((other) => other !== question);
     });
     // Either engine may have taken it, the one that has gone or the next.
-    if (this.#session !== session) this.#keptSettled = this.#settle([question]);
+    if (this.#session !== session)
+      this.#keptSettled = Promise.all([this.#keptSettled, this.#settle([question])]);
     if (!answer) return;
     const unsent = answer.droppedFiles.map(
       ({ displayName, message }) => [displayName, wordsForUnsentFile(message)] as const,
@@ -281,7 +284,7 @@ export class Conversation {
   #take(event: DshBridgeStreamEvent): void {
     occasions.agentNews.tell({ conversation: this, news: event }).catch(notifyFailure);
     if (event.kind !== 'events') {
-      this.#followAgain();
+      this.#keptSettled = this.#followAgain();
       return;
     }
     const { events } = event;
@@ -346,14 +349,25 @@ export class Conversation {
     for (const takeBack of this.#unsent.values()) takeBack(new Error(reason));
   }
 
-  /** The engine has gone, and with it what waited there. */
-  #followAgain(): void {
+  /** Where the engine has gone, what waited there went with it. Where only the stream was lost, all of that goes on. */
+  async #followAgain(): Promise<void> {
+    this.#losses += 1;
+    const losses = this.#losses;
     this.#stopFollowing();
-    this.#giveUp(this.#questions.filter((question) => !this.#atHost.value.includes(question)));
+    const sent = this.#questions.filter((question) => !this.#atHost.value.includes(question));
     this.#session = null;
-    setTimeout(() => {
-      if (!this.#isClosed) this.session().catch(notifyFailure);
-    }, FOLLOW_AGAIN_MS);
+    if ((await agentStatus()) === 'ready') this.#expectEnd();
+    else this.#giveUp(sent);
+    await pause(FOLLOW_AGAIN_MS);
+    if (this.#isClosed) return;
+    await this.session().catch(notifyFailure);
+    await this.#giveUpOnceIdle(sent, losses);
+  }
+
+  /** The host has called the running answer broken off, and its real end is still to be told. */
+  #expectEnd(): void {
+    const newest = this.turns.findLast(({ view }) => view);
+    if (newest?.view?.status === 'failed') this.#ended.delete(newest.turnId);
   }
 
   async #settleKept(): Promise<void> {
@@ -362,27 +376,33 @@ export class Conversation {
   }
 
   async #settle(questions: readonly Question[]): Promise<void> {
+    const losses = this.#losses;
     await provideModelAccess()
       .then(() => this.session())
       .catch(() => {});
-    await this.#giveUpOnceIdle(questions);
+    await this.#giveUpOnceIdle(questions, losses);
   }
 
   /**
    * Settles once it is known whether the engine has them. While it answers, others may wait there for their turn. The host
-   * may still be reading files for one that was sent before the page was loaded anew.
+   * may still be reading files for one that was sent before the page was loaded anew. Where the stream was lost since, they
+   * are settled with all others.
    */
-  async #giveUpOnceIdle(questions: readonly Question[]): Promise<void> {
+  async #giveUpOnceIdle(questions: readonly Question[], losses: number): Promise<void> {
     if (this.#isClosed || !questions.some(({ isWaiting }) => isWaiting)) return;
+    if (this.#losses !== losses) {
+      await this.#keptSettled;
+      return;
+    }
     const isOnWay = this.id !== null && (await isPromptOnWay(this.id));
     const wasIdle = await this.#isIdleSoon();
     const isIdle = await this.#isIdleSoon();
     // Between two turns it is idle for a moment, too.
-    if (wasIdle && isIdle && !isOnWay) {
+    if (wasIdle && isIdle && !isOnWay && this.#losses === losses) {
       this.#giveUp(questions);
       return;
     }
-    const givenUp = this.#giveUpOnceIdle(questions);
+    const givenUp = this.#giveUpOnceIdle(questions, losses);
     if (isIdle) await givenUp;
   }
 

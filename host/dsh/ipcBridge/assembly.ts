@@ -12,11 +12,13 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
+import { registerSharedTurnNews } from '../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
 import { endSubscription } from './following/subscriptions.ts';
+import { untilTurnsAreTold } from './following/turnNews.ts';
 import type { MakeBridgeParts } from './parts.ts';
 import { createEngineWatch, ensureManagerWatcher } from './runtimeWatcher.ts';
 import { createCloudFiles } from './turns/cloudFiles.ts';
@@ -58,6 +60,7 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
   registerSharedWorkspaceAiReadSource({
     aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
   });
+  registerSharedTurnNews({ arrived: (sessionIds) => untilTurnsAreTold(bridge, sessionIds) });
   ensureManagerWatcher(bridge);
   return bridge;
 }

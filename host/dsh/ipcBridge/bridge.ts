@@ -12,6 +12,7 @@ import { askingSessionOf } from '../tools/toolServices.ts';
 import type { DshTurnContextRegistry, DshTurnContextSnapshot } from '../turnContext/turnContext.ts';
 import type { TurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import type { DshIpcBridgeDeps } from './deps.ts';
+import type { QueueListener } from './following/queueListener.ts';
 import type { Subscription } from './following/subscription.ts';
 import type { BridgeParts } from './parts.ts';
 import type { PromptHandover } from './prompts/promptHandover.ts';
@@ -34,7 +35,7 @@ export interface Bridge {
   readonly registry: SubscriptionRegistry;
   readonly subscriptions: Map<string, Subscription>;
   /** The host's own streams, of sessions that no page follows. */
-  readonly queueListeners: Map<string, { close(): void }>;
+  readonly queueListeners: Map<string, QueueListener>;
   readonly turnsBySession: Map<string, SessionTurns>;
   readonly handovers: Set<PromptHandover>;
   readonly contextStore: ResourceContextStore;

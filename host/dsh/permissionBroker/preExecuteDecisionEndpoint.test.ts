@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { createBoundedLogger } from '../boundedLog.ts';
 import { TOOL_FACES } from '../tools/toolFaces.ts';
+import { registerSharedTurnNews } from '../tools/toolServices.ts';
 import { createPreExecuteDecisionEndpoint } from './preExecuteDecisionEndpoint.ts';
 import {
   admitMainOwnedToolDecision,
@@ -96,6 +97,26 @@ test('the decider sees the call as the engine told it, the reason cut short', as
       reason: '因'.repeat(256),
     },
   ]);
+});
+
+test('a call is judged only once it is known which turn of its session runs', async (t) => {
+  const news = Promise.withResolvers<void>();
+  const isAsked = Promise.withResolvers<readonly string[]>();
+  t.after(
+    registerSharedTurnNews({
+      arrived(sessionIds) {
+        isAsked.resolve(sessionIds());
+        return news.promise;
+      },
+    }),
+  );
+  let decision: BrokerDecision = { kind: 'allow', via: 'session-grant', capabilityKey: 'tool:bash' };
+  const ask = await startEndpoint(t, { decide: () => decision });
+  const answer = ask('{"toolName":"bash","agentId":"s1"}');
+  assert.deepEqual(await isAsked.promise, ['s1']);
+  decision = ASK;
+  news.resolve();
+  assert.equal(await answer, '200 {"decision":"ask"}');
 });
 
 test('the first source that is registered decides, also for an endpoint that already runs', async (t) => {

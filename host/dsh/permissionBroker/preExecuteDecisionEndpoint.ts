@@ -14,6 +14,7 @@ import {
   readBody,
 } from '../../common/loopbackServer.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
+import { turnNewsArrived } from '../tools/toolServices.ts';
 import {
   brokerDecisionToPreExecuteWireResponse,
   isPreExecuteWireRequestValid,
@@ -66,6 +67,7 @@ export function createPreExecuteDecisionHandler(deps: PreExecuteDecisionDeps): R
 
     const source = deps.source === undefined ? getSharedPreExecuteDecisionSource() : deps.source;
     if (!source) return refuse(503, 'UNAVAILABLE');
+    await turnNewsArrived(() => [wireRequest.agentId ?? '']);
     const decision = source.decide(preExecuteWireRequestToClientToolRequest(wireRequest, 'pre_execute'));
     logger.info(`pre-execute decision -> ${decision.kind}`);
     answerJson(response, 200, JSON.stringify(brokerDecisionToPreExecuteWireResponse(decision)));

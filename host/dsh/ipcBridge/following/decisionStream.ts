@@ -1,5 +1,6 @@
 // Listens to what the engine asks the user, for all its sessions at once. While the engine is ready, a stream that is
 // lost is opened again: otherwise a turn would wait for an answer that nobody was asked for.
+import type { TimerHandle } from '../../../common/clock.ts';
 import type { ApprovalChannel } from '../../permissionBroker/approvalChannel.ts';
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
 import type { SidecarEventsHandlers, SidecarStreamError } from '../../sidecarClient/sidecarStreams.ts';
@@ -21,6 +22,7 @@ export class DecisionStream {
   /** The stream that counts; null while there is none. */
   #stream: ClosableStream | null = null;
   #lastLossAt = Number.NEGATIVE_INFINITY;
+  #reopening: TimerHandle;
 
   /** Nothing is listened to while `getChannels` gives null. */
   constructor(bridge: Bridge, getChannels: () => Promise<DecisionChannels | null>) {
@@ -29,6 +31,7 @@ export class DecisionStream {
   }
 
   close(): void {
+    this.#bridge.clock.clearTimeout(this.#reopening);
     this.#stream?.close();
     this.#stream = null;
   }
@@ -98,6 +101,6 @@ export class DecisionStream {
   }
 
   #openLater(): void {
-    this.#bridge.clock.setTimeout(() => void this.open(), REOPEN_PAUSE_MS);
+    this.#reopening = this.#bridge.clock.setTimeout(() => void this.open(), REOPEN_PAUSE_MS);
   }
 }

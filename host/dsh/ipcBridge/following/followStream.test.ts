@@ -8,10 +8,15 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { testToken } from '../../../common/testToken.ts';
-import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import {
+  getSharedCloudAgentToolService,
+  resetSharedToolServices,
+  turnNewsArrived,
+} from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';
+import { putInSubAgents } from '../services/testServices.ts';
 import { createBridgeHooks } from '../services/toolHooks.ts';
 import { createTestBridge, noDecisions, SESSION } from '../testBridge.ts';
 
@@ -59,6 +64,47 @@ test('a page hears that its stream could not be opened only after it has its sub
     { subscriptionId, event: { kind: 'stream-error', code: 'runtime-unavailable', message } },
   ]);
   assert.equal(bridge.registry.size, 0);
+});
+
+test('a call of the engine waits until the host has heard which turn runs, where it is about to hear it', async (t) => {
+  t.after(resetSharedToolServices);
+  let untold: (() => void)[] = [];
+  const { session, prompt, subscribe, clock } = createTestBridge({
+    client: {
+      async followSession(_sessionId, handlers) {
+        untold.push(() => void session.follow(handlers));
+        return { close() {} };
+      },
+    },
+  });
+  const tell = () => {
+    for (const one of untold) one();
+    untold = [];
+  };
+  putInSubAgents({ parentOf: (sessionId) => (sessionId === 'sub' ? SESSION : null) });
+  const waitsOf = async (...sessionIds: string[]) => {
+    const calledAt = clock.now();
+    const waits = sessionIds.map(async (sessionId) => {
+      await turnNewsArrived(() => [sessionId]);
+      return clock.now() - calledAt;
+    });
+    await clock.advance(4_000);
+    return Promise.all(waits);
+  };
+
+  await prompt('r1');
+  assert.deepEqual(await waitsOf(SESSION), [0], 'nobody follows it');
+  await prompt('r2');
+  assert.deepEqual(await waitsOf(SESSION, 'sub', 'other'), [3_000, 3_000, 0]);
+  clock.setTimeout(tell, 1_000);
+  assert.deepEqual(await waitsOf(SESSION), [1_000]);
+  session.dropStreams();
+  tell();
+  session.dropStreams();
+  clock.setTimeout(tell, 1_500);
+  assert.deepEqual(await waitsOf(SESSION), [1_500], 'the host pauses before it listens again');
+  await subscribe();
+  assert.deepEqual(await waitsOf(SESSION), [0], 'the host has heard, and the page not yet');
 });
 
 /** With work in the cloud, and an engine that tells its turns only when the test says so. */

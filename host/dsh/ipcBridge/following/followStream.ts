@@ -121,6 +121,7 @@ function finish(
   lastEvent: DshBridgeStreamEvent,
 ): void {
   subscription.stream?.close();
+  subscription.isUpToDate = false;
   failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { onlyHere: true });
   subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));
 }

@@ -8,6 +8,12 @@ import { createSessionPipeline, takeSnapshotRecords } from './sessionPipeline.ts
 
 const REOPEN_PAUSE_MS = 1_000;
 
+export interface QueueListener {
+  /** As with a page's subscription. */
+  isUpToDate: boolean;
+  close(): void;
+}
+
 /**
  * Until no prompt waits any more. Does nothing where that is so, or somebody listens. A lost stream is opened again, the
  * first time at once, then after a pause.
@@ -56,15 +62,20 @@ export function listenForQueue(
       openAgain();
     }, REOPEN_PAUSE_MS);
     queueListeners.set(sessionId, {
+      isUpToDate: false,
       close() {
         clock.clearTimeout(timer);
         queueListeners.delete(sessionId);
       },
     });
   }
-  queueListeners.set(sessionId, { close });
+  const listener: QueueListener = { isUpToDate: false, close };
+  queueListeners.set(sessionId, listener);
   const opening = client.followSession(sessionId, {
-    onSnapshot: (raw) => void takeSnapshotRecords(pipeline, raw),
+    onSnapshot(raw) {
+      takeSnapshotRecords(pipeline, raw);
+      listener.isUpToDate = true;
+    },
     onEvent: pipeline.handlers.onEvent,
     onAssistantStream: pipeline.handlers.onAssistantStream,
     onStreamError: noteLoss,

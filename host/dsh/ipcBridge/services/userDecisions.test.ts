@@ -155,6 +155,17 @@ test('a lost connection is made anew, and the card that waits can still be answe
   assert.equal(streams.length, 2);
 });
 
+test('a bridge that is taken down opens no connection any more', async () => {
+  const { streams, clock, bridge } = await startAsking();
+  for (let loss = 0; loss < 2; loss += 1) {
+    streams.at(-1)?.onStreamEnd();
+    await clock.advance(0);
+  }
+  bridge.dispose();
+  await clock.advance(5_000);
+  assert.equal(streams.length, 2);
+});
+
 test('what a turn was asked goes with it', async () => {
   const { askFor, subscribe, prompt, session, decide, clock, bridge } = await startAsking({
     turnHangWatchdogMs: 60_000,

@@ -10,11 +10,13 @@ import {
 import { type TestContext, test } from 'node:test';
 import { createLoopbackServer, readBody } from '../../../common/loopbackServer.ts';
 import { createBoundedLogger } from '../../boundedLog.ts';
+import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
 import {
   registerSharedCaseSearchService,
   registerSharedDocumentReadingService,
   registerSharedKbSearchService,
+  registerSharedTurnNews,
   registerSharedWorkspaceToolService,
   resetSharedToolServices,
   type ToolEndpointRequest,
@@ -292,4 +294,43 @@ test('a service learns within a second that its caller has hung up', async (t) =
   call.destroy();
   await until(isAbandoned);
   finish.resolve();
+});
+
+test('what belongs to a turn is read only once the turn is known, and for nobody who has hung up', async (t) => {
+  const { url, calls, contextStore } = await startProxy(t);
+  const { prompt, call: withFile } = promptWithFile('合同');
+  contextStore.register(prompt);
+  const { formatMarker, createToken, getSharedStore } = MARKER_TOKENS.skillLoad;
+  const marker = formatMarker(createToken());
+  const entry = { sessionId: 's2', requestId: 'r1', marker, injection: '', registeredAt: Date.now() };
+  getSharedStore().register({ ...entry, executionHint: '', grantedVia: '' });
+  registerSharedWorkspaceToolService({ handleWorkspaceRead: async () => ({ status: 200, body: '{}' }) });
+  const concerned: string[] = [];
+  const news = Promise.withResolvers<void>();
+  registerSharedTurnNews({
+    arrived(sessionIds) {
+      concerned.push(sessionIds().join());
+      return news.promise;
+    },
+  });
+
+  const model = `${url}/chat/completions`;
+  const withText = JSON.stringify({ messages: [{ role: 'tool', content: marker }] });
+  const cancelled = request(model, { method: 'POST' }).end(withFile);
+  cancelled.on('error', () => {});
+  await until(() => concerned.length === 1);
+  cancelled.destroy();
+  const answers = Promise.all([
+    send(model, {}, withFile),
+    send(model, {}, withText),
+    send(`${url}/morvelin/tools/workspace.read`, { headers: BEARER }, '{"sessionId":"s3"}'),
+  ]);
+  await until(() => concerned.length === 4);
+  assert.deepEqual([concerned.sort(), calls], [['s1', 's1', 's2', 's3'], []]);
+  news.resolve();
+  assert.deepEqual(
+    (await answers).map(({ status }) => status),
+    [200, 200, 200],
+  );
+  assert.equal(calls.length, 2);
 });

@@ -17,9 +17,10 @@ import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boun
 import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
+import { turnNewsArrived } from '../../tools/toolServices.ts';
 import { getSharedDshResourceContextStore, type ResourceContextStore } from '../contextStore.ts';
 import { MorvelinRedactionError } from './contentRedaction.ts';
-import { mutateChatCompletionsBody } from './modelCallRewriting.ts';
+import { mutateChatCompletionsBody, sessionsOf } from './modelCallRewriting.ts';
 
 export { bearerMatches, isLoopbackAddress } from '../../../common/loopbackServer.ts';
 
@@ -119,6 +120,9 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     }
     const body = await readBody(request, MAX_REQUEST_BYTES);
     if (body === null) return answerJson(response, 413, errorBody('MORVELIN_PROXY_BODY_TOO_LARGE'));
+    await turnNewsArrived(() => sessionsOf(body, contextStore));
+    // It may have been cancelled meanwhile, and would still cost the user something.
+    if (request.socket.destroyed) return;
     if (toolRoute) return toolRoute(request, response, body, workspaceToolSecret as string, logger);
     await forward(path, request, response, body);
   }

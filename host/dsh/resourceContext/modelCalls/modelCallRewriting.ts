@@ -7,7 +7,7 @@ import {
   renameMarkedFiles,
   stripDurableResourceMarkerTokens,
 } from '../../../../src/services/dsh/resourceMarker.ts';
-import { isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
+import { isFilled, isRecord, parseJson } from '../../../../src/services/dsh/text.ts';
 import { ENGINE_TITLE_PROMPT } from '../../engineProfile/enginePackages.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import type { ResourceContextStore } from '../contextStore.ts';
@@ -55,6 +55,20 @@ export function mutateChatCompletionsBody(
     : null;
   if (withFiles !== null) return withMessages(withFiles);
   return hasToolMarkers ? withMessages(messages) : null;
+}
+
+/** A tool call names its session. One to the model doesn't, and concerns those whose texts it will be filled with. */
+export function sessionsOf(
+  body: Buffer,
+  contextStore: Pick<ResourceContextStore, 'findActiveByMarkerLines'>,
+): string[] {
+  const text = body.toString();
+  const call = parseJson(text);
+  if (isRecord(call) && isFilled(call.sessionId)) return [call.sessionId];
+  const kept = Object.values(MARKER_TOKENS).flatMap(({ markerPattern, getSharedStore }) =>
+    Array.from(text.matchAll(markerPattern), ([, token]) => getSharedStore().lookup(token as string)),
+  );
+  return [...kept, contextStore.findActiveByMarkerLines(text)].flatMap((entry) => entry?.sessionId ?? []);
 }
 
 function parseCall(text: string): ModelCall | null {

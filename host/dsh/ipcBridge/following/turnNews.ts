@@ -1,0 +1,22 @@
+// Where the stream of a session was lost, the engine may be at the next turn before the host has heard of it. What it
+// asks for then would get the files and settings of the turn before.
+import { askingSessionOf } from '../../tools/toolServices.ts';
+import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import { waitFor } from '../engineCalls.ts';
+
+const TOLD_WITHIN_MS = 3_000;
+const LOOK_AGAIN_MS = 50;
+
+/** Waits while one of the sessions has streams and none of them is up to date. Asks for the sessions only if need be. */
+export async function untilTurnsAreTold(bridge: Bridge, sessionIds: () => readonly string[]): Promise<void> {
+  const streams = [...bridge.subscriptions.values(), ...bridge.queueListeners.values()];
+  if (streams.every(({ isUpToDate }) => isUpToDate)) return;
+  const asking = sessionIds().map(askingSessionOf);
+  const areTold = () => !asking.some((sessionId) => isBehind(bridge, sessionId)) || null;
+  await waitFor(bridge, areTold, TOLD_WITHIN_MS, LOOK_AGAIN_MS);
+}
+
+function isBehind(bridge: Bridge, sessionId: string): boolean {
+  const streams = [...subscriptionsOf(bridge, sessionId), bridge.queueListeners.get(sessionId) ?? []].flat();
+  return streams.length > 0 && !streams.some(({ isUpToDate }) => isUpToDate);
+}
