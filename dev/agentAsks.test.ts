@@ -41,10 +41,15 @@ describe('the agent asks', () => {
     const questions = clicked.page.getByRole('form', { name: '助手想问您' });
     assert.ok(await questions.getByRole('button', { name: '回答' }).isDisabled());
     await questions.getByRole('button', { name: '先发函' }).click();
-    await questions.getByLabel('您最看重什么结果？').fill('尽快收到货款');
+    const result = questions.getByLabel('您最看重什么结果？');
+    await result.fill('款'.repeat(2001));
+    await questions.getByRole('button', { name: '回答' }).click();
+    await clicked.page.getByText('每个回答最多 2000 字，这里有 2001 字').waitFor();
+    assert.equal((await result.inputValue()).length, 2001);
+    await result.fill('尽快收到货款');
     // Enter does nothing before the page has drawn that there is an answer.
     await questions.getByRole('button', { name: '回答' }).click({ trial: true });
-    await questions.getByLabel('您最看重什么结果？').focus();
+    await result.focus();
     await clicked.page.keyboard.press('Enter');
     await answered('先问我再答', '明白了：先发函；尽快收到货款。');
     assert.equal(await questions.count(), 0);

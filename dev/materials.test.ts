@@ -52,6 +52,21 @@ describe('material', () => {
     await lawyer.page.getByLabel('专业能力').selectOption('文件脱敏');
     const words = lawyer.page.getByLabel('另外遮盖的词');
     await words.waitFor();
+    // More than the host takes at a time, with a wish that is too long.
+    const many = Array.from({ length: 60 }, (_, index) => `词${index}`);
+    await words.fill(many.join('，'));
+    await lawyer.page.getByLabel('补充要求').fill('要'.repeat(501));
+    await lawyer.page.keyboard.press('Escape');
+    const refusal = lawyer.page.locator('.composer [role=alert]');
+    await lawyer.ask('请脱敏');
+    await refusal.getByText('另外遮盖的词最多 50 个，这里有 60 个').waitFor();
+    await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
+    await words.fill(many.slice(10).join('，'));
+    await lawyer.page.keyboard.press('Escape');
+    await lawyer.page.getByLabel('问题').press('Enter');
+    await refusal.getByText('补充要求最多 500 字，这里有 501 字').waitFor();
+    await lawyer.holds('请脱敏');
+    await lawyer.page.locator('.composer').getByRole('button', { name: '更多' }).click();
     // Words to mask and a wish, before the page is drawn anew.
     await lawyer.page.evaluate(`{
       const fields = document.querySelectorAll('.composer fieldset input');
@@ -61,7 +76,12 @@ describe('material', () => {
       }
     }`);
     // It is drawn anew while another word is being written.
-    await words.fill('远山；张三 货款 Li Na');
+    await words.fill('远山；张三 货款 Li Na，');
+    await lawyer.page.evaluate(`{
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', 'Lin Nan\\r\\nJohn Smith\\n');
+      document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+    }`);
     await lawyer.page.evaluate(`new Promise((drawn) => {
       const sign = document.querySelector('.composer fieldset select');
       sign.value = '□';
@@ -86,7 +106,7 @@ describe('material', () => {
       [true, false],
     );
     const copy = readFileSync(path.join(folder, '案情_脱敏.txt'), 'utf8');
-    const masked = CASE.replace(/远山|张三|货款|Li Na|\d{18}/g, ({ length }) => '□'.repeat(length));
+    const masked = CASE.replace(/远山|张三|货款|Li Na|Lin Nan|\d{18}/g, ({ length }) => '□'.repeat(length));
     assert.equal(copy, `\ufeff${masked}`);
     assert.equal(readFileSync(path.join(folder, '案情.txt'), 'utf8'), CASE);
   });

@@ -3,10 +3,11 @@
 import { type Signal, signal } from '@preact/signals';
 import { createRef, type RefObject } from 'preact';
 import type { UserQuestionAnswer } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import type {
-  DSH_APPROVAL_GRANTS,
-  DshBridgeError,
-  DshBridgeErrorCode,
+import {
+  type DSH_APPROVAL_GRANTS,
+  DSH_BRIDGE_LIMITS,
+  type DshBridgeError,
+  type DshBridgeErrorCode,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { type DshProjectedEventDto, isTurnEnd } from '../../../src/services/dsh/protocol/eventFields.ts';
 import { tellOfAnswer } from '../conversation/answerNews.tsx';
@@ -129,9 +130,12 @@ export function changeAnswer(card: AgentQuestion, itemId: string, changes: Parti
 
 const writtenIn = (fields: readonly string[]): string => fields.filter(Boolean).join('\n');
 
-export function sendAnswers(card: AgentQuestion): Promise<void> {
+export async function sendAnswers(card: AgentQuestion): Promise<void> {
   const { questionId, questions: items } = card;
   const answers = items.map(({ id }) => ({ id, ...answerOf(card, id) }));
+  const longest = Math.max(...answers.map(({ custom }) => custom.length));
+  const { maxQuestionAnswerTextLength: most } = DSH_BRIDGE_LIMITS;
+  if (longest > most) throw new Error(`每个回答最多 ${most} 字，这里有 ${longest} 字`);
   return settle(card, askAgent('answerUserQuestion', { questionId, answers }));
 }
 

@@ -1,5 +1,4 @@
 // The agent asks back: by options, in the user's own words, or both.
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { DshQuestionItemDto } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { isBlank } from '../../../src/services/dsh/text.ts';
 import type { Conversation } from '../conversation/conversation.ts';
@@ -75,7 +74,6 @@ function QuestionItem({ card, item }: { readonly card: AgentQuestion; readonly i
       <input
         aria-label={question}
         placeholder={options.length > 0 ? '或者自己写' : '请写下您的回答'}
-        maxLength={DSH_BRIDGE_LIMITS.maxQuestionAnswerTextLength}
         value={custom}
         onInput={({ currentTarget }) => changeAnswer(card, id, { custom: currentTarget.value })}
       />

@@ -32,6 +32,7 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
   if (text.length > maxTextLength)
     throw new Error(`问题最多 ${maxTextLength} 字。长的材料请存成文件，附在问题上`);
   if (files.length > maxFiles) throw new Error(`一次最多附 ${maxFiles} 份文件，这里有 ${files.length} 份`);
+  if (masking) refuseTooLong(masking);
   return {
     text,
     resourceRefs: files.map(referenceTo),
@@ -44,6 +45,21 @@ export function promptOf({ text: question, files, choices = {} }: Draft): Omit<P
       : undefined,
     localToolIntent: masking && { toolId: 'file_desensitization', desensitization: masking },
   };
+}
+
+/** Nobody may believe that a word is masked which the host doesn't take. */
+function refuseTooLong({ extraTerms = [], supplementary = '' }: DshPromptDesensitizationSettings): void {
+  const {
+    maxDesensitizationExtraTerms: maxWords,
+    maxDesensitizationExtraTermLength: maxWordLength,
+    maxDesensitizationSupplementaryLength: maxWishLength,
+  } = DSH_BRIDGE_LIMITS;
+  const longWord = extraTerms.find(({ length }) => length > maxWordLength);
+  if (extraTerms.length > maxWords)
+    throw new Error(`另外遮盖的词最多 ${maxWords} 个，这里有 ${extraTerms.length} 个`);
+  if (longWord) throw new Error(`另外遮盖的词每个最多 ${maxWordLength} 字：${longWord.slice(0, 10)}…`);
+  if (supplementary.length > maxWishLength)
+    throw new Error(`脱敏的补充要求最多 ${maxWishLength} 字，这里有 ${supplementary.length} 字`);
 }
 
 /** The cloud takes no more of them. */

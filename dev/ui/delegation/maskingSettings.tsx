@@ -4,16 +4,10 @@ import {
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { changeDraft, draft } from '../conversation/draft.ts';
 import type { PromptChoices } from '../conversation/prompt.ts';
-import { notify } from '../notices.ts';
 
 type Masking = NonNullable<PromptChoices['masking']>;
 
-const {
-  maxDesensitizationExtraTerms: MAX_WORDS,
-  maxDesensitizationExtraTermLength: MAX_WORD_LENGTH,
-  maxDesensitizationSupplementaryLength: MAX_WISH_LENGTH,
-  maxDesensitizationOutputStemLength: MAX_NAME_LENGTH,
-} = DSH_BRIDGE_LIMITS;
+const { maxDesensitizationOutputStemLength: MAX_NAME_LENGTH } = DSH_BRIDGE_LIMITS;
 
 /**
  * How the attached files are masked; there while 文件脱敏 is chosen. The fields begin with what was chosen and aren't
@@ -40,6 +34,7 @@ export function MaskingSettings() {
         <input
           placeholder="用逗号分开"
           defaultValue={masking.extraTerms?.join('，')}
+          onPaste={pasteList}
           onChange={({ currentTarget }) => {
             const extraTerms = wordsOf(currentTarget.value);
             currentTarget.value = extraTerms.join('，');
@@ -50,7 +45,6 @@ export function MaskingSettings() {
       <label>
         补充要求
         <input
-          maxLength={MAX_WISH_LENGTH}
           defaultValue={masking.supplementary}
           onChange={({ currentTarget }) => change({ supplementary: currentTarget.value.trim() })}
         />
@@ -92,7 +86,7 @@ function change(changes: Partial<Masking>): void {
   const changed = Object.entries({ ...choices.masking, ...changes }).filter(([, value]) =>
     Array.isArray(value) ? value.length > 0 : value,
   );
-  changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) } });
+  changeDraft({ choices: { ...choices, masking: Object.fromEntries(changed) }, refusal: undefined });
 }
 
 /** The question box around the settings would send the question. */
@@ -105,14 +99,18 @@ function finishOnEnter(event: KeyboardEvent): void {
 /** Blanks part Chinese names and numbers, but belong to names such as "Li Na" and "Limited Liability". */
 const BETWEEN_WORDS = /[，、,；;]|(?<=[\p{Script=Han}\d]) | (?=[\p{Script=Han}\d])/u;
 
-/** Nobody may believe that a word is masked which the host doesn't take. */
 function wordsOf(text: string): string[] {
   const parts = text.replace(/\s+/g, ' ').split(BETWEEN_WORDS);
-  const words = [...new Set(parts.map((word) => word.trim()))].filter(Boolean);
-  const taken = words.filter((word) => word.length <= MAX_WORD_LENGTH).slice(0, MAX_WORDS);
-  if (taken.length < words.length)
-    notify(`最多遮盖 ${MAX_WORDS} 个词，每个词最多 ${MAX_WORD_LENGTH} 字，其余的没有加上`);
-  return taken;
+  return [...new Set(parts.map((word) => word.trim()))].filter(Boolean);
+}
+
+/** The browser makes blanks of what parts the cells of a list, and blanks may belong to a name. */
+function pasteList(event: ClipboardEvent): void {
+  const text = event.clipboardData?.getData('text/plain') ?? '';
+  if (!/[\n\t]/.test(text)) return;
+  event.preventDefault();
+  // The only way that Ctrl+Z takes back.
+  document.execCommand('insertText', false, text.replace(/[\r\n\t]+/g, '，'));
 }
 
 /** Without what would make a path of it. */

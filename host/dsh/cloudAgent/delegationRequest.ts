@@ -23,6 +23,8 @@ const MAX_REFS_LENGTH = 65_536;
 const MAX_REFS = 32;
 const MAX_DISPLAY_NAME_LENGTH = 200;
 const MAX_REQUEST_ID_LENGTH = 200;
+/** A longer question holds material, such as a pasted contract, of which a model hands on no more than the task. */
+const TASK_LENGTH = 1000;
 
 /** The first line of the block in which the files' text reaches a model. */
 export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].words}开始】`;
@@ -57,10 +59,11 @@ export function buildDelegation(
       ? parseSelectionSnapshot(choices.selectionOf(askingSessionId))
       : selection;
   const attached = attachedText(isChosen, () => resolveAttachmentInjection?.(sessionId));
+  const task = buildCloudDelegateQuestion(textOrEmpty(given.input), attached);
   return {
     requestId: toDelegateRequestId(sessionId, callId),
     capabilityId,
-    question: buildCloudDelegateQuestion(textOrEmpty(given.input), attached),
+    question: isChosen ? withLongQuestion(task, choices.questionOf(askingSessionId)) : task,
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
     skillIds: selection.skillIds,
@@ -142,6 +145,13 @@ function attachedText(isChosen: boolean, resolve: () => string | null | undefine
 export function buildCloudDelegateQuestion(input: string, attachments: string): string {
   const isThere = isBlank(attachments) || input.includes(CLOUD_DELEGATE_INJECTION_SENTINEL);
   return isThere ? input : `${input}\n\n${attachments}`;
+}
+
+/** Whoever repeats a text may well set other blanks and lines. */
+function withLongQuestion(task: string, question: string): string {
+  const wordsOf = (text: string) => text.replace(/\s/g, '');
+  const isThere = question.length <= TASK_LENGTH || wordsOf(task).includes(wordsOf(question));
+  return isThere ? task : `${task}\n\n${question}`;
 }
 
 /** The same for a call that the engine repeats, so that the cloud answers with the same task. */

@@ -699,6 +699,25 @@ test('what the model has done by itself gets the question’s files as the model
   );
 });
 
+test('a long question goes whole with the work that its user chose, once', async () => {
+  const contract = `审一下：\n\n${'甲方按期付款。'.repeat(150)}`;
+  const rewrapped = `审核合同：${contract.replaceAll('\n\n', '\n')}`;
+  const cases: [question: string, given: { input: string; capabilityId?: string }, sent: string][] = [
+    [contract, { input: '审核合同' }, `审核合同\n\n${contract}`],
+    [contract, { input: rewrapped }, rewrapped],
+    [contract, { input: '起草', capabilityId: 'legal.document.write' }, '起草'],
+    ['审一下', { input: '审核合同' }, '审核合同'],
+  ];
+  for (const [question, given, sent] of cases) {
+    const { service, call, asked, tell } = startService();
+    service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question });
+    const answered = call(given);
+    await tell(0, ['completed']);
+    await answered;
+    assert.equal(asked[0].question, sent);
+  }
+});
+
 test('the user’s knowledge bases go with the work that he chose, unless the call names others', async () => {
   const selecting = (...ids: string[]) => ({
     selectionSnapshot: JSON.stringify({ knowledge_base_ids: ids }),

@@ -19,6 +19,7 @@ export function createTurnChoices(now: () => number) {
     /** Whether the user has picked that work. */
     isChosen: (sessionId: string, capabilityId: string): boolean =>
       intents.get(sessionId)?.capabilityId === capabilityId,
+    questionOf: (sessionId: string) => intents.get(sessionId)?.question ?? '',
     attachmentsOf: (sessionId: string) => intents.get(sessionId)?.attachmentRefs ?? [],
     selectionOf: (sessionId: string) => intents.get(sessionId)?.selectionSnapshot,
 

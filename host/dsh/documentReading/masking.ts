@@ -48,6 +48,8 @@ const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
 interface Wishes {
   readonly maskChar: string;
   readonly extraTerms: readonly string[];
+  /** What the agent has to tell of words that stay readable. */
+  readonly unmasked: readonly string[];
   readonly supplementary: string;
   readonly settings: DesensitizeTurnSettings | null;
 }
@@ -177,7 +179,10 @@ async function maskFile(
   const maskedNote = (note: string) => maskNote(note, extraTerms, settings);
   const lists = {
     notes: desensitizeStringList(result.condition_notes, maskedNote),
-    unresolvedConditions: desensitizeStringList(result.unresolved_conditions, maskedNote),
+    unresolvedConditions: [
+      ...wishes.unmasked,
+      ...desensitizeStringList(result.unresolved_conditions, maskedNote),
+    ].slice(0, MAX_NOTES),
     maskedSummary: desensitizeMaskedSummary(result.masked_summary, (text) => maskText(text, extraTerms)),
   };
   return {
@@ -188,21 +193,28 @@ async function maskFile(
 }
 
 function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
+  const terms = allTerms(settings?.extraTerms ?? [], input.extraTerms);
+  const rest = terms.slice(MAX_EXTRA_TERMS);
   return {
     maskChar: settings?.maskChar || textOrEmpty(input.maskChar) || '*',
-    extraTerms: mergeDesensitizeExtraTerms(settings?.extraTerms ?? [], input.extraTerms),
+    extraTerms: terms.slice(0, MAX_EXTRA_TERMS),
+    unmasked: rest.length > 0 ? [`另有 ${rest.length} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : [],
     supplementary: settings?.supplementary || textOrEmpty(input.focus).trim(),
     settings,
   };
 }
 
-/** The user's own words first. */
 export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
+  return allTerms(panelTerms, modelTerms).slice(0, MAX_EXTRA_TERMS);
+}
+
+/** The user's own words first. */
+function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
   const asked = Array.isArray(modelTerms) ? modelTerms.filter((term) => typeof term === 'string') : [];
   const terms = [...panelTerms, ...asked]
     .map((term) => term.trim())
     .filter((term) => term !== '' && term.length <= MAX_TERM_LENGTH);
-  return [...new Set(terms)].slice(0, MAX_EXTRA_TERMS);
+  return [...new Set(terms)];
 }
 
 /**
@@ -232,7 +244,7 @@ function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
 /** Of the words and conditions only the model's own: it doesn't learn the user's. */
 function answerOf(
   { input }: MaterialCall,
-  { maskChar, supplementary, settings }: Wishes,
+  { maskChar, extraTerms, supplementary, settings }: Wishes,
   desensitized: readonly object[],
   outOfScope: readonly SkippedMaterial[],
 ): object {
@@ -241,7 +253,7 @@ function answerOf(
     desensitized,
     outOfScope,
     maskChar,
-    extraTerms: mergeDesensitizeExtraTerms([], input.extraTerms),
+    extraTerms: mergeDesensitizeExtraTerms([], input.extraTerms).filter((term) => extraTerms.includes(term)),
     focus: textOrEmpty(input.focus),
     ...(supplementary && !settings?.supplementary && { supplementary }),
     ...(settings?.outputFormat && { outputFormat: settings.outputFormat }),

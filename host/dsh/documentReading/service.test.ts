@@ -237,7 +237,14 @@ test('masked copies go into the workspace, as the user has set it', async (t) =>
   });
   assert.equal(cards[0].dataEgress, undefined);
 
-  await call('file_desensitization', { resources: ['r1'] });
+  const many = Array.from({ length: 58 }, (_, index) => `词${index}`);
+  const { desensitized, extraTerms } = await call('file_desensitization', {
+    resources: ['r1'],
+    extraTerms: many,
+  });
+  const [{ unresolvedConditions }] = desensitized as { unresolvedConditions: string[] }[];
+  assert.deepEqual(unresolvedConditions, ['另有 10 个词没有遮盖：一次最多 50 个']);
+  assert.deepEqual(extraTerms, many.slice(0, 48), 'with the user’s two');
   await call('file_desensitization', { resources: ['r1'] });
   assert.deepEqual(names().sort(), ['报告_脱敏.docx', '终稿 一_脱敏 (2).docx', '终稿 一_脱敏.docx']);
   assert.equal(written.length, 3);
