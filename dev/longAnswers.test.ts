@@ -1,0 +1,87 @@
+// Answers for which the agent has made hundreds of calls. Each stays whole and in its place, whatever becomes of the page,
+// the connection or the computer. Needs `npm run build` first.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
+import { pause } from '../host/common/clock.ts';
+import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+import type { Row } from './cloud/model/row.ts';
+import { ROWS } from './cloud/model/rows.ts';
+
+/** Together more than the engine tells of a conversation at once. */
+const STEPS = 75;
+const CALLS_IN_STEP = 6;
+const LONGEST_WAIT_MS = 15_000;
+/** Ends whatever a row of the model's table has answered. */
+const FIXED_FORM = '我是试用模型，一次只会填写一种固定格式。';
+
+/** It speaks of files, which the first call of all has listed. */
+const answerTo = (question: string): readonly string[] => [
+  `${question}：案卷里有2份文件。`,
+  ...Array.from({ length: 40 }, (_, index) => `第${index + 1}点，违约金过高的，可以减少。`),
+  `${question}，答完了。`,
+];
+
+let lawyer: ClickedPage;
+before(async () => {
+  (ROWS as Row[]).unshift({
+    words: /^(逐份|再)核对/,
+    next({ task, results }) {
+      const step = results.length / CALLS_IN_STEP;
+      // Any but the first asks for a tool that there isn't, which costs no time.
+      const call = { name: step === 0 ? 'workspace_list' : 'imagined_tool', args: {} };
+      const isDone = step >= (task.startsWith('再') ? 1 : STEPS);
+      return isDone ? [] : [{ text: `第${step + 1}步` }, ...Array(CALLS_IN_STEP).fill({ call })];
+    },
+    answer: ({ task }) => answerTo(task).map((paragraph) => `${paragraph}\n\n`),
+  });
+  lawyer = await ClickedPage.open('林律师');
+  await lawyer.openFolder('远山案', { '合同.txt': '七日内付款', '证言.txt': '货已收到' });
+});
+after(() => lawyer.close());
+
+const isAnswered = (question: string) => lawyer.turn(question).getByText(`${question}，答完了。`).waitFor();
+
+/** These questions and no others are shown, each with all of its own answer and no complaint. */
+async function hasJust(...questions: readonly string[]): Promise<void> {
+  const shown = () =>
+    lawyer.page.evaluate(`Array.from(document.querySelectorAll('.turns > article'), (article) =>
+      Array.from(article.querySelectorAll('h2, .answer p, .ending, .remark'), (part) => part.textContent))`);
+  const wanted = questions.map((question) => [question, ...answerTo(question), FIXED_FORM]);
+  for (let waited = 0; waited < LONGEST_WAIT_MS; waited += 100) {
+    if (isDeepStrictEqual(await shown(), wanted)) return;
+    await pause(100);
+  }
+  assert.deepEqual(await shown(), wanted);
+}
+
+test('after another conversation and a restart all are there, and the next question stands behind them', async () => {
+  await lawyer.ask('逐份核对付款');
+  await lawyer.ask('逐份核对交货');
+  await lawyer.turn('逐份核对交货').waitFor();
+  await lawyer.button('新对话').click();
+  await lawyer.ask('你好');
+  await lawyer.turn('你好').getByText(LAST_WORDS).waitFor();
+  await lawyer.button('逐份核对付款').click();
+  await isAnswered('逐份核对交货');
+  await hasJust('逐份核对付款', '逐份核对交货');
+  await lawyer.restart();
+  await lawyer.button('逐份核对付款').click();
+  await lawyer.ask('再核对一次');
+  await isAnswered('再核对一次');
+  await hasJust('逐份核对付款', '逐份核对交货', '再核对一次');
+});
+
+test('an answer is there whole although the connection was lost again and again in its midst', async () => {
+  await lawyer.button('新对话').click();
+  lawyer.backend.models.hold();
+  await lawyer.ask('逐份核对质量');
+  await lawyer.turn('逐份核对质量').getByText('第40点').waitFor();
+  for (let times = 0; times < 2; times += 1) {
+    await lawyer.engineFault('drop-streams');
+    await pause(300);
+  }
+  lawyer.backend.models.letGo();
+  await isAnswered('逐份核对质量');
+  await hasJust('逐份核对质量');
+});
