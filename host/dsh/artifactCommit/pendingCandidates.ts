@@ -1,6 +1,6 @@
 // The candidates that wait for a decision, in the order in which they were presented. They are kept in memory only: no
 // open question outlives the process or the engine that raised it.
-import { lstatSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { isBelow } from '../../localWorkspace/store/paths.ts';
 import type { ArtifactCandidateRegistryDeps, PendingArtifactCandidate } from './candidates.ts';
 import { removeSandboxFile } from './sandboxFiles.ts';
@@ -67,12 +67,12 @@ export class PendingCandidates {
 
   /** Not for one that waits. What is saved has left the sandbox. */
   hasNewFileAt(folder: string, sandboxPath: string): boolean {
-    if (!isBelow(folder, sandboxPath)) return false;
-    const writtenAt = lstatSync(sandboxPath, { bigint: true, throwIfNoEntry: false })?.mtimeNs;
-    const isKnown = this.#entries
+    // A name may be too long for the disk, and then can't be asked about.
+    if (!isBelow(folder, sandboxPath) || !existsSync(sandboxPath)) return false;
+    const { mtimeNs } = lstatSync(sandboxPath, { bigint: true });
+    return !this.#entries
       .values()
-      .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === writtenAt);
-    return writtenAt !== undefined && !isKnown;
+      .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === mtimeNs);
   }
 
   /** Removes the file that was presented, once it is decided. */

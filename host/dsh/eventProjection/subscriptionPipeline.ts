@@ -8,6 +8,7 @@ import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
 import { realClock, type TimerHandle } from '../../common/clock.ts';
 import {
   extractPresentedFiles,
+  extractRefusedFiles,
   isModelOutput,
   type PresentedFile,
   parseSnapshotLiveBaseline,
@@ -44,6 +45,11 @@ export interface PresentedDeliverables {
   readonly files: readonly PresentedFile[];
 }
 
+/** A list that is refused as a whole, such as one that is too long. */
+export type RefusedDeliverables = Pick<PresentedDeliverables, 'turnId' | 'presentedEventSeq'> & {
+  readonly files: readonly Pick<PresentedFile, 'path'>[];
+};
+
 export interface Delivery {
   /** Tells records of the past from what happens while the stream is followed. */
   readonly replayed: boolean;
@@ -56,6 +62,7 @@ export interface SubscriptionPipelineOptions {
   readonly logger?: PipelineLogger;
   readonly onEvents: (events: readonly DshProjectedEventDto[], delivery: Delivery) => void;
   readonly onPresented?: (presented: PresentedDeliverables) => void;
+  readonly onPresentedRefused?: (refused: RefusedDeliverables) => void;
   readonly onRunningTurnsChange?: (count: number) => void;
   /** The running turns are about to fail, because their model cannot be reached; the engine still goes on with them. */
   readonly onGatewayGivenUp?: () => void;
@@ -90,6 +97,7 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
     logger = { info() {}, warn() {} },
     onEvents,
     onPresented,
+    onPresentedRefused,
     onRunningTurnsChange,
     onGatewayGivenUp,
     maxSnapshotRecords = DSH_BRIDGE_LIMITS.maxSnapshotRecords,
@@ -160,8 +168,12 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
 
   function reportPresented(data: unknown, presentedEventSeq: number): void {
     const presented = extractPresentedFiles(data);
-    if (onPresented === undefined || presented === null) return;
     const turn = projector.currentRunningTurn() ?? givenUpTurn;
+    if (presented === null) {
+      if (turn) onPresentedRefused?.({ ...turn, presentedEventSeq, files: extractRefusedFiles(data) });
+      return;
+    }
+    if (onPresented === undefined) return;
     if (turn === null)
       logger.warn('projection presented event without running turn; candidates not registered');
     else

@@ -65,6 +65,12 @@ export function extractPresentedFiles(data: unknown): PresentedFiles | null {
   return { turn: data.turn, callId: data.callId, files: files as PresentedFile[] };
 }
 
+/** Of a list that is refused, the files that it names: nobody gets them. */
+export function extractRefusedFiles(data: unknown): readonly Pick<PresentedFile, 'path'>[] {
+  const files = isRecord(data) && Array.isArray(data.files) ? data.files : [];
+  return files.flatMap((entry) => (isRecord(entry) && isFilled(entry.path) ? { path: entry.path } : []));
+}
+
 function readPresentedFile(entry: unknown): PresentedFile | null {
   if (!isRecord(entry)) return null;
   const { path, description } = entry;

@@ -11,6 +11,7 @@ import { firstTurnNumber } from '../../eventProjection/turnId.ts';
 import { type Bridge, turnsOf } from '../bridge.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { notePresentedFiles } from '../services/artifacts.ts';
+import { refusedFiles } from '../turns/handedFiles.ts';
 
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
@@ -29,7 +30,9 @@ export function createSessionPipeline(
   return createSubscriptionEventPipeline({
     ...handlers,
     logger,
-    onPresented: (presented) => void notePresentedFiles(bridge, presented),
+    onPresented: (presented) => notePresentedFiles(bridge, presented),
+    onPresentedRefused: ({ turnId, presentedEventSeq, files }) =>
+      turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, refusedFiles(files)),
     onGatewayGivenUp() {
       // The first view to give up cancels: by the second the engine may be at the next prompt.
       if (turnsOf(bridge, sessionId).isRunning(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);

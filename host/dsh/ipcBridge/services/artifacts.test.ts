@@ -69,6 +69,7 @@ function openBridge(
   }
   return {
     ...bridge,
+    store,
     open,
     otherId,
     sandbox,
@@ -143,7 +144,7 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
   const each = (names: string[], content: string | null = 'text') =>
     Object.fromEntries(names.map((name) => [name, content]));
   const letters = [...'一二三四五六七'].map((number) => `律师函${number}.md`);
-  const many = Array.from({ length: 20 }, (_, index) => `表${index}.csv`);
+  const many = Array.from({ length: 40 }, (_, index) => `表${index}.csv`);
   const retry = '可以请助手再交付一次，或换一种格式';
   const unfounded = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
   const turns: [answer: string, handedOver: Files[], notice: string][] = [
@@ -152,11 +153,13 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
     ['好的。', [each(letters), each(letters, null)], `没有交付《律师函六.md》、《律师函七.md》。${retry}`],
     ['好的。', [{ '函.md': '' }, { '函.md': '写好了' }], ''],
     ['好的。', [{ '函.md': '写好了' }, { '函.md': '' }], `没有交付《函.md》。${retry}`],
+    // Longer than any disk takes.
+    ['好的。', [each([`${'长'.repeat(120)}.md`], null)], `没有交付《${'长'.repeat(60)}》。${retry}`],
     ['依据《民法典》第五条。', [each(['《函》.csv'])], `${unfounded}\n没有交付《〈函〉.csv》。${retry}`],
     [
       '好的。',
       [each(many)],
-      `没有交付《表0.csv》、《表1.csv》、《表2.csv》、《表3.csv》、《表4.csv》等 20 份文件。${retry}`,
+      `没有交付《表0.csv》、《表1.csv》、《表2.csv》、《表3.csv》、《表4.csv》等 40 份文件。${retry}`,
     ],
   ];
   for (const [index, [answer, handedOver]] of turns.entries()) {
@@ -178,6 +181,29 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
   const second = await subscribe();
   await clock.advance(0);
   assert.deepEqual(ends(second), expected);
+});
+
+test('an answer doesn’t wait for its files to be saved, and names one that can’t be when it is opened again', async (t) => {
+  const { store, prompt, session, subscribe, hand, ends, clock, drafts } = openBridge(t);
+  const disk = Promise.withResolvers<void>();
+  const commit = store.commitArtifactCandidate;
+  t.mock.method(store, 'commitArtifactCandidate', async (...given: Parameters<typeof commit>) => {
+    await disk.promise;
+    return commit(...given);
+  });
+  const first = await subscribe();
+  await prompt('r1');
+  session.start();
+  hand({ '1.md': '一', '2.md': '二', '3.txt': '' });
+  session.end();
+  await clock.advance(0);
+  const retry = '可以请助手再交付一次，或换一种格式';
+  assert.deepEqual(ends(first), [`1 completed 没有交付《3.txt》。${retry}`]);
+
+  writeFileSync(path.join(drafts, '2.md'), '还没写完');
+  disk.resolve();
+  await clock.advance(0);
+  assert.deepEqual(ends(await subscribe()), [`1 completed 没有交付《2.md》、《3.txt》。${retry}`]);
 });
 
 test('what waits in a deleted conversation leaves the sandbox', async (t) => {
@@ -342,7 +368,9 @@ test('all that a paid task has made is saved, however much it is and whatever it
   t.after(resetSharedToolServices);
   putInCloudAgent({ findTaskOutcome: () => ({ answerText: '', artifacts: made }) });
   const task = { op: 'stage-cloud-artifact', sessionId: SESSION, taskId: 't1' };
-  for (const stored of await Promise.all(made.map(({ artifactId }) => artifacts({ ...task, artifactId }))))
+  // Two views may ask for the same.
+  const asked = [...made, ...made].map(({ artifactId }) => artifacts({ ...task, artifactId }));
+  for (const stored of await Promise.all(asked))
     assert.partialDeepStrictEqual(stored, { result: { outcome: 'created' } });
   assert.equal(filesIn()[0].length, made.length);
 });

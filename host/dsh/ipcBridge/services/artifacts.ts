@@ -9,7 +9,7 @@ import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { askingSessionOf } from '../../tools/toolServices.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
-import type { HandedFile } from '../turns/handedFiles.ts';
+import { type HandedFile, refusedFiles } from '../turns/handedFiles.ts';
 import {
   type ArtifactService,
   currentArtifactOwnerScope,
@@ -21,16 +21,22 @@ import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.t
 import { stageCloudArtifact } from './cloudArtifactStaging.ts';
 
 export function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
-  const { sessionId, turnId, presentedEventSeq } = presented;
-  const files = savePresentedFiles(bridge, presented).catch((error) => {
-    bridge.logger.warn(`artifact presented registration failed: ${errorText(error)}`);
-    return [];
+  const { sessionId, turnId, presentedEventSeq, files } = presented;
+  const handed = takePresentedFiles(bridge, presented).catch((error) => {
+    noteLoss(bridge, error);
+    return refusedFiles(files);
   });
-  turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, files);
+  turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, handed);
 }
 
-/** Whatever the user opens while the agent still writes, its files go where the question was asked. */
-async function savePresentedFiles(
+const noteLoss = ({ logger }: Bridge, error: unknown) =>
+  logger.warn(`artifact presented registration failed: ${errorText(error)}`);
+
+/**
+ * Whatever the user opens while the agent still writes, its files go where the question was asked. Settles once they are
+ * checked: the answer may end before they are saved.
+ */
+async function takePresentedFiles(
   bridge: Bridge,
   presented: PresentedDeliverables,
 ): Promise<readonly HandedFile[]> {
@@ -43,14 +49,21 @@ async function savePresentedFiles(
   const folder = sessionFolderOf(sandboxRootOf(bridge), askingSessionOf(sessionId));
   const event = { ownerScope, folder, workspaceId, ...presented };
   const candidateIds = service.registry.notePresented(event);
-  await autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds);
-  const rows = service.ledger.findArtifactCandidatesForEvent(event);
-  return files.map(({ path: file }, index) => {
-    const row = rows.find(({ presented_file_index }) => presented_file_index === index);
-    const isTaken = row !== undefined && row.status !== 'failed';
-    const isNew = isTaken || service.registry.hasNewFileAt(folder, file);
-    return { name: path.basename(file), isTaken, isNew };
-  });
+  const look = () => {
+    const rows = service.ledger.findArtifactCandidatesForEvent(event);
+    return files.map(({ path: file }, index) => {
+      const row = rows.find(({ presented_file_index }) => presented_file_index === index);
+      const isTaken = row !== undefined && row.status !== 'failed';
+      const isNew = isTaken || service.registry.hasNewFileAt(folder, file);
+      return { name: path.basename(file), isTaken, isNew };
+    });
+  };
+  const handed = look();
+  // One that the agent changes before its turn comes is refused after all.
+  autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds)
+    .then(() => Object.assign(handed, look()))
+    .catch((error) => noteLoss(bridge, error));
+  return handed;
 }
 
 /** Not only on the page that has just begun to follow. */

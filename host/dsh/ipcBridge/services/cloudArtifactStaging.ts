@@ -67,7 +67,7 @@ export async function stageCloudArtifact(
       ({ row } = findStaging(service, event));
     }
     const sandboxRoot = sandboxRootOf(bridge);
-    if (!row) removeSandboxFile(sandboxRoot, path.join(sandboxRoot, staged.path));
+    if (row?.status !== 'proposed') removeSandboxFile(sandboxRoot, path.join(sandboxRoot, staged.path));
   }
   if (row?.status === 'created') return createdResult(row);
   return row?.status === 'proposed'
@@ -105,9 +105,11 @@ async function saveCandidate(
   );
   service.lastFetchedSave = save.catch(() => {});
   const outcome = await save;
-  if (outcome !== 'created') return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
   const { ownerScope } = target;
-  return createdResult(service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId }));
+  const row = service.ledger.getArtifactCandidateRecord({ ownerScope, candidateId });
+  // Another view may have fetched it meanwhile.
+  if (outcome === 'created' || row?.status === 'created') return createdResult(row);
+  return { outcome: outcome === 'deferred' ? 'pending' : 'failed' };
 }
 
 function createdResult(row: ArtifactRecord | null): StageResult {

@@ -1,10 +1,11 @@
 // The files that each turn has handed over. One that couldn't be taken stands nowhere else, so the turn's end names it.
+import path from 'node:path';
 import { cutText } from '../../../../src/services/dsh/text.ts';
 import { withoutTitleMarks } from '../../tools/fileTarget.ts';
 
 export interface HandedFile {
   readonly name: string;
-  /** Saved, or waiting for the user. */
+  /** Saved, about to be, or waiting for the user. */
   readonly isTaken: boolean;
   /** The agent may hand over once more what was taken before. */
   readonly isNew: boolean;
@@ -12,16 +13,20 @@ export interface HandedFile {
 
 type HandedFiles = readonly HandedFile[];
 
+/** Without a look at them: those that were taken before stay taken. */
+export const refusedFiles = (files: readonly { readonly path: string }[]): HandedFiles =>
+  files.map((file) => ({ name: path.basename(file.path), isTaken: false, isNew: false }));
+
 export function createHandedFiles() {
   /** By turn, and by the record that tells of them: every view of the past tells of them again. */
   const turns = new Map<string, Map<number, HandedFiles | Promise<HandedFiles>>>();
   return {
-    /** They are settled once each is saved, waits for the user or is refused. */
-    note(turnId: string, recordSeq: number, files: Promise<HandedFiles>): void {
+    /** They are settled once each is checked. */
+    note(turnId: string, recordSeq: number, files: HandedFiles | Promise<HandedFiles>): void {
       const records = turns.get(turnId) ?? new Map<number, HandedFiles | Promise<HandedFiles>>();
       if (records.has(recordSeq)) return;
       turns.set(turnId, records.set(recordSeq, files));
-      void files.then((settled) => records.set(recordSeq, settled));
+      if (files instanceof Promise) void files.then((settled) => records.set(recordSeq, settled));
     },
     /** What the user is told of those that he doesn't get, or nothing; a promise until all of them are settled. */
     noticeOf(turnId: string): string | Promise<unknown> {

@@ -5,7 +5,6 @@ import {
   isTurnEnd,
   type TurnEndType,
 } from '../../../../src/services/dsh/protocol/eventFields.ts';
-import { withTimeLimit } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { Delivery } from '../../eventProjection/subscriptionPipeline.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
@@ -18,9 +17,6 @@ import { noteHangActivity } from './hangWatchdog.ts';
 import type { SessionTurns, ShownEnd } from './sessionTurns.ts';
 import { noteCitationsTold } from './shownCitations.ts';
 import { withheldContentFailure } from './turnFailures.ts';
-
-/** After that the answer ends all the same, and only who opens it again learns what is missing. */
-const FILES_SETTLE_WITHIN_MS = 3_000;
 
 /** Who hears of the turns, and what it has heard of the last one. */
 export type TurnWitness = Pick<
@@ -55,7 +51,7 @@ export function noteEvents(
 
 /**
  * Delivers at once unless something before is still waiting, or an end among the events is still being judged, or its
- * turn's files are being saved.
+ * turn's files are being checked.
  */
 export function showEvents(
   bridge: Bridge,
@@ -63,15 +59,8 @@ export function showEvents(
   events: readonly DshProjectedEventDto[],
 ): void {
   const turns = turnsOf(bridge, sessionId);
-  const tooSlow = () => new Error('files are still being saved');
   const verdicts = events
-    .flatMap((event) => {
-      const files = missingFilesOf(turns, event);
-      const isSettled =
-        files instanceof Promise &&
-        withTimeLimit(files, FILES_SETTLE_WITHIN_MS, tooSlow, bridge.clock).catch(() => {});
-      return [endOf(turns, event), isSettled];
-    })
+    .flatMap((event) => [endOf(turns, event), missingFilesOf(turns, event)])
     .filter((found) => found instanceof Promise);
   const deliver = () =>
     bridge.registry.deliver(id, { kind: 'events', events: events.map((event) => shownAs(turns, event)) });
