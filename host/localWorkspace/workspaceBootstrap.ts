@@ -1,6 +1,6 @@
 // Decides which workspace is active for whoever signed in: the last active one while it can be used, else the owner's
 // default workspace, which is created on first need and repaired where nothing can be lost.
-import { readdirSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { isBlank } from '../../src/services/dsh/text.ts';
 import type { BootstrapState, PublicWorkspace } from '../../src/services/dsh/workspaceRecords.ts';
@@ -83,7 +83,9 @@ export function createWorkspaceBootstrapService(deps: WorkspaceBootstrapDeps) {
       if (workspace === null) return;
       const request = { ownerScope, workspaceId: workspace.id };
       const rootPath = defaultRoot(workspace.id);
-      if (readdirSync(rootPath).length === 0 && store.countWorkspaceFiles(request) > 0) return;
+      // Somebody may have put a link to a file server there.
+      const isEmpty = (await readdir(rootPath)).length === 0;
+      if (isEmpty && store.countWorkspaceFiles(request) > 0) return;
       if ((await isAway(store, request)) || !store.isWorkspaceRootAvailable(request))
         store.restoreManagedWorkspaceRoot({ ...request, rootPath });
     } catch {

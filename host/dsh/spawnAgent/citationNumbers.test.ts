@@ -76,6 +76,7 @@ test('a part of a law counts as the law, and a notice as what it issues', () => 
     ['民法典 第三编 合同', '《民法典》合同编第五百八十四条', '[1]'],
     ['中华人民共和国民法典', '民法典合同编第584条', '[1]'],
     [`最高人民法院关于印发《${minutes}》的通知`, `《${minutes}》第50条`, '[1]'],
+    ['最高人民法院关于印发修改后的《民事案件案由规定》的通知', '《民事案件案由规定》', '[1]'],
     ['民法典总则编解释', '《民法典》总则编第二条', ''],
     ['全国人民代表大会常务委员会关于《中华人民共和国刑法》第九章渎职罪主体适用问题的解释', '《刑法》', ''],
   ];
@@ -87,9 +88,10 @@ test('a part of a law counts as the law, and a notice as what it issues', () => 
 
 test('a long conclusion of blanks or accents costs no more than other text', () => {
   const blanks = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
-  const text = `${blanks}\n[2] 民法典${'\u0301\u0316'.repeat(50_000)}`;
+  const accents = '\u0301\u0316'.repeat(50_000);
+  const page = { ...source(`网页${accents}`), citation_id: 'wc-1' };
   const started = process.cpuUsage();
-  concluded(text, [source('民法典')]);
+  concluded(`${blanks}\n[2] 民法典${accents}`, [source('民法典'), page]);
   const { user, system } = process.cpuUsage(started);
   assert.ok(user + system < 2_000_000);
 });

@@ -128,7 +128,9 @@ function sourceToMatch(citation: SubAgentCitation) {
   return {
     title,
     isStatute,
-    own: isStatute ? statuteIn(document_title) : { ...parseCitationTitle(document_title), partKey: '' },
+    own: isStatute
+      ? statuteIn(document_title)
+      : { ...parseCitationTitle(document_title.slice(0, MAX_NAME_LENGTH)), partKey: '' },
     articles: new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number))),
   };
 }
@@ -190,7 +192,7 @@ function statuteIn(wholeText: string): Article & { readonly lawKey: string; read
   const name = isQuoted ? quoted : text.slice(0, own?.index);
   const partKey = normalizeLawName(name.replaceAll('中华人民共和国', ''))
     // A notice counts as what it issues.
-    .replace(/^.*?印发(.+)的通知$/, '$1')
+    .replace(/^.*?印发(?:修.后的)?(.+)的通知$/, '$1')
     .replace(/^最高.*?(?=关于)/, '');
   return {
     lawKey: partKey.replace(PART_OF_LAW, '$1'),

@@ -171,7 +171,14 @@ test('a huge value is refused without being written out', () => {
   const toJSON = () => assert.fail('written as JSON');
   let onManyWays = {};
   for (let depth = 0; depth < 17; depth += 1) onManyWays = { one: onManyWays, other: onManyWays };
-  for (const huge of ['x'.repeat(131_073), Array(131_073).fill(0), new Uint8Array(131_073), onManyWays])
+  const longKeys = Array(9).fill({ ['x'.repeat(20_000)]: 0 });
+  for (const huge of [
+    'x'.repeat(131_073),
+    Array(131_073).fill(0),
+    new Uint8Array(131_073),
+    onManyWays,
+    longKeys,
+  ])
     assert.partialDeepStrictEqual(check('dsh.prompt', { selectedRuntime: [huge, { toJSON }] }), {
       error: { code: 'payload-too-large' },
     });

@@ -62,11 +62,11 @@ export function checkPayload<Channel extends DshBridgeChannel>(
   const tooDeep = err('field-limit-exceeded', 'request object depth exceeds limit', false);
   let left = maxBytes;
   /** Writing huge values, or one record for each of countless ways that lead to it, would hold up the host. */
-  const count = (_key: string, value: unknown) => {
-    left -= 1 + lengthOf(value);
+  function count(this: unknown, key: string, value: unknown): unknown {
+    left -= 1 + lengthOf(value) + (Array.isArray(this) ? 0 : key.length);
     if (left < 0) throw new Error('too long');
     return value;
-  };
+  }
   try {
     if (measureBytes(JSON.stringify(input, count)) > maxBytes) return tooLarge;
   } catch (error) {
