@@ -69,6 +69,12 @@ export function subscriptionsOf(bridge: Bridge, sessionId: string): Subscription
   return [...bridge.subscriptions.values()].filter((subscription) => subscription.sessionId === sessionId);
 }
 
+/** The host's own, and those of pages. One that is lost for good may keep its page for a while. */
+export function streamsOf(bridge: Bridge, sessionId: string): readonly Pick<Subscription, 'isUpToDate'>[] {
+  const ofPages = subscriptionsOf(bridge, sessionId).filter(({ stream }) => stream !== null);
+  return [...ofPages, bridge.queueListeners.get(sessionId) ?? []].flat();
+}
+
 /** How many turns the session's subscriptions see running. */
 export function sessionRunningTurns(bridge: Bridge, sessionId: string): number {
   return subscriptionsOf(bridge, sessionId).reduce((sum, { pipeline }) => sum + pipeline.runningTurns, 0);

@@ -11,6 +11,7 @@ import { showCloudFilesAgain } from '../turns/cloudFiles.ts';
 import { noteHangActivity } from '../turns/hangWatchdog.ts';
 import { showCitationsAgain } from '../turns/shownCitations.ts';
 import { synthesizedTurnFailureFor } from '../turns/turnFailures.ts';
+import { listenForQueue } from './queueListener.ts';
 import { restoreThinking } from './restoredThinking.ts';
 import { takeSnapshotRecords } from './sessionPipeline.ts';
 import { failRunningTurns, type Subscription } from './subscription.ts';
@@ -121,7 +122,10 @@ function finish(
   lastEvent: DshBridgeStreamEvent,
 ): void {
   subscription.stream?.close();
+  subscription.stream = null;
   subscription.isUpToDate = false;
   failRunningTurns(subscription, synthesizedTurnFailureFor(failureCode), { onlyHere: true });
+  // The page learns it only after an end that is still being judged, and the next turn may begin meanwhile.
+  listenForQueue(bridge, subscription.sessionId, subscription.client);
   subscription.deliveries.push(() => bridge.registry.dispose(subscription.id, lastEvent));
 }

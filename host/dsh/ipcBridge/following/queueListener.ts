@@ -1,7 +1,7 @@
 // Follows a session for the host itself while one of its prompts waits behind another and no page follows it.
 // Otherwise nobody would hear that the first one's turn has ended, and the other would run with its files and settings.
 import { ClosableStream } from '../../sidecarClient/closableStream.ts';
-import { type Bridge, subscriptionsOf, turnsOf } from '../bridge.ts';
+import { type Bridge, streamsOf, turnsOf } from '../bridge.ts';
 import type { EngineClient } from '../deps.ts';
 import { noteEvents, type TurnWitness } from '../turns/turnEvents.ts';
 import { createSessionPipeline, takeSnapshotRecords } from './sessionPipeline.ts';
@@ -26,7 +26,7 @@ export function listenForQueue(
 ): void {
   const { queueListeners, clock } = bridge;
   const hasQueue = () => turnsOf(bridge, sessionId).promptsAtEngine > 1;
-  if (!hasQueue() || queueListeners.has(sessionId) || subscriptionsOf(bridge, sessionId).length > 0) return;
+  if (!hasQueue() || streamsOf(bridge, sessionId).length > 0) return;
   const witness: TurnWitness = {
     sessionId,
     lastTurnId: '',

@@ -6,7 +6,7 @@ import {
   buildRestoredThinkingEventDtos,
   replayRestoredThinkingTurns,
 } from '../../eventProjection/restoreThinkingReplay.ts';
-import { firstTurnNumber } from '../../eventProjection/turnId.ts';
+import { firstTurnNumber, newestRecords } from '../../eventProjection/turnId.ts';
 import type { Bridge } from '../bridge.ts';
 import { sanitizeCode } from '../results.ts';
 import { showEvents } from '../turns/turnEvents.ts';
@@ -28,10 +28,9 @@ export function restoreThinking(
     return;
   }
   try {
-    const { records } = snapshot;
     const turns = replayRestoredThinkingTurns({
       sessionId,
-      records,
+      records: newestRecords(snapshot, snapshot.records.length),
       firstTurnNumber: firstTurnNumber(snapshot),
     });
     const events = buildRestoredThinkingEventDtos(sessionId, turns);

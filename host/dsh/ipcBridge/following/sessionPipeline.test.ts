@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createTestBridge } from '../testBridge.ts';
+import { isTurnEnd } from '../../../../src/services/dsh/protocol/eventFields.ts';
+import { createTestBridge, SESSION } from '../testBridge.ts';
 
 test('a long answer that ended unheard is that of its own question, and the next question has the next', async () => {
   const { session, prompt, subscribe, ends, clock } = createTestBridge();
@@ -17,4 +18,30 @@ test('a long answer that ended unheard is that of its own question, and the next
   // Whatever were still open would have it refused as too early.
   const next = await prompt('r3', { modelAlias: 'hollarvine-default' });
   assert.equal(!next.ok && next.error.message, '当前引擎不支持模型切换，请升级客户端');
+});
+
+test('thinking is given back to its own turn, also behind one whose start is no longer told', async () => {
+  const think = (turn: number) => ({ turn, stream: [{ type: 'reasoning-chunks', texts: [`想${turn}`] }] });
+  const records = [
+    { type: 'assistant/attempt', data: think(7) },
+    { type: 'turn/end' },
+    { type: 'turn/start', data: { turn: 8 } },
+    { type: 'assistant/attempt', data: think(8) },
+    { type: 'turn/end' },
+  ].map((event, index) => ({ event: { seq: 50 + index, ...event } }));
+  const { subscribe, sent } = createTestBridge({
+    client: {
+      async followSession(_sessionId, { onSnapshot }) {
+        onSnapshot?.({ cursor: 54, hasMore: true, records });
+        return { close() {} };
+      },
+    },
+  });
+  await subscribe();
+  const ends = sent.flatMap(({ event }) => (event.kind === 'events' ? event.events.filter(isTurnEnd) : []));
+  const restored = ends.filter(({ thinkingText }) => thinkingText);
+  assert.deepEqual(
+    restored.map(({ turnId, thinkingText }) => `${turnId} ${thinkingText}`),
+    [`${SESSION}:turn:7 想7`, `${SESSION}:turn:8 想8`],
+  );
 });

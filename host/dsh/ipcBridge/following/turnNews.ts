@@ -1,7 +1,7 @@
 // Where the stream of a session was lost, the engine may be at the next turn before the host has heard of it. What it
 // asks for then would get the files and settings of the turn before.
 import { askingSessionOf } from '../../tools/toolServices.ts';
-import { type Bridge, subscriptionsOf } from '../bridge.ts';
+import { type Bridge, streamsOf } from '../bridge.ts';
 import { waitFor } from '../engineCalls.ts';
 
 const TOLD_WITHIN_MS = 3_000;
@@ -17,6 +17,6 @@ export async function untilTurnsAreTold(bridge: Bridge, sessionIds: () => readon
 }
 
 function isBehind(bridge: Bridge, sessionId: string): boolean {
-  const streams = [...subscriptionsOf(bridge, sessionId), bridge.queueListeners.get(sessionId) ?? []].flat();
+  const streams = streamsOf(bridge, sessionId);
   return streams.length > 0 && !streams.some(({ isUpToDate }) => isUpToDate);
 }

@@ -5,7 +5,7 @@ import { createDshMessageProjection } from '../../../../src/services/dsh/message
 import { noteInjectionTerminal } from '../../resourceContext/index.ts';
 import { registerSharedLegalRetrievalService, resetSharedToolServices } from '../../tools/toolServices.ts';
 import { getSharedWorkspaceReadTokenStore } from '../../workspaceTools/tokenStore.ts';
-import type { Bridge } from '../bridge.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
 import { maskingSettingsOf, setDesensitization } from '../services/documentReading.ts';
 import { putInCloudAgent, putInSubAgents } from '../services/testServices.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
@@ -209,6 +209,27 @@ test('words to mask hold for their turn, however late the news that the one befo
   assert.deepEqual(words(), ['张三']);
   session.end();
   assert.equal(words(), undefined);
+});
+
+test('the next turn is heard of though the stream is lost and its page still waits for a verdict', async () => {
+  let bridge!: Bridge;
+  const { session, prompt, subscribe } = createTestBridge({
+    deps: { env: { MORVELIN_DSH_CITATION_GATE: '1' } },
+    parts(parent) {
+      bridge = parent;
+      return {};
+    },
+  });
+  await subscribe();
+  for (const requestId of ['r1', 'r2', 'r3']) await prompt(requestId, { selectedRuntime: 'dsh_agent' });
+  session.start();
+  session.answer('依据《民法典》第五条。');
+  session.end();
+  session.start();
+  for (let loss = 0; loss < 2; loss += 1) session.dropStreams();
+  session.end();
+  session.start();
+  assert.equal(turnsOf(bridge, SESSION).runningRequestId, 'r3');
 });
 
 test('the gate judges a turn once, and every view waits for its verdict', async () => {
