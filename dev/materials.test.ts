@@ -76,10 +76,10 @@ describe('material', () => {
       }
     }`);
     // It is drawn anew while another word is being written.
-    await words.fill('远山；张三 货款 Li Na，');
+    await words.fill('远山；张三 货款 Li Na');
     await lawyer.page.evaluate(`{
       const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', 'Lin Nan\\r\\nJohn Smith\\n');
+      clipboardData.setData('text/plain', '"Lin Nan\\n(HK)"\\r\\nJohn Smith\\r\\n');
       document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
     }`);
     await lawyer.page.evaluate(`new Promise((drawn) => {

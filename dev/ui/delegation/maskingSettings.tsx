@@ -104,13 +104,16 @@ function wordsOf(text: string): string[] {
   return [...new Set(parts.map((word) => word.trim()))].filter(Boolean);
 }
 
-/** The browser makes blanks of what parts the cells of a list, and blanks may belong to a name. */
+/**
+ * The browser makes blanks of what parts the cells of a list, and blanks may belong to a name. The first cell mustn't grow
+ * together with the word before it, and one of several lines comes in quotation marks.
+ */
 function pasteList(event: ClipboardEvent): void {
   const text = event.clipboardData?.getData('text/plain') ?? '';
   if (!/[\n\t]/.test(text)) return;
   event.preventDefault();
   // The only way that Ctrl+Z takes back.
-  document.execCommand('insertText', false, text.replace(/[\r\n\t]+/g, '，'));
+  document.execCommand('insertText', false, `\n${text}\n`.replace(/"?[\r\n\t]+"?/g, '，'));
 }
 
 /** Without what would make a path of it. */
