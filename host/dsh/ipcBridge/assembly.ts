@@ -12,7 +12,7 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
-import { registerSharedTurnNews } from '../tools/toolServices.ts';
+import { registerSharedTurnNews } from '../tools/turnNews.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';

@@ -14,7 +14,7 @@ import {
   readBody,
 } from '../../common/loopbackServer.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
-import { turnNewsArrived } from '../tools/toolServices.ts';
+import { turnNewsArrived } from '../tools/turnNews.ts';
 import {
   brokerDecisionToPreExecuteWireResponse,
   isPreExecuteWireRequestValid,

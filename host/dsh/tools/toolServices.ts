@@ -157,22 +157,6 @@ export function askingSessionOf(sessionId: string): string {
   return getSharedSpawnAgentToolService()?.parentOf(sessionId) ?? sessionId;
 }
 
-interface TurnNews {
-  /** Settles once it is known which turns run in the sessions, or can't be waited for any longer. */
-  arrived(sessionIds: () => readonly string[]): Promise<void>;
-}
-
-const turnNews = createSlot<TurnNews>('last');
-export const registerSharedTurnNews = turnNews.register;
-
-/**
- * To be awaited before a call of the engine reads what belongs to a running turn: it may come before the news that this
- * one has begun.
- */
-export async function turnNewsArrived(sessionIds: () => readonly string[]): Promise<void> {
-  await turnNews.get()?.arrived(sessionIds);
-}
-
 /** Whatever a tool's service counts for a turn ends with it: for each service, the function that tells it so. */
 export const TURN_END_OF_SERVICES = slots.map(({ name, get }) => ({
   name,
@@ -181,5 +165,5 @@ export const TURN_END_OF_SERVICES = slots.map(({ name, get }) => ({
 
 /** For tests, which must not meet each other's services. */
 export function resetSharedToolServices(): void {
-  for (const slot of [...slots, turnNews]) slot.reset();
+  for (const slot of slots) slot.reset();
 }

@@ -8,11 +8,8 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { testToken } from '../../../common/testToken.ts';
-import {
-  getSharedCloudAgentToolService,
-  resetSharedToolServices,
-  turnNewsArrived,
-} from '../../tools/toolServices.ts';
+import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
+import { turnNewsArrived } from '../../tools/turnNews.ts';
 import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';

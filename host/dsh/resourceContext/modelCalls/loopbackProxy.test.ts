@@ -16,11 +16,11 @@ import {
   registerSharedCaseSearchService,
   registerSharedDocumentReadingService,
   registerSharedKbSearchService,
-  registerSharedTurnNews,
   registerSharedWorkspaceToolService,
   resetSharedToolServices,
   type ToolEndpointRequest,
 } from '../../tools/toolServices.ts';
+import { registerSharedTurnNews } from '../../tools/turnNews.ts';
 import { createResourceContextStore } from '../contextStore.ts';
 import { createDshLoopbackProxy, createDshLoopbackProxyForGatewayRoute } from './loopbackProxy.ts';
 import { testFile, testPrompt } from './testPrompt.ts';
@@ -307,12 +307,14 @@ test('what belongs to a turn is read only once the turn is known, and for nobody
   registerSharedWorkspaceToolService({ handleWorkspaceRead: async () => ({ status: 200, body: '{}' }) });
   const concerned: string[] = [];
   const news = Promise.withResolvers<void>();
-  registerSharedTurnNews({
-    arrived(sessionIds) {
-      concerned.push(sessionIds().join());
-      return news.promise;
-    },
-  });
+  t.after(
+    registerSharedTurnNews({
+      arrived(sessionIds) {
+        concerned.push(sessionIds().join());
+        return news.promise;
+      },
+    }),
+  );
 
   const model = `${url}/chat/completions`;
   const withText = JSON.stringify({ messages: [{ role: 'tool', content: marker }] });

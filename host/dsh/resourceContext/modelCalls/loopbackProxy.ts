@@ -17,7 +17,7 @@ import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boun
 import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
-import { turnNewsArrived } from '../../tools/toolServices.ts';
+import { turnNewsArrived } from '../../tools/turnNews.ts';
 import { getSharedDshResourceContextStore, type ResourceContextStore } from '../contextStore.ts';
 import { MorvelinRedactionError } from './contentRedaction.ts';
 import { mutateChatCompletionsBody, sessionsOf } from './modelCallRewriting.ts';
