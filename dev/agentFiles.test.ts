@@ -42,6 +42,12 @@ describe('files of the agent', () => {
     await ask('再整理成5份文件');
     const again = turn('再整理成5份文件').getByRole('listitem').filter({ hasText: '诉讼请求' });
     await turn('再整理成5份文件').getByRole('button', { name: /md$/ }).nth(2).waitFor();
+    // What comes below the answer last is in view, too.
+    await again.getByRole('button', { name: '保存' }).waitFor();
+    await clicked.page.waitForFunction(`{
+      const { clientHeight, scrollHeight, scrollTop } = document.querySelector('.paper');
+      scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
+    }`);
     const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
     const folder = path.join(clicked.folder, 'user/workspaces', workspace);
     renameSync(folder, `${folder} renamed`);
@@ -143,11 +149,15 @@ describe('files of the agent', () => {
     await cases.selectOption(own);
   });
 
-  test('after a restart each file stands under its own answer', async () => {
+  test('after a restart each file stands under its own answer, and what still waited is named there', async () => {
+    await button('把催款要点整理成文件').click();
+    await ask('最后整理成5份文件');
+    await turn('最后整理').getByRole('button', { name: '保存' }).nth(1).waitFor();
     await clicked.application[Symbol.asyncDispose]();
     await clicked.start();
     await button('把催款要点整理成文件').click();
     await turn('再整理成5份文件').getByText('诉讼请求.md').waitFor();
+    await turn('最后整理').getByText('没有交付《诉讼请求.md》、《下一步安排.md》').waitFor();
     const counts = ['把催款要点', '把材料', '再整理'].map((words) =>
       turn(words).getByRole('list', { name: '助手生成的文件' }).getByRole('listitem').count(),
     );

@@ -49,6 +49,11 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     // The agent's cards take their room from the conversation's end, as does a smaller window.
     const observer = new ResizeObserver(followEnd);
     observer.observe(paper.current!);
+    // Files and sources come below an answer that has ended, too. What the user opens in the text stays in its place.
+    const growth = new ResizeObserver(() => {
+      if (!paper.current!.matches(':focus-within')) followEnd();
+    });
+    growth.observe(paper.current!.lastElementChild!);
     // The mouse may be released beside the text, which still counts as pressed at that moment.
     const noteRelease = () =>
       requestAnimationFrame(() => {
@@ -68,6 +73,7 @@ export function Paper({ conversation }: { readonly conversation: Conversation })
     document.addEventListener('selectionchange', noteSelection);
     return () => {
       observer.disconnect();
+      growth.disconnect();
       removeEventListener('pointerup', noteRelease);
       document.removeEventListener('selectionchange', noteSelection);
     };

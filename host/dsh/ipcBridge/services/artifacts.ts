@@ -53,7 +53,8 @@ async function takePresentedFiles(
     const rows = service.ledger.findArtifactCandidatesForEvent(event);
     return files.map(({ path: file }, index) => {
       const row = rows.find(({ presented_file_index }) => presented_file_index === index);
-      const isTaken = row !== undefined && row.status !== 'failed';
+      // Nobody can save one any more that has waited too long.
+      const isTaken = row !== undefined && !['failed', 'expired'].includes(row.status);
       const isNew = isTaken || service.registry.hasNewFileAt(folder, file);
       return { name: path.basename(file), isTaken, isNew };
     });
