@@ -24,7 +24,6 @@ test('of the files in the case the one that is meant is reviewed, and where that
     ['审查合同', [contract, '借条.txt'], contract],
     ['审核一下', [contract], contract],
     ['审核合同', [contract, lease], null],
-    [`审核合同：${'甲方按期付款。'.repeat(150)}`, [contract], null],
     ['看看租赁合同', [contract, lease], lease],
     ['审核租赁合同', [contract], null],
     ['帮我审一下采购合同', ['采购合同补充协议.docx', contract], contract],
@@ -40,6 +39,11 @@ test('of the files in the case the one that is meant is reviewed, and where that
     );
     assert.deepEqual(resources, reviewed ? [[reviewed]] : [], `${task}: ${names}`);
   }
+  assert.deepEqual(
+    reviewContract.next(turn(`审核合同：${'甲方按期付款。'.repeat(150)}`)),
+    [],
+    'it was pasted',
+  );
   const [question] = reviewContract.answer!(turn('审核合同', found('workspace_list', contract, lease)));
   assert.equal(question, `这里有《${contract}》、《${lease}》。您指的是哪一份？请写出文件名。`);
 });

@@ -5,7 +5,7 @@ import { SCANNED_OCR_MARKER_ANCHOR } from '../../../host/dsh/resourceContext/fil
 import { isFilled, isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { draftLetter, writeLetter } from './drafts.ts';
 import { wordsAskingFor } from './letters.ts';
-import { filesOfKind, materialIn, withCaseFiles } from './meantFiles.ts';
+import { filesOfKind, holdsMaterial, materialIn, withCaseFiles } from './meantFiles.ts';
 import { POINTS, passagesOn, quoted } from './passages.ts';
 import { call, type Row, type ToolResult, type Turn } from './row.ts';
 
@@ -23,17 +23,14 @@ const readWith = (tool: string, args: object = {}, most?: number) => ({
       : call(tool, { resources: idsOf(turn).slice(0, most), ...args }),
 });
 
-/** Nobody writes so much: it is the contract itself. */
-const isPasted = (task: string) => task.length > 1000;
-
 export const reviewContract: Row = withCaseFiles(
   {
     name: '审核合同',
     words: /(?:^|[请我您：，])(?:审[核查阅]|看看).{0,12}(?:合同|协议)|审[核查阅]?一下|审[核查阅]$/,
     ...readWith('contract_review', { identity: '委托人' }),
-    answer({ task, files: [file], results: [review] }) {
+    answer({ question, files: [file], results: [review] }) {
       const lines = review ? materialIn(review).split('\n') : [];
-      if (!file && isPasted(task)) return ['试用模型只审核文件，没有看问题里的合同。'];
+      if (!file && holdsMaterial(question)) return ['试用模型只审核文件，没有看问题里的合同。'];
       if (!file) return ['没有找到要审核的合同。请把它附上，或者写出文件名。'];
       if (lines.join('') === '') return [`没有读到《${file.name}》，暂时不能审核。`];
       const passages = passagesOn(POINTS, lines);
@@ -45,7 +42,7 @@ export const reviewContract: Row = withCaseFiles(
     },
   },
   // Who only says 审核一下 means a contract.
-  { isForOne: true, otherwise: (listed, task) => (isPasted(task) ? [] : filesOfKind(listed, `${task}合同`)) },
+  { isForOne: true, otherwise: (listed, task) => filesOfKind(listed, `${task}合同`) },
 );
 
 /** The tool takes no more at a time. */

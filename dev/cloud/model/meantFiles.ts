@@ -2,7 +2,7 @@
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import { withoutFraming } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { withoutLetterAskedFor } from './letters.ts';
-import { call, type ModelStep, type NamedFile, type Row, type ToolResult, type Turn } from './row.ts';
+import { call, type ModelStep, type NamedFile, type Row, saidIn, type ToolResult, type Turn } from './row.ts';
 
 /** The titles of statutes are none. */
 export const QUOTED_NAME = /《([^《》]{1,100}(?<!法|法典|编|条例|规定|规则|解释|办法))》/;
@@ -49,6 +49,9 @@ export function filesNamedIn(text: string, files: readonly NamedFile[]): readonl
   return [...named];
 }
 
+/** Nobody writes so much: the text that is meant was pasted. */
+export const holdsMaterial = (question: string): boolean => saidIn(question).length > 1000;
+
 interface Choice {
   /** The row works with one file at a time. */
   readonly isForOne?: boolean;
@@ -71,7 +74,8 @@ export function withCaseFiles(
     const attached = filesNamedIn(task, files);
     if (attached.length > 0) return meant(attached, results);
     const isNamed = QUOTED_NAME.test(task) || NAME_WITH_ENDING.test(task);
-    const isOfCase = isNamed || (files.length === 0 && (otherwise || POINTS_AT_FILE.test(task)));
+    const mayGuess = otherwise && !(isForOne && holdsMaterial(question));
+    const isOfCase = isNamed || (files.length === 0 && (mayGuess || POINTS_AT_FILE.test(task)));
     if (!isOfCase || question.includes(MEANS_ATTACHED)) return meant(files, results);
     const [found, ...since] = results;
     if (!found) return null;
