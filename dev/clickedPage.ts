@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { type Application, launchApplication } from './application.ts';
-import type { StandInBackend } from './cloud/backend.ts';
+import type { BackendOptions, StandInBackend } from './cloud/backend.ts';
 import { startStandIns } from './standIns.ts';
 
 /** Of what the model answers where the question asks for nothing special. */
@@ -18,8 +18,8 @@ export class ClickedPage {
   readonly #settings: Record<string, string>;
 
   /** Signed in as the user. */
-  static async open(userName: string): Promise<ClickedPage> {
-    const { backend, settings } = await startStandIns();
+  static async open(userName: string, backendOptions?: BackendOptions): Promise<ClickedPage> {
+    const { backend, settings } = await startStandIns(backendOptions);
     const clicked = new ClickedPage(backend, settings);
     try {
       await clicked.start();

@@ -1,0 +1,64 @@
+// For tests: a model whose every answer the test decides, so that it can err as real ones do.
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { ENGINE_TITLE_PROMPT } from '../host/dsh/engineProfile/enginePackages.ts';
+import type { RealModel } from './cloud/passedOnModel.ts';
+import type { ChatMessage } from './engine/model.ts';
+
+/** What the model says in one step, and the tools that it calls beside it, all at once. */
+export interface DecidedStep {
+  readonly text?: string;
+  readonly calls?: readonly (readonly [tool: string, args: object])[];
+}
+
+/** Each step as it stands, or made of what the model reads by then. */
+type Step = DecidedStep | ((messages: readonly ChatMessage[]) => DecidedStep);
+
+/** By words of the question (also of that which a sub-agent gets): the first row that fits answers, one step a call. */
+export type DecidedAnswers = Readonly<Record<string, readonly Step[]>>;
+
+export async function startDecidedModel(answers: DecidedAnswers) {
+  /** What the model has read, a list for each call. */
+  const read: (readonly ChatMessage[])[] = [];
+  const server = createServer(async (request, response) => {
+    const { messages } = (await json(request)) as { readonly messages: readonly ChatMessage[] };
+    const step = stepFor(answers, messages);
+    if (!isAboutTitle(messages)) read.push(messages);
+    const toolCalls = step.calls?.map(([name, args], index) => ({
+      index,
+      id: `call-${index}`,
+      function: { name, arguments: JSON.stringify(args) },
+    }));
+    const choice = { delta: { content: step.text ?? '', tool_calls: toolCalls }, finish_reason: 'stop' };
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.end(`data: ${JSON.stringify({ choices: [choice] })}\n\n`);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = new URL(`http://127.0.0.1:${(server.address() as AddressInfo).port}/chat/completions`);
+  const realModel: RealModel = { url, name: null, key: null };
+  return {
+    realModel,
+    read,
+    close(): void {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+const isAboutTitle = (messages: readonly ChatMessage[]) =>
+  messages.at(-1)?.content?.startsWith(ENGINE_TITLE_PROMPT) === true;
+
+function stepFor(answers: DecidedAnswers, messages: readonly ChatMessage[]): DecidedStep {
+  if (isAboutTitle(messages)) return { text: '标题' };
+  const asked = messages.findLastIndex(({ role }) => role === 'user');
+  const question = messages[asked]?.content ?? '';
+  const [, steps] = Object.entries(answers).find(([words]) => question.includes(words)) ?? [];
+  const step = steps?.[countOfAnswers(messages.slice(asked))];
+  return (typeof step === 'function' ? step(messages) : step) ?? { text: '好的。' };
+}
+
+const countOfAnswers = (messages: readonly ChatMessage[]) =>
+  messages.filter(({ role }) => role === 'assistant').length;
