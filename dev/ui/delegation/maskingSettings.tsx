@@ -2,6 +2,7 @@ import {
   DSH_BRIDGE_LIMITS,
   DSH_DESENSITIZATION_OUTPUT_FORMATS,
 } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { wordsOf } from '../../../src/services/dsh/wordLists.ts';
 import { changeDraft, draft } from '../conversation/draft.ts';
 import type { PromptChoices } from '../conversation/prompt.ts';
 
@@ -96,24 +97,16 @@ function finishOnEnter(event: KeyboardEvent): void {
   if (!event.isComposing) event.target.blur();
 }
 
-/** Blanks part Chinese names and numbers, but belong to names such as "Li Na" and "Limited Liability". */
-const BETWEEN_WORDS = /[，、,；;]|(?<=[\p{Script=Han}\d]) | (?=[\p{Script=Han}\d])/u;
-
-function wordsOf(text: string): string[] {
-  const parts = text.replace(/\s+/g, ' ').split(BETWEEN_WORDS);
-  return [...new Set(parts.map((word) => word.trim()))].filter(Boolean);
-}
-
 /**
  * The browser makes blanks of what parts the cells of a list, and blanks may belong to a name. The first cell mustn't grow
- * together with the word before it, and one of several lines comes in quotation marks.
+ * together with the word before it.
  */
 function pasteList(event: ClipboardEvent): void {
   const text = event.clipboardData?.getData('text/plain') ?? '';
   if (!/[\n\t]/.test(text)) return;
   event.preventDefault();
   // The only way that Ctrl+Z takes back.
-  document.execCommand('insertText', false, `\n${text}\n`.replace(/"?[\r\n\t]+"?/g, '，'));
+  document.execCommand('insertText', false, `，${wordsOf(text).join('，')}，`);
 }
 
 /** Without what would make a path of it. */

@@ -3,7 +3,15 @@
 import path from 'node:path';
 import { spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
-import { cutText, isFilled, isRecord, textForm, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import {
+  cutText,
+  isFilled,
+  isRecord,
+  parseJson,
+  textForm,
+  textOrEmpty,
+} from '../../../src/services/dsh/text.ts';
+import { wordsOf } from '../../../src/services/dsh/wordLists.ts';
 import { errorText, withoutPath } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type Place, placeOf } from '../documentWorker/documentTool.ts';
@@ -43,6 +51,8 @@ const MAX_TERM_LENGTH = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength;
 const MAX_NOTES = 20;
 const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
   '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';
+const SPELLINGS_LEFT_OUT =
+  '要遮盖的词写法太多，没有逐一查找（如中间有空格的姓名、大小写不同的外文名），请核对副本';
 
 /** How the files of one call are masked. */
 interface Wishes {
@@ -194,11 +204,15 @@ async function maskFile(
 
 function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | null): Wishes {
   const terms = allTerms(settings?.extraTerms ?? [], input.extraTerms);
-  const rest = terms.slice(MAX_EXTRA_TERMS);
+  const extraTerms = terms.slice(0, MAX_EXTRA_TERMS);
+  const rest = terms.length - extraTerms.length;
   return {
     maskChar: settings?.maskChar || textOrEmpty(input.maskChar) || '*',
-    extraTerms: terms.slice(0, MAX_EXTRA_TERMS),
-    unmasked: rest.length > 0 ? [`另有 ${rest.length} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : [],
+    extraTerms,
+    unmasked: [
+      ...(rest > 0 ? [`另有 ${rest} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : []),
+      ...(withSpellings(extraTerms).length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT] : []),
+    ],
     supplementary: settings?.supplementary || textOrEmpty(input.focus).trim(),
     settings,
   };
@@ -210,11 +224,16 @@ export function mergeDesensitizeExtraTerms(panelTerms: readonly string[], modelT
 
 /** The user's own words first. */
 function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] {
-  const asked = Array.isArray(modelTerms) ? modelTerms.filter((term) => typeof term === 'string') : [];
-  const terms = [...panelTerms, ...asked]
+  const terms = [...panelTerms, ...wordsOf(listOf(modelTerms))]
     .map((term) => term.trim())
     .filter((term) => term !== '' && term.length <= MAX_TERM_LENGTH);
   return [...new Set(terms)];
+}
+
+/** Some models send their list as one text, plain or JSON. */
+function listOf(terms: unknown): string | readonly string[] {
+  const list = Array.isArray(terms) ? terms : parseJson(textOrEmpty(terms));
+  return Array.isArray(list) ? list.filter(isFilled) : textOrEmpty(terms);
 }
 
 /**
@@ -225,7 +244,7 @@ function withSpellings(words: readonly string[]): string[] {
   const spellings = words.map(spellingsOf);
   const most = Math.max(...spellings.map(({ length }) => length));
   const inTurn = Array.from({ length: most }, (_, turn) => spellings.flatMap((each) => each[turn] ?? []));
-  return [...new Set(inTurn.flat())].slice(0, MAX_EXTRA_TERMS);
+  return [...new Set(inTurn.flat())];
 }
 
 function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
@@ -234,7 +253,7 @@ function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
     filename: name,
     content_b64: Buffer.from(bytes).toString('base64'),
     mask_char: maskChar,
-    ...(extraTerms.length > 0 && { extra_terms: withSpellings(extraTerms) }),
+    ...(extraTerms.length > 0 && { extra_terms: withSpellings(extraTerms).slice(0, MAX_EXTRA_TERMS) }),
     ...(supplementary && { supplementary_conditions: supplementary }),
     ...(settings?.policyJson && { policy_json: settings.policyJson }),
     ...(settings?.outputFormat && { output_format: settings.outputFormat }),

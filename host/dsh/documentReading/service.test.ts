@@ -293,6 +293,28 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
   assert.ok(['买买提•吐尔逊', 'O’Neill'].every((word) => words.includes(word)));
 });
 
+test('a model’s words are masked in whatever form it sends them, and the copy’s report says what may be readable', async (t) => {
+  const { call, asked } = openTools(t, { 'a.txt': '张三' }, () => ({ artifact_b64: 'eA==' }));
+  const names = Array.from('甲乙丙丁戊己庚辛壬癸子丑寅', (letter) => `王${letter}`);
+  for (const [extraTerms, words, areManySpellings = false] of [
+    ['张三丰、李四光', ['张三丰', '李四光']],
+    ['["张三丰", "ABC Co., Ltd."]', ['张三丰', 'ABC Co., Ltd.']],
+    [
+      ['1. 张三丰、李四光', '2. 北京 3 号院'],
+      ['张三丰', '李四光', '北京 3 号院'],
+    ],
+    [names.slice(1), names.slice(1)],
+    [names, names, true],
+  ] as const) {
+    const answer = await call('file_desensitization', { resources: ['r1'], extraTerms });
+    const [{ unresolvedConditions }] = answer.desensitized as { unresolvedConditions?: string[] }[];
+    assert.deepEqual(answer.extraTerms, words);
+    assert.equal(/写法太多/.test(unresolvedConditions?.[0] ?? ''), areManySpellings);
+    const { extra_terms: sought = [] } = asked.at(-1)!.params as { extra_terms?: string[] };
+    assert.deepEqual(sought.slice(0, words.length), words);
+  }
+});
+
 test('on Windows a copy is kept, whatever name the user has given it', async (t) => {
   const { call, chosen, names } = openTools(t, { 'a.txt': '张三' }, () => ({ artifact_b64: 'eA==' }));
   chosen.settings = normalizeDesensitizeTurnSettings({ outputStem: '张*诉李*？' });
