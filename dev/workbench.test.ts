@@ -22,6 +22,8 @@ describe('the workbench', () => {
   const ask = (question: string) => clicked.ask(question);
   const drop = (place: Locator, files: Record<string, string>) => clicked.drop(place, files);
   const shows = (place: Locator, text: string) => place.getByText(text).waitFor();
+  /** To who can't see the page. */
+  const told = () => page.locator('.unseen[role=status] p').allInnerTexts();
 
   before(async () => {
     clicked = await ClickedPage.open('林律师');
@@ -116,14 +118,22 @@ describe('the workbench', () => {
       await shows(turn(question), `关于“${question}`);
       await shows(turn(question), LAST_WORDS);
     }
-    const told = await page.locator('.unseen[role=status] p').allInnerTexts();
-    assert.deepEqual(told, ['回答已写好', '助手开始回答', '回答已写好']);
+    assert.deepEqual(await told(), ['回答已写好', '助手开始回答', '回答已写好']);
   });
 
   test('a model that fails is spoken of in words for the user', async () => {
     backend.models.options.refusals.push(400);
     await ask('能否上诉？');
-    await shows(turn('能否上诉'), '服务暂时不可用，请稍后重试');
+    const failure = '服务暂时不可用，请稍后重试';
+    await shows(turn('能否上诉'), failure);
+    // The engine tells it again.
+    await clicked.engineFault('drop-streams');
+    backend.models.hold();
+    await ask('判决何时生效？');
+    await shows(turn('判决何时生效'), '关于“');
+    assert.deepEqual(await told(), ['助手开始回答', failure, '助手开始回答']);
+    backend.models.letGo();
+    await shows(turn('判决何时生效'), LAST_WORDS);
     backend.models.options.refusals.push('no-answer', 'no-answer', 'no-answer');
     await ask('上诉期多长？');
     await shows(turn('上诉期多长'), '网络异常，请检查网络后重试');

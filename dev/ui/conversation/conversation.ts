@@ -63,6 +63,8 @@ export class Conversation {
   #projection: DshMessageProjection;
   /** Turns whose end is known, and isn't news when the engine tells it again. */
   readonly #ended = new Set<unknown>();
+  /** By turn, how an answer had failed that stood last when the stream was lost. */
+  readonly #failures = new Map<unknown, string>();
 
   #questions: Question[] = [];
   /** Later ones, which the host doesn't have yet, each with the way to take it back. */
@@ -312,7 +314,9 @@ export class Conversation {
     const turn = this.#ended.has(turnId) ? undefined : this.turns.find((known) => known.turnId === turnId);
     this.#ended.add(turnId);
     if (!turn) return;
-    tellOfAnswer(this, endingOf(turn) || '回答已写好');
+    const words = endingOf(turn) || '回答已写好';
+    if (this.#failures.get(turnId) === words) return;
+    tellOfAnswer(this, words);
     occasions.turnEnded.tell({ conversation: this, turn }).catch(notifyFailure);
   }
 
@@ -364,10 +368,12 @@ export class Conversation {
     await this.#giveUpOnceIdle(sent, losses);
   }
 
-  /** The host has called the running answer broken off, and its real end is still to be told. */
+  /** The host may have called the running answer broken off. Then its real end is still to be told, which is another one. */
   #expectEnd(): void {
     const newest = this.turns.findLast(({ view }) => view);
-    if (newest?.view?.status === 'failed') this.#ended.delete(newest.turnId);
+    if (newest?.view?.status !== 'failed') return;
+    this.#ended.delete(newest.turnId);
+    this.#failures.set(newest.turnId, endingOf(newest));
   }
 
   async #settleKept(): Promise<void> {

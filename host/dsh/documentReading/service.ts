@@ -13,7 +13,7 @@ import {
 import { targetOfFiles } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { joinCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import { joinCall, NO_ROOM_FOR_TEXT, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { createDesensitizeAction } from './masking.ts';
 import { type ReadMaterials, readMaterials, type StoreAdapter } from './materials.ts';
@@ -85,7 +85,7 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
       logger.info(
         `document reading extracted: parser=${parser} chars=${extractedChars} truncated=${truncated ? 'yes' : 'no'}${cut} via=${via}`,
       );
-    return answer ?? refuse('UNAVAILABLE');
+    return answer ?? refuse('UNAVAILABLE', { message: NO_ROOM_FOR_TEXT });
   }
 
   async function findFiles(

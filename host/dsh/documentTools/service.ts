@@ -37,7 +37,7 @@ import {
 import { targetOfRef } from '../tools/fileTarget.ts';
 import { authorizeFileCall } from '../tools/guardedFiles.ts';
 import { MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { joinCall, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import { joinCall, NO_ROOM_FOR_TEXT, readToolCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome, ToolEndpointRequest } from '../tools/toolServices.ts';
 import { convertTargetName, desiredGenerateName, readConverted, readGenerated } from './outputs.ts';
 import { type DocumentRequest, readDocumentRequest, refuse } from './request.ts';
@@ -99,7 +99,8 @@ export function createDocumentToolService(deps: DocumentServiceDeps) {
     const answer = registerAnswer(store, entry);
     if (answer && action === 'read') deps.noteRead?.(sessionId);
     if (answer) logger.info(`document ${logLine} via=${leave.via}`);
-    return answer ?? refuse('UNAVAILABLE');
+    const message = action === 'read' ? NO_ROOM_FOR_TEXT : '文件已写入工作空间，不要重做';
+    return answer ?? refuse('UNAVAILABLE', { message });
   }
 
   async function authorize(

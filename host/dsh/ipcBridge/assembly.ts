@@ -3,6 +3,7 @@
 import { DSH_BRIDGE_EVENT_CHANNEL } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { realClock } from '../../common/clock.ts';
 import { documentFiles } from '../../common/smallDocument.ts';
+import { registerSharedTurnNews } from '../../common/turnNews.ts';
 import { consoleSink, createBoundedLogger } from '../boundedLog.ts';
 import { createCloudDelegateConversationRegistry } from '../cloudDelegateConversationRegistry.ts';
 import { createAccessModeFileStore, createDshAccessModeAuthority } from '../permissionBroker/index.ts';
@@ -12,7 +13,6 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
-import { registerSharedTurnNews } from '../tools/turnNews.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';

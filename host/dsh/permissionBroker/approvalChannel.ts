@@ -53,6 +53,8 @@ export interface LocalApprovalAsk {
   readonly dataEgress?: GrantCapabilitySource['dataEgress'];
   /** The user is asked about each such call, whatever he has granted. */
   readonly isAskedEachTime?: boolean;
+  /** Called where the turn ends before he answers. He has refused nothing then, though the answer is no leave. */
+  noteTurnOver?(): void;
 }
 
 export interface ApprovalChannelDeps {
@@ -218,7 +220,10 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       if (desk.isKnown(id)) return 'rejected';
       logger?.info(`approval local ask pending: ${id}`);
       return new Promise((resolve) => {
-        raise(id, null, ask, (answer) => resolve(answer ?? 'rejected'));
+        raise(id, null, ask, (answer, isTurnOver) => {
+          if (isTurnOver) ask.noteTurnOver?.();
+          resolve(answer ?? 'rejected');
+        });
       });
     },
   };

@@ -31,8 +31,8 @@ export interface DeskRequest<Answer> {
   readonly expiresAt?: number;
   /** The engine's event that waits for the answer; null where a tool of the host asks. */
   readonly eventId: string | null;
-  /** Tells that tool; null when nobody answered. */
-  tell?(answer: Answer | null): void;
+  /** Tells that tool; null when nobody answered, which is no wonder where the turn is over. */
+  tell?(answer: Answer | null, isTurnOver?: boolean): void;
 }
 
 export interface EngineAnswer<Answer> {
@@ -242,7 +242,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   failClosed(reason: FailClosedReason): void {
     this.#isConnected = false;
-    for (const held of [...this.#pending.values()]) this.#withdraw(held, held);
+    for (const held of [...this.#pending.values()]) this.#withdraw(held, { mayReturn: held });
     if (reason === 'generation-reset') {
       this.#clientId = null;
       this.#run = randomUUID();
@@ -254,7 +254,8 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   endTurn(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
     for (const held of [...this.#pending.values()]) {
       const { sessionId: shownIn, askedBy, askedAt } = held.request;
-      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt) this.#withdraw(held);
+      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt)
+        this.#withdraw(held, { isTurnOver: true });
     }
   }
 
@@ -283,9 +284,12 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return own.length;
   }
 
-  #withdraw(held: Held<Request>, mayReturn: Held<Request> | null = null): void {
+  #withdraw(
+    held: Held<Request>,
+    { mayReturn = null, isTurnOver }: { mayReturn?: Held<Request> | null; isTurnOver?: boolean } = {},
+  ): void {
     this.#settle(held, { answer: null, mayReturn: held.request.eventId === null ? null : mayReturn });
-    held.request.tell?.(null);
+    held.request.tell?.(null, isTurnOver);
   }
 
   #settle(held: Held<Request>, settlement: Settlement<Request>): void {

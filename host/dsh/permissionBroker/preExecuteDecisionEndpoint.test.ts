@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { registerSharedTurnNews } from '../../common/turnNews.ts';
 import { createBoundedLogger } from '../boundedLog.ts';
 import { TOOL_FACES } from '../tools/toolFaces.ts';
-import { registerSharedTurnNews } from '../tools/turnNews.ts';
 import { createPreExecuteDecisionEndpoint } from './preExecuteDecisionEndpoint.ts';
 import {
   admitMainOwnedToolDecision,

@@ -13,8 +13,8 @@ import {
   pathOf,
   readBody,
 } from '../../common/loopbackServer.ts';
+import { turnNewsArrived } from '../../common/turnNews.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../boundedLog.ts';
-import { turnNewsArrived } from '../tools/turnNews.ts';
 import {
   brokerDecisionToPreExecuteWireResponse,
   isPreExecuteWireRequestValid,

@@ -4,67 +4,111 @@ import { createApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { createApprovalGrants } from '../permissionBroker/approvalGrants.ts';
 import { createPermissionBroker } from '../permissionBroker/permissionBroker.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
-import { authorizeFileCall, forgetGuardedFiles, noteFilesToMask } from './guardedFiles.ts';
+import type { CallToAuthorize, ToolAuthority } from './authorizeToolCall.ts';
+import {
+  allowFiles,
+  authorizeFileCall,
+  forgetFilesToMask,
+  forgetRefusedFiles,
+  noteFilesToMask,
+} from './guardedFiles.ts';
+import { registerSharedSpawnAgentToolService, resetSharedToolServices } from './toolServices.ts';
 
 const SESSION = 'dshs_guard';
 const CALL = { requestId: 'r', sessionId: SESSION, callId: '', arguments: {}, capabilityVersion: 'v1' };
 
+/** What a tool declares that sends the model the text. */
+const TO_MODEL = { destination: 'morvelin-cloud', contentClass: 'full-content' } as const;
+
+type Answer = 'allowed-once' | 'rejected' | 'turn-over';
+
 /** The broker lets every tool pass, so whoever is asked is asked because of the file. */
 function openDesk() {
-  const state = { answer: async (): Promise<'allowed-once' | 'rejected'> => 'allowed-once', asked: 0 };
+  const state = { answer: 'allowed-once' as Answer, asked: 0 };
   const authority = {
     broker: {
       decide: ({ toolId }: ClientToolRequest) =>
         ({ kind: 'allow', via: 'read-only-workspace', capabilityKey: toolId }) as const,
     },
     channel: {
-      askLocal() {
+      async askLocal({ noteTurnOver }) {
         state.asked += 1;
-        return state.answer();
+        if (state.answer !== 'turn-over') return state.answer;
+        noteTurnOver?.();
+        return 'rejected';
       },
     },
-  };
+  } satisfies ToolAuthority;
   /** Whether the user was asked. */
-  const isAsked = async (toolId: string, fileId: string, more: object = {}) => {
+  const isAsked = async (
+    toolId: string,
+    fileId: string,
+    { sessionId = SESSION, dataEgress, ...more }: Partial<CallToAuthorize> & { isForModel?: boolean } = {},
+  ) => {
     const before = state.asked;
     await authorizeFileCall(
       authority,
-      { ...CALL, toolId },
+      { ...CALL, toolId, sessionId, dataEgress },
       { reason: '' },
       { fileIds: ['other', fileId], ...more },
     );
     return state.asked > before;
   };
-  return { state, isAsked };
+  /** The first card is one that the tool itself insists on. */
+  const refuse = async (fileId: string, answer: Answer = 'rejected', sessionId = SESSION) => {
+    state.answer = answer;
+    const call = { ...CALL, toolId: 'document_reading', sessionId };
+    await authorizeFileCall(authority, call, { reason: '' }, { fileIds: [fileId], mustAsk: true });
+    state.answer = 'allowed-once';
+  };
+  return { isAsked, refuse };
 }
 
-test('a file that was refused to one tool is asked about by every other until the turn ends', async () => {
-  const { state, isAsked } = openDesk();
+test('a file that was refused is asked about by every tool until the model may read it', async (t) => {
+  const { isAsked, refuse } = openDesk();
+  t.after(() => forgetRefusedFiles(SESSION));
   assert.equal(await isAsked('workspace_read', 'a'), false);
-  state.answer = async () => 'rejected';
-  assert.equal(await isAsked('document_reading', 'a', { mustAsk: true }), true);
-  state.answer = async () => 'allowed-once';
-  for (const toolId of ['workspace_read', 'workspace_read', 'file_desensitization'])
-    assert.equal(await isAsked(toolId, 'a', { isForModel: toolId === 'workspace_read' }), true);
-  forgetGuardedFiles(SESSION, Date.now());
+  await refuse('a');
+  assert.equal(await isAsked('workspace_read', 'a', { sessionId: 'dshs_another' }), false);
+  // The first two make a copy here, which sends nothing.
+  for (const toolId of ['file_desensitization', 'document_capability', 'workspace_read'])
+    assert.equal(await isAsked(toolId, 'a'), true);
+  assert.equal(await isAsked('document_reading', 'a', { dataEgress: TO_MODEL }), true);
   assert.equal(await isAsked('workspace_read', 'a'), false);
 
-  // The turn's end takes the card away, which nobody has answered.
-  state.answer = async () => {
-    forgetGuardedFiles(SESSION, Date.now());
-    return 'rejected';
-  };
-  await isAsked('document_reading', 'b', { mustAsk: true });
-  assert.equal(await isAsked('workspace_read', 'b'), false);
+  for (const lift of [() => allowFiles(SESSION, ['a']), () => forgetRefusedFiles(SESSION)]) {
+    await refuse('a');
+    lift();
+    assert.equal(await isAsked('workspace_read', 'a'), false);
+  }
+});
+
+test('what a sub-agent was refused, the conversation was, unless the end of a turn took the card away', async (t) => {
+  const { isAsked, refuse } = openDesk();
+  t.after(resetSharedToolServices);
+  t.after(() => forgetRefusedFiles(SESSION));
+  const parentOf = (sessionId: string) => (sessionId === 'dshs_sub' ? SESSION : null);
+  registerSharedSpawnAgentToolService({ parentOf } as never);
+  for (const [answer, isRefused] of [
+    ['turn-over', false],
+    ['rejected', true],
+  ] as const) {
+    await refuse('b', answer, 'dshs_sub');
+    assert.equal(await isAsked('workspace_read', 'b'), isRefused);
+  }
 });
 
 test('a file that is only to be masked is asked about before it is read for the model', async () => {
-  const { isAsked } = openDesk();
+  const { isAsked, refuse } = openDesk();
   noteFilesToMask(SESSION, ['c']);
   assert.equal(await isAsked('file_desensitization', 'c', { isForModel: false }), false);
   assert.equal(await isAsked('workspace_read', 'c'), true);
+  // He gave it for just this, whatever he has refused.
+  await refuse('c');
+  assert.equal(await isAsked('file_desensitization', 'c', { isForModel: false }), false);
+  forgetRefusedFiles(SESSION);
   assert.equal(await isAsked('workspace_read', 'd'), false);
-  forgetGuardedFiles(SESSION);
+  forgetFilesToMask(SESSION);
   assert.equal(await isAsked('workspace_read', 'c'), false);
 });
 
@@ -94,5 +138,5 @@ test('a consent to keep doesn’t answer for a file that was refused', async () 
     (await Promise.all(calls)).map(({ ok }) => ok),
     [false, true, true, false],
   );
-  forgetGuardedFiles(SESSION);
+  forgetRefusedFiles(SESSION);
 });

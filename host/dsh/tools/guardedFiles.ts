@@ -1,5 +1,6 @@
-// About which files the user is asked until the turn ends, whichever tool takes them up: those that he has refused once,
-// and those that he gave to be masked only, where a tool would read them for the model.
+// About which files the user is asked, whichever tool takes them up: those that he has refused, until he lets the model
+// read them, and, until the turn ends, those that he gave to be masked only, where a tool would read them for the model.
+import type { LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
 import {
   type ApprovalCardText,
   authorizeToolCall,
@@ -10,18 +11,13 @@ import {
 import { askingSessionOf } from './toolServices.ts';
 import { createTurnNotes } from './turnNotes.ts';
 
-interface FileInCall {
-  readonly fileId: string;
-  isRefused: boolean;
-}
-
-/** Noted before the user is asked: a card that the turn's end takes away is no refusal for the next turn. */
-const filesInCalls = createTurnNotes<FileInCall>(Date.now);
+/** By conversation and file, whether it was to be read for the model. */
+const refusedFiles = new Map<string, Map<string, boolean>>();
 const filesToMask = createTurnNotes<string>(Date.now);
 
 /** As `authorizeToolCall`, for a call that takes up files of the user. */
 export async function authorizeFileCall(
-  authority: ToolAuthority,
+  { broker, channel }: ToolAuthority,
   call: CallToAuthorize,
   card: ApprovalCardText,
   {
@@ -36,14 +32,45 @@ export async function authorizeFileCall(
   },
 ): Promise<ToolAuthorization> {
   const asking = askingSessionOf(call.sessionId);
+  // He gave the others for just this.
+  const inQuestion = fileIds.filter((fileId) => isForModel || !isOnlyToBeMasked(asking, [fileId]));
   const isGuarded = () =>
-    filesInCalls.of(asking).some((file) => file.isRefused && fileIds.includes(file.fileId)) ||
-    (isForModel && isOnlyToBeMasked(asking, fileIds));
-  const files = fileIds.map((fileId) => ({ fileId, isRefused: false }));
-  for (const file of files) filesInCalls.add(asking, file);
-  const leave = await authorizeToolCall(authority, call, card, { mustAsk: () => mustAsk || isGuarded() });
-  if (!leave.ok && leave.refusal === 'rejected') for (const file of files) file.isRefused = true;
-  return leave;
+    isOnlyToBeMasked(asking, inQuestion) ||
+    inQuestion.some((fileId) => refusedFiles.get(asking)?.has(fileId));
+  async function askLocal(ask: LocalApprovalAsk) {
+    let isTurnOver = false;
+    const noteTurnOver = () => {
+      isTurnOver = true;
+    };
+    const answer = await channel.askLocal({ ...ask, noteTurnOver });
+    const isReading = ask.dataEgress?.contentClass === 'full-content';
+    if (answer === 'rejected' && !isTurnOver) refuseFiles(asking, fileIds, isReading);
+    // Leave to make a copy here is none to send the text.
+    if (answer === 'allowed-once' && isReading) allowFiles(asking, fileIds);
+    return answer;
+  }
+  return authorizeToolCall({ broker, channel: { askLocal } }, call, card, {
+    mustAsk: () => mustAsk || isGuarded(),
+  });
+}
+
+/** Whether the user doesn't want the model to read it. */
+export const isReadingRefused = (sessionId: string, fileId: string): boolean =>
+  refusedFiles.get(askingSessionOf(sessionId))?.get(fileId) === true;
+
+function refuseFiles(sessionId: string, fileIds: readonly string[], isReading: boolean): void {
+  const refused = refusedFiles.get(sessionId) ?? new Map<string, boolean>();
+  refusedFiles.set(sessionId, refused);
+  for (const fileId of fileIds) refused.set(fileId, isReading || refused.get(fileId) === true);
+}
+
+/** Also for what the user attaches to a question, with which the model gets the text. */
+export function allowFiles(sessionId: string, fileIds: readonly string[]): void {
+  for (const fileId of fileIds) refusedFiles.get(sessionId)?.delete(fileId);
+}
+
+export function forgetRefusedFiles(sessionId: string): void {
+  refusedFiles.delete(sessionId);
 }
 
 export function isOnlyToBeMasked(sessionId: string, fileIds: readonly string[]): boolean {
@@ -54,7 +81,6 @@ export function noteFilesToMask(sessionId: string, fileIds: readonly string[]): 
   for (const fileId of fileIds) filesToMask.add(sessionId, fileId);
 }
 
-export function forgetGuardedFiles(sessionId: string, endedAt?: number): void {
-  filesInCalls.clear(sessionId, endedAt);
+export function forgetFilesToMask(sessionId: string, endedAt?: number): void {
   filesToMask.clear(sessionId, endedAt);
 }

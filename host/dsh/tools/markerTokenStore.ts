@@ -24,6 +24,8 @@ export interface MarkerTokenEntry {
   /** The framed text that the model reads in place of the marker. */
   readonly injection: string;
   readonly registeredAt: number;
+  /** Whether the user has refused the file since. */
+  isWithheld?(): boolean;
 }
 
 /** What the entries of each family hold besides. `grantedVia` tells how the call was allowed. */

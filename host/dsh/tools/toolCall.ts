@@ -61,6 +61,10 @@ export function storedAnswer<Entry extends MarkerTokenEntry>(
   return entry && answerCall(answerOf(entry));
 }
 
+/** What the model reads of a text that `registerAnswer` refuses: the user would take the answer for complete. */
+export const NO_ROOM_FOR_TEXT =
+  '本轮回答能读取的内容已满，这次没有读到，再试也读不到。请按已读到的内容作答，并告诉用户哪些文件没有读到';
+
 /** Null when the store refuses the entry: its marker would lead to nothing. */
 export function registerAnswer<Entry extends MarkerTokenEntry>(
   store: Pick<MarkerTokenStore<Entry>, 'register'>,

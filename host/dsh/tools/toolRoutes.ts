@@ -3,6 +3,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { answerJson, bearerMatches, errorBody } from '../../common/loopbackServer.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
+import { readToolCall } from './toolCall.ts';
 import {
   getSharedCaseSearchService,
   getSharedCloudAgentToolService,
@@ -16,6 +17,23 @@ import {
   getSharedWorkspaceToolService,
   type ToolService,
 } from './toolServices.ts';
+
+interface CallAtWork {
+  readonly body: string;
+  isAbandoned(): boolean;
+}
+
+const callsAtWork = new Set<CallAtWork>();
+
+/** Whether a tool works for the session and somebody waits for its answer. Each knows by itself when to give up. */
+export function isToolAtWork(sessionId: string): boolean {
+  return callsAtWork
+    .values()
+    .some(({ body, isAbandoned }) => !isAbandoned() && sessionIdOf(body) === sessionId);
+}
+
+const sessionIdOf = (body: string) =>
+  readToolCall(body, { maxRequestIdLength: Number.POSITIVE_INFINITY })?.sessionId;
 
 /** Answers one call, whose body has been read. */
 export type ToolRouteHandler = (
@@ -49,12 +67,13 @@ function toolRoute<Operation extends string>(route: ToolEndpointRoute<Operation>
     }
     const service = route.service();
     if (!service) return answerJson(response, 503, errorBody(route.unavailableCode));
-    const isAbandoned = () => request.socket.destroyed;
+    const call = { body: body.toString(), isAbandoned: () => request.socket.destroyed };
+    callsAtWork.add(call);
     const outcome = await service[operation]({
       authOk: true,
-      body: body.toString(),
-      ...(tellsAbandoned && { isAbandoned }),
-    });
+      body: call.body,
+      ...(tellsAbandoned && { isAbandoned: call.isAbandoned }),
+    }).finally(() => callsAtWork.delete(call));
     logger.info(`${label} -> ${outcome.status}`);
     answerJson(response, outcome.status, outcome.body);
   };

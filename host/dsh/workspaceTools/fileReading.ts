@@ -24,10 +24,10 @@ import {
 } from '../resourceContext/index.ts';
 import type { ApprovalCardText } from '../tools/authorizeToolCall.ts';
 import { targetOfRef } from '../tools/fileTarget.ts';
-import { isOnlyToBeMasked } from '../tools/guardedFiles.ts';
+import { isOnlyToBeMasked, isReadingRefused } from '../tools/guardedFiles.ts';
 import { formatWorkspaceReadInjection, type LocalFileText } from '../tools/injectionFrame.ts';
 import { type FamilyEntry, MARKER_TOKENS } from '../tools/markerTokenStore.ts';
-import { refuseCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
+import { NO_ROOM_FOR_TEXT, refuseCall, registerAnswer, storedAnswer } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { WorkspaceCall, WorkspaceToolDeps } from './service.ts';
 
@@ -97,12 +97,14 @@ export async function answerRead(call: WorkspaceCall, deps: WorkspaceToolDeps): 
       truncated,
       grantedVia: leave.via,
       registeredAt: Date.now(),
+      // He may just be looking at another tool's card about it.
+      isWithheld: () => leave.via !== 'approval' && isReadingRefused(sessionId, fileId),
     },
     answerOf,
   );
   if (answer === null) {
     call.audit('register-limit', { fileId });
-    return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE');
+    return refuseCall(503, 'WORKSPACE_READ_UNAVAILABLE', NO_ROOM_FOR_TEXT);
   }
   deps.noteRead?.(sessionId, fileId);
   deps.logger?.info(`workspace read issued: bytes=${byteLength} truncated=${truncated} via=${leave.via}`);

@@ -12,9 +12,11 @@ import {
   registerDocumentExtraction,
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
+import type { ApprovalCardText } from '../tools/authorizeToolCall.ts';
+import { authorizeFileCall, forgetRefusedFiles } from '../tools/guardedFiles.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from '../tools/toolServices.ts';
 import { createWorkspaceToolService, type WorkspaceToolDeps } from './service.ts';
-import { getSharedWorkspaceReadTokenStore } from './tokenStore.ts';
+import { getSharedWorkspaceReadTokenStore, substituteWorkspaceReadMarkersInText } from './tokenStore.ts';
 
 const SESSION = 'dshs_12345678';
 
@@ -255,6 +257,37 @@ test('a call that is wrong or comes at a wrong time is refused with its reason',
   assert.deepEqual(await refusals(), unavailable);
   state.workspaceId = null;
   assert.deepEqual(await refusals(), unavailable);
+});
+
+test('where an answer has room for no further text, the model learns that the user has to hear of it', async (t) => {
+  const { call, idOf, log } = openTools(t, { '收据.txt': '五万元' });
+  const read = (sessionId: string) => call('workspace_read', { fileId: idOf('收据.txt'), sessionId });
+  for (let count = 0; count < 64; count += 1) assert.equal((await read('dshs_full')).status, 200);
+  const { status, answer } = await read('dshs_full');
+  assert.deepEqual([status, answer.error.code], [503, 'WORKSPACE_READ_UNAVAILABLE']);
+  assert.match(answer.error.message, /已满.+告诉用户哪些文件没有读到/);
+  assert.match(log.at(-1) ?? '', /reason=register-limit/);
+  assert.equal((await read('dshs_other')).status, 200);
+});
+
+test('a text that was read while the user refused the file to another tool doesn’t go out', async (t) => {
+  const { call, idOf } = openTools(t, { '底线.txt': '八十万' });
+  t.after(() => forgetRefusedFiles(SESSION));
+  const fileId = idOf('底线.txt');
+  const { answer } = await call('workspace_read', { fileId });
+  assert.match(substituteWorkspaceReadMarkersInText(answer.marker), /八十万/);
+  const authority = {
+    broker: { decide: () => ({ kind: 'ask', capabilityKey: '' }) as const },
+    channel: { askLocal: async () => 'rejected' as const },
+  };
+  const other = { sessionId: SESSION, requestId: 'r', callId: '', arguments: {}, capabilityVersion: '' };
+  const refuse = (toolId: string, card: Partial<ApprovalCardText> = {}) =>
+    authorizeFileCall(authority, { ...other, toolId }, { reason: '', ...card }, { fileIds: [fileId] });
+  // Who wants no PDF of it may well want an answer.
+  await refuse('document_capability');
+  assert.match(substituteWorkspaceReadMarkersInText(answer.marker), /八十万/);
+  await refuse('document_reading', { dataEgress: { contentClass: 'full-content' } });
+  assert.equal(substituteWorkspaceReadMarkersInText(answer.marker), '（该文件内容已不可用）');
 });
 
 test('the list comes in pages, the search also knows what is attached to the conversation', async (t) => {

@@ -8,8 +8,14 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { temporaryFolder } from '../../../common/testFolder.ts';
 import { testToken } from '../../../common/testToken.ts';
-import { getSharedCloudAgentToolService, resetSharedToolServices } from '../../tools/toolServices.ts';
-import { turnNewsArrived } from '../../tools/turnNews.ts';
+import { turnNewsArrived } from '../../../common/turnNews.ts';
+import { handleWorkspaceToolRequest, type ToolRouteHandler } from '../../tools/toolRoutes.ts';
+import {
+  getSharedCloudAgentToolService,
+  registerSharedWorkspaceToolService,
+  resetSharedToolServices,
+  type ToolEndpointOutcome,
+} from '../../tools/toolServices.ts';
 import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { makeCloudAgentService } from '../services/cloudAgent.ts';
@@ -254,6 +260,48 @@ test('a silent turn fails and is cancelled, unless it waits for somebody or anot
     }),
     [hung],
   );
+});
+
+test('a turn for which a tool of the host works is not silent while the engine waits for the tool', async (t) => {
+  t.after(resetSharedToolServices);
+  const { session, prompt, subscribe, ends, clock } = createTestBridge({
+    deps: { turnHangWatchdogMs: 180_000 },
+  });
+  const finished = Promise.withResolvers<ToolEndpointOutcome>();
+  registerSharedWorkspaceToolService({ handleWorkspaceRead: () => finished.promise });
+  const call = (sessionId: string) => {
+    const request = {
+      method: 'POST',
+      headers: { authorization: 'Bearer secret' },
+      socket: { destroyed: false },
+    };
+    const response = { writeHead() {}, end() {} };
+    const body = Buffer.from(JSON.stringify({ sessionId, requestId: 'r' }));
+    const given = [request, response, body, 'secret', { info() {} }] as unknown;
+    const answered = handleWorkspaceToolRequest(...(given as Parameters<ToolRouteHandler>));
+    return { request, answered };
+  };
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  const { request } = call(SESSION);
+  call('dshs_another');
+  await clock.advance(1_000_000);
+  assert.deepEqual(ends(), []);
+  request.socket.destroyed = true;
+  await clock.advance(180_000);
+  assert.deepEqual(ends(), ['1 failed DSH_TURN_HANG_TIMEOUT']);
+
+  session.end('cancelled');
+  await prompt('r2');
+  session.start();
+  const { answered } = call(SESSION);
+  await clock.advance(1_000_000);
+  finished.resolve({ status: 200, body: '{}' });
+  await answered;
+  assert.equal(ends().length, 1);
+  await clock.advance(180_000);
+  assert.deepEqual(ends().at(-1), '2 failed DSH_TURN_HANG_TIMEOUT');
 });
 
 for (const [change, how, hours] of [

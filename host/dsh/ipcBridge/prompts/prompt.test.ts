@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
-import { isOnlyToBeMasked } from '../../tools/guardedFiles.ts';
+import { authorizeFileCall, isOnlyToBeMasked } from '../../tools/guardedFiles.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
 import { createDshTurnContextRegistry } from '../../turnContext/turnContext.ts';
 import type { BridgeGatewaySession } from '../deps.ts';
@@ -405,6 +405,53 @@ test('files that are only to be masked are named to the model, and no tool reads
   session.end();
   assert.equal(isGuarded(), false);
   assert.deepEqual(asked, [{ namesOnly: false }, { namesOnly: true }]);
+});
+
+test('a refused file stays so, also in a conversation that was left, until it is attached or all is deleted', async () => {
+  const { session, prompt, request, subscribe, unsubscribe } = createTestBridge({
+    parts: () => ({ promptFiles }),
+  });
+  const fileId = fileUri(0).split('/').at(-1)!;
+  const call = {
+    requestId: 'r',
+    sessionId: SESSION,
+    callId: '',
+    toolId: 'workspace_read',
+    arguments: {},
+    capabilityVersion: '',
+  };
+  let cards = 0;
+  const authority = {
+    broker: {
+      decide: () => ({ kind: 'allow', via: 'read-only-workspace', capabilityKey: '' }) as const,
+    },
+    channel: {
+      async askLocal() {
+        cards += 1;
+        return 'rejected' as const;
+      },
+    },
+  };
+  const read = (mustAsk = false) =>
+    authorizeFileCall(authority, call, { reason: '' }, { fileIds: [fileId], mustAsk });
+
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  await read(true);
+  session.end();
+  await unsubscribe(view);
+  await subscribe();
+  await read();
+  assert.equal(cards, 2);
+  await prompt('r2', { resourceRefs });
+  session.start();
+  await read();
+  assert.equal(cards, 2);
+  await read(true);
+  await request('dsh.purgeSession', { sessionId: SESSION });
+  await read();
+  assert.equal(cards, 3);
 });
 
 test('a question that the engine refuses costs the answer before it nothing', async () => {

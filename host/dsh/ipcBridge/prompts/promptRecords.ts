@@ -7,7 +7,7 @@ import type {
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
 import { parseWorkspaceFileRefUri } from '../../../../src/services/dsh/workspaceResourceRef.ts';
-import { noteFilesToMask } from '../../tools/guardedFiles.ts';
+import { allowFiles, noteFilesToMask } from '../../tools/guardedFiles.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
 import type { Bridge } from '../bridge.ts';
@@ -32,10 +32,10 @@ export function openPromptOf(
     accepted() {
       freezeSettings(bridge, choices, workspaceId);
       // The turn may begin before the news of the last one's end, which drops what was noted until then.
-      guardFilesToMask(choices);
+      noteAttachedFiles(choices);
     },
     begins() {
-      guardFilesToMask(choices);
+      noteAttachedFiles(choices);
       bridge.contextStore.begin(sessionId, requestId);
       noteAttachedForDrafts(bridge, sessionId);
       tellTools(bridge, choices);
@@ -68,10 +68,10 @@ export function isForMasking(intent?: DshPromptLocalToolIntent): boolean {
   return intent?.toolId === FILE_DESENSITIZATION_TOOL_ID;
 }
 
-function guardFilesToMask({ sessionId, resourceRefs = [], localToolIntent }: PromptChoices): void {
-  if (!isForMasking(localToolIntent)) return;
+function noteAttachedFiles({ sessionId, resourceRefs = [], localToolIntent }: PromptChoices): void {
   const fileIds = resourceRefs.flatMap(({ uri }) => parseWorkspaceFileRefUri(uri)?.fileId ?? []);
-  noteFilesToMask(sessionId, fileIds);
+  if (isForMasking(localToolIntent)) noteFilesToMask(sessionId, fileIds);
+  else allowFiles(sessionId, fileIds);
 }
 
 function maskingOf(intent?: DshPromptLocalToolIntent): DshPromptDesensitizationSettings | null {

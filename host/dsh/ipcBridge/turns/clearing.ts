@@ -3,7 +3,7 @@
 import type { MarkerFamilyName } from '../../../../src/services/dsh/markerFamilies.ts';
 import { errorText } from '../../../common/errorText.ts';
 import { consumeInjectionTerminals } from '../../resourceContext/index.ts';
-import { forgetGuardedFiles } from '../../tools/guardedFiles.ts';
+import { forgetFilesToMask, forgetRefusedFiles } from '../../tools/guardedFiles.ts';
 import { MARKER_TOKENS, type MarkerTokenStore } from '../../tools/markerTokenStore.ts';
 import {
   getSharedCloudAgentToolService,
@@ -59,8 +59,10 @@ const KEEPERS: readonly Keeper[] = [
   },
   {
     name: 'guarded-files',
-    turnEnd: (_, sessionId, endedAt) => forgetGuardedFiles(sessionId, endedAt),
-    sessionEnd: (_, sessionId) => forgetGuardedFiles(sessionId),
+    turnEnd: (_, sessionId, endedAt) => forgetFilesToMask(sessionId, endedAt),
+    sessionEnd: (_, sessionId) => forgetFilesToMask(sessionId),
+    // Whoever leaves a conversation and comes back has still refused them.
+    deletion: (_, sessionId) => forgetRefusedFiles(sessionId),
   },
   ...TURN_END_OF_SERVICES.map(({ name, endTurn }) => ({
     name: `${name}-turn`,

@@ -4,13 +4,14 @@ import { dshRuntimeFailureCopy } from '../../../../src/services/dsh/runtimeFailu
 import { createAwakeClock } from '../../../common/awakeClock.ts';
 import type { Clock, TimerHandle } from '../../../common/clock.ts';
 import { resolveDshTurnHangWatchdogMs } from '../../runtimeConfig.ts';
+import { isToolAtWork } from '../../tools/toolRoutes.ts';
 import { getSharedSpawnAgentToolService } from '../../tools/toolServices.ts';
 import { type Bridge, subscriptionsOf } from '../bridge.ts';
 import type { DshIpcBridgeDeps } from '../deps.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { failRunningTurns, type Subscription } from '../following/subscription.ts';
 
-/** A tool may work for minutes without a word, on a long document for instance. */
+/** A tool of the engine may work for minutes without a word. */
 const MIN_LIMIT_DURING_TOOL_CALL_MS = 450_000;
 
 export interface HangWatch {
@@ -105,8 +106,8 @@ function hasHung(bridge: Bridge, subscription: Subscription): boolean {
   return true;
 }
 
-/** A turn that waits for a sub-agent or for the user is not hanging. */
+/** A turn that waits for a tool of the host, a sub-agent or the user is not hanging. */
 function waitsForOthers({ parts }: Bridge, sessionId: string): boolean {
   const hasSubAgent = getSharedSpawnAgentToolService()?.hasRunningFor(sessionId) === true;
-  return hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
+  return isToolAtWork(sessionId) || hasSubAgent || parts.decisions?.hasPending(sessionId) === true;
 }

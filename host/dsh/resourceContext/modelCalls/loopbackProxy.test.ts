@@ -9,6 +9,7 @@ import {
 } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { createLoopbackServer, readBody } from '../../../common/loopbackServer.ts';
+import { registerSharedTurnNews } from '../../../common/turnNews.ts';
 import { createBoundedLogger } from '../../boundedLog.ts';
 import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
@@ -20,7 +21,6 @@ import {
   resetSharedToolServices,
   type ToolEndpointRequest,
 } from '../../tools/toolServices.ts';
-import { registerSharedTurnNews } from '../../tools/turnNews.ts';
 import { createResourceContextStore } from '../contextStore.ts';
 import { createDshLoopbackProxy, createDshLoopbackProxyForGatewayRoute } from './loopbackProxy.ts';
 import { testFile, testPrompt } from './testPrompt.ts';

@@ -13,11 +13,11 @@ import {
   pathOf,
   readBody,
 } from '../../../common/loopbackServer.ts';
+import { turnNewsArrived } from '../../../common/turnNews.ts';
 import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boundedLog.ts';
 import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
-import { turnNewsArrived } from '../../tools/turnNews.ts';
 import { getSharedDshResourceContextStore, type ResourceContextStore } from '../contextStore.ts';
 import { MorvelinRedactionError } from './contentRedaction.ts';
 import { mutateChatCompletionsBody, sessionsOf } from './modelCallRewriting.ts';

@@ -163,7 +163,7 @@ function substitutionOf(family: MarkerFamilyName): Substitution {
   return (text, store = getSharedStore(), nextOccurrence) =>
     text.replace(markerPattern, (_marker, token: string) => {
       const entry = store.lookup(token);
-      if (entry === null) return stalePlaceholder;
+      if (entry === null || entry.isWithheld?.()) return stalePlaceholder;
       if (insertion === 'as-stored') return entry.injection;
       return prepareWorkspaceInjectionForModel(entry.injection, entry.sessionId, nextOccurrence?.(token))
         .text;

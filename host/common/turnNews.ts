@@ -1,5 +1,5 @@
 // A call of the engine may come before the news of the turn to which it belongs. Whoever serves one waits for these here.
-import { createSlot } from '../../common/sharedSlot.ts';
+import { createSlot } from './sharedSlot.ts';
 
 interface TurnNews {
   /** Settles once it is known which turns run in the sessions, or can't be waited for any longer. */
