@@ -1,9 +1,10 @@
-// How the scripted model speaks of what its searches have found: the first find word for word, with its place in the list
-// of sources that the reader has beside the answer.
+// How the scripted model speaks of what its searches have found: the first find word for word, with the number that it
+// has there.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
 import type { ToolResult } from './row.ts';
 
 interface Find {
+  readonly number: string;
   readonly title: string;
   readonly text: string;
 }
@@ -12,15 +13,13 @@ const NAMED_CASES = 3;
 
 /** A paragraph for each result, in their order. */
 export function findsInWords(results: readonly ToolResult[]): string[] {
-  const sources: Find[] = [];
   return results.map(({ tool, text }) => {
     if (text.startsWith('{"error"')) return '这次没有查到资料。\n\n';
     if (tool === 'case_search') return casesInWords(text);
     const finds = findsIn(text);
     if (finds === null) return `工具返回：${text.replace(/\s+/g, ' ').slice(0, 200)}\n\n`;
     if (finds.length === 0) return '没有找到与问题相关的资料。\n\n';
-    for (const find of finds) if (placeOf(find, sources) === -1) sources.push(find);
-    return `${introductionOf(tool, finds[0])}“${finds[0].text}”[${placeOf(finds[0], sources) + 1}]\n\n`;
+    return `${introductionOf(tool, finds[0])}“${finds[0].text}”[${finds[0].number}]\n\n`;
   });
 }
 
@@ -29,20 +28,9 @@ function findsIn(result: string): readonly Find[] | null {
   const [, list] =
     /<<<morvelin-(?:legal-retrieval|web-search|kb-search) [^\n]*\n([\s\S]*)\n<<<\/morvelin/.exec(result) ??
     [];
-  return (
-    list
-      ?.split(/^\[\d+\] /m)
-      .slice(1)
-      .map((find) => {
-        const [title] = find.split('\n', 1);
-        return { title, text: find.slice(title.length).trim() };
-      }) ?? null
-  );
-}
-
-/** The reader's list names no passage twice. */
-function placeOf({ title, text }: Find, sources: readonly Find[]): number {
-  return sources.findIndex((source) => source.title === title && source.text === text);
+  if (list === undefined) return null;
+  const finds = list.matchAll(/^\[(\d+)\] (.*)((?:\n(?!\[\d+\] ).*)*)/gm);
+  return Array.from(finds, ([, number, title, text]) => ({ number, title, text: text.trim() }));
 }
 
 function introductionOf(tool: string, { title }: Find): string {

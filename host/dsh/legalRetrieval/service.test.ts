@@ -55,6 +55,31 @@ test('a search leaves its text for the model and its citations for the reader', 
   assert.deepEqual(log, ['legal retrieval ok: hits=9 top_k=8 via=session-grant runtime=dsh_agent']);
 });
 
+test('the model reads the numbers under which the page shows the finds', async () => {
+  const { state, search } = start({ onCitations: ({ citations }) => citations.map((_, index) => 9 - index) });
+  const titles = ['甲法第一条', '', '乙法第二条', ...Array(8).fill('丙法')];
+  const read = async (requestId: string, finds: readonly string[], lines: readonly string[]) => {
+    const citations = finds.map((document_title) => ({ document_title }));
+    state.reply = { body: { context_text: lines.join('\n'), citations } };
+    await search({ query: '时效', requestId });
+    return store.find(SESSION, requestId)?.injection.split('\n').slice(3, -2);
+  };
+
+  const counted = titles.map((title, index) => `[${index + 1}] ${title}`);
+  const shown = [8, 7, 6, 5, 4, 3, 2, 1].map(
+    (number) => `[${number}] ${number === 8 ? '乙法第二条' : '丙法'}`,
+  );
+  assert.deepEqual(await read('r1', titles, counted), ['[9] 甲法第一条', '', ...shown, '丙法']);
+
+  // Finds without a title may be passed over, and titles be written otherwise. What a passage quotes is no find.
+  const passedOver = ['[1] 甲法第一条', '[2] 参见丁法', '见[2] 乙法', '[2] 《乙法》第二条（现行有效） 网页'];
+  assert.deepEqual(await read('r2', titles.slice(0, 3), passedOver), [
+    '[9] 甲法第一条',
+    ...passedOver.slice(1, 3),
+    '[8] 《乙法》第二条（现行有效） 网页',
+  ]);
+});
+
 test('a repeated call is not made again, and one that others have joined goes on for them', async () => {
   const { state, search, requests, notices } = start();
   const call = { query: '时效', requestId: 'r' };

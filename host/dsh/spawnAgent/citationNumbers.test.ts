@@ -86,6 +86,24 @@ test('a part of a law counts as the law, and a notice as what it issues', () => 
   assert.equal(concluded('[1]\n【引用清单】\n[1] 《民法典·合同编》违约金', parts)[0], '[2]');
 });
 
+test('an entry that names a part of the code leads to no other part', () => {
+  const [article, ...parts] = ['民法典第一百一十条', '民法典合同编', '民法典·人格权编'].map((title) =>
+    source(title),
+  );
+  const code = source('中华人民共和国民法典', '第一百一十条');
+  const cases: [entry: string, found: ReturnType<typeof source>[], expected: string][] = [
+    ['《民法典》人格权编', [article, code, ...parts], '[4]'],
+    ['《民法典》第四编 人格权/隐私权', [article, ...parts], '[3]'],
+    ['《民法典》人格权编第九百九十条', [code, ...parts], '[3]'],
+    ['《民法典》人格权编第一百一十条', [...parts, article], '[3]'],
+    ['《民法典》侵权责任编', [article, ...parts], ''],
+    ['《民法典》', [...parts, article], '[3]'],
+    ['《民法典》合同编/违约责任', [article, source('民法典第五百七十七条')], '[2]'],
+  ];
+  for (const [entry, found, expected] of cases)
+    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+});
+
 test('a long conclusion of blanks or accents costs no more than other text', () => {
   const blanks = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
   const accents = '\u0301\u0316'.repeat(50_000);
@@ -98,7 +116,8 @@ test('a long conclusion of blanks or accents costs no more than other text', () 
 
 test('a sub-agent goes on with the numbers of the page, and hands over only what is new there', () => {
   const windows = createCitationWindows(() => 0);
-  windows.notePanelCitations('p', [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')]);
+  const shown = [source('甲'), source(' 甲'), source('乙'), source(' '), source('丙')];
+  assert.deepEqual(windows.notePanelCitations('p', shown), [1, 1, 2, null, 3]);
   windows.recordSubCitations('s', 'c', [
     source(' 丁 '),
     source('《乙》'),

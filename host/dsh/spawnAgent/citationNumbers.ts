@@ -119,19 +119,44 @@ const PART_OF_LAW = /^((?:(?!关于).)+?)(?:第[\d一二三四五六七八九十
 /** With its issuers and the names inside, no law's name is longer. Of other texts, some would take seconds to compare. */
 const MAX_NAME_LENGTH = 500;
 
+/** The parts of the Civil Code, and the article with which each begins. */
+const PARTS_OF_CODE: readonly (readonly [name: string, firstArticle: number])[] = [
+  ['总则', 1],
+  ['物权', 205],
+  ['合同', 463],
+  ['人格权', 989],
+  ['婚姻家庭', 1040],
+  ['继承', 1119],
+  ['侵权责任', 1164],
+];
+
+const partOfArticle = (number: number) => PARTS_OF_CODE.findLastIndex(([, first]) => number >= first);
+
+/** The part that a text names, 人格权编 or 第四编; -1 for none. */
+function partOfCodeIn(text: string): number {
+  const normalized = canonicalizeArticleNumbers(normalizeCitationText(text));
+  return PARTS_OF_CODE.findIndex(
+    ([name], index) => normalized.includes(`${name}编`) || normalized.includes(`第${index + 1}编`),
+  );
+}
+
 /** What the entries are compared with. */
 function sourceToMatch(citation: SubAgentCitation) {
   const { document_title, chunk_text = '' } = citation;
   const title = normalizeCitationText(document_title);
   const text = canonicalizeArticleNumbers(`${normalizeCitationText(chunk_text)}|${title}`);
   const isStatute = isLegalCitation(citation);
+  const articles = new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number)));
+  const part = partOfCodeIn(document_title);
   return {
     title,
     isStatute,
     own: isStatute
       ? statuteIn(document_title)
       : { ...parseCitationTitle(document_title.slice(0, MAX_NAME_LENGTH)), partKey: '' },
-    articles: new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number))),
+    articles,
+    /** Of the Civil Code, by the title or else by the articles; empty where neither tells. */
+    parts: part === -1 ? Array.from(articles, partOfArticle) : [part],
   };
 }
 
@@ -146,11 +171,15 @@ function bestMatch(description: string, sources: readonly SourceToMatch[]): numb
   const { lawKey, partKey } = statuteIn(description.replace(BEFORE_NAME, ''));
   const articles = articleNumbersIn(description);
   const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
+  const part = lawKey === '民法典' ? partOfCodeIn(description) : -1;
   let best = -1;
   let mostHits = 0;
   for (const [index, source] of sources.entries()) {
     const isSame = source.isStatute ? isSameLaw(lawKey, source) : isSameTitle(title, source);
     if (!isSame || isAnotherArticle(named, source)) continue;
+    // Where the entry has a wrong name for the part of its article, the article counts.
+    const hasArticle = named.some(({ articleNo }) => articleNo !== null && source.articles.has(articleNo));
+    if (part !== -1 && !hasArticle && source.parts.length > 0 && !source.parts.includes(part)) continue;
     const isAnotherPart = source.isStatute && source.own.partKey !== partKey;
     const hits = articles.filter((number) => source.articles.has(number)).length - (isAnotherPart ? 0.5 : 0);
     if (best !== -1 && hits <= mostHits) continue;

@@ -31,12 +31,12 @@ export function createCitationWindows(now: () => number) {
   return {
     drop: (parentSessionId: string, endedAt?: number): void => void shown.clear(parentSessionId, endedAt),
 
-    /** The page is about to show these. */
-    notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void {
-      for (const item of citations) {
-        const citation = numberedCitation(item);
-        if (citation !== null) shown.add(parentSessionId, citation);
-      }
+    /** The page is about to show these. Gives the number of each there; null for one that it doesn't show. */
+    notePanelCitations(parentSessionId: string, citations: readonly unknown[]): (number | null)[] {
+      const noted = citations.map(numberedCitation);
+      for (const citation of noted) if (citation !== null) shown.add(parentSessionId, citation);
+      const keys = shownOn(parentSessionId).map(rendererCitationRawKey);
+      return noted.map((citation) => citation && keys.indexOf(rendererCitationRawKey(citation)) + 1);
     },
 
     recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void {

@@ -15,7 +15,11 @@ import type { BoundedLogger } from '../boundedLog.ts';
 import { authorizeToolCall, type ToolAuthority, type ToolAuthorization } from './authorizeToolCall.ts';
 import { frameInjection } from './injectionFrame.ts';
 import type { MarkerTokenEntry, MarkerTokenStore } from './markerTokenStore.ts';
-import type { RetrievalCitation, RetrievalCitationsNotice } from './retrievedCitations.ts';
+import {
+  type RetrievalCitation,
+  type RetrievalCitationsNotice,
+  withPageNumbers,
+} from './retrievedCitations.ts';
 import { runtimeForSession, SERVED_RUNTIME } from './runtimeSessionRegistry.ts';
 import {
   type AnswerOf,
@@ -84,7 +88,8 @@ export interface RetrievalDeps<Entry extends MarkerTokenEntry> extends ToolAutho
 }
 
 export interface SearchDeps<Entry extends MarkerTokenEntry> extends RetrievalDeps<Entry> {
-  onCitations?(notice: RetrievalCitationsNotice): void;
+  /** Gives the numbers under which the page shows them, where the model is to use these. */
+  onCitations?(notice: RetrievalCitationsNotice): readonly (number | null)[] | undefined;
 }
 
 export type RetrievalEntry<Details> = MarkerTokenEntry & Details & { readonly grantedVia: string };
@@ -169,19 +174,23 @@ export function createRetrieval<Details>(
     calls.add(sessionId);
     const reply = await ask(voktToken, call, wanted);
     if (allGone()) return refuse('CANCELLED');
-    const retrieved = readReply(reply, wanted);
-    if (typeof retrieved === 'string') return refuse(retrieved);
+    const answer = readReply(reply);
+    if (typeof answer === 'string') return refuse(answer);
+    const retrieved = tool.readAnswer(answer, wanted);
+    if (retrieved === null) return refuse('BAD_REPLY');
     const marker = newMarker();
     if (marker === null) return refuse('INTERNAL');
 
     const { attributes, text, details, facts = attributes, citations = [] } = retrieved;
-    const injection = frameInjection(kind, tool.notice, { attributes, body: text });
+    const notice = { sessionId, callId: requestId, citations };
+    const numbers = citations.length > 0 ? deps.onCitations?.(notice) : undefined;
+    const body = numbers ? withPageNumbers(text, answer.citations, numbers) : text;
+    const injection = frameInjection(kind, tool.notice, { attributes, body });
     const grantedVia = grantOf(leave);
     const registeredAt = clock.now();
     const entry = { ...details, sessionId, requestId, marker, injection, grantedVia, registeredAt };
     // Where the store has no room, the marker reads as a text that is gone. The citations are there all the same.
     store.register(entry);
-    if (citations.length > 0) deps.onCitations?.({ sessionId, callId: requestId, citations });
     logger?.info(`${words} ok: ${facts} via=${grantedVia} runtime=${SERVED_RUNTIME}`);
     return answerCall(answerOf(entry));
   }
@@ -226,18 +235,18 @@ export function createRetrieval<Details>(
     });
   }
 
-  function readReply(
-    { status, text, failure }: BackendReply,
-    wanted: Wanted,
-  ): Retrieved<Details> | RetrievalError {
+  function readReply({
+    status,
+    text,
+    failure,
+  }: BackendReply): Readonly<Record<string, unknown>> | RetrievalError {
     if (status === 0)
       return failure === 'timeout' || failure === 'cancelled' ? 'TIMEOUT' : 'BACKEND_UNAVAILABLE';
     const answer = parseJson(text === null || text.length > MAX_REPLY_LENGTH ? '' : text);
     if (!isRecord(answer)) return 'BAD_REPLY';
     const error = isRecord(answer.error) ? answer.error : null;
     const isRefused = status !== 200 || (tool.answersErrorsWith200 && error !== null);
-    if (isRefused) return ownValue(tool.backendErrors, error?.code) ?? 'BAD_REPLY';
-    return tool.readAnswer(answer, wanted) ?? 'BAD_REPLY';
+    return isRefused ? (ownValue(tool.backendErrors, error?.code) ?? 'BAD_REPLY') : answer;
   }
 
   function newMarker(): string | null {

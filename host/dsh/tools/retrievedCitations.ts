@@ -1,5 +1,6 @@
 // The passages that a search has found, as the backend sends them and as the citation gate and the page get them.
-import { isFilled, isRecord } from '../../../src/services/dsh/text.ts';
+import { normalizeLawName } from '../../../src/services/dsh/citationGate/normalize.ts';
+import { isFilled, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
 const MAX_CITATIONS = 10;
 const DEFAULT_TOP_K = 5;
@@ -44,6 +45,37 @@ export function citationsOf(
   kind: CitationKind,
 ): RetrievalCitation[] {
   return projectCitationsWithIds(sanitizeCitations(answer.citations), kind);
+}
+
+/**
+ * The text for the model, in which a line `[n] title` begins the n-th find, with the page's numbers of the citations. Finds
+ * that the page doesn't show have none. Other lines that begin so are quoted, and stay as they are.
+ */
+export function withPageNumbers(
+  text: string,
+  found: unknown,
+  numbersOfCitations: readonly (number | null)[],
+): string {
+  const numbers = [...numbersOfCitations];
+  const all = (Array.isArray(found) ? found : []).map((find) => {
+    const title = isRecord(find) ? textOrEmpty(find.document_title) : '';
+    return { title, number: title === '' ? null : numbers.shift() };
+  });
+  // The text may pass over finds without a title, and then ends with a smaller number.
+  const countsAll = new RegExp(`^\\[${all.length}\\]`, 'm').test(text);
+  const finds = countsAll ? all : all.filter(({ title }) => title !== '');
+  // Longer beginnings tell no more, and some would take seconds to compare.
+  return text.replace(/^\[(\d+)\](.{0,200})/gm, (line, place: string, heading: string) => {
+    const find = finds[Number(place) - 1];
+    if (!find || !isSameTitle(heading, find.title.slice(0, 200))) return line;
+    return find.number ? `[${find.number}]${heading}` : heading.trimStart();
+  });
+}
+
+/** The line may go on after the title, or have only its beginning. */
+function isSameTitle(heading: string, title: string): boolean {
+  const [one, other] = [heading, title].map(normalizeLawName);
+  return one.includes(other) || other.includes(one);
 }
 
 export function topKOf({ top_k: topK }: Readonly<Record<string, unknown>>): number {

@@ -98,7 +98,8 @@ interface SubAgents extends PerTurnState {
   runsOf(parentSessionId: string): readonly SubAgentSummary[];
   hasRunningFor(parentSessionId: string): boolean;
   parentOf(subSessionId: string): string | null;
-  notePanelCitations(parentSessionId: string, citations: readonly unknown[]): void;
+  /** The number that the page gives to each; null for one that it doesn't show. */
+  notePanelCitations(parentSessionId: string, citations: readonly unknown[]): readonly (number | null)[];
   recordSubCitations(subSessionId: string, callId: string, citations: readonly unknown[]): void;
   resetCitationWindow(parentSessionId: string, endedAt?: number): void;
   cancelByParentSession(parentSessionId: string): Promise<number>;

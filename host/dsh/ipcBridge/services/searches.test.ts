@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { eventsOf } from '../../../../src/services/dsh/protocol/eventFields.ts';
 import { registerMountedKnowledgeBases } from '../../kbSearch/mountedRegistry.ts';
 import type { SidecarFollowHandlers } from '../../sidecarClient/sidecarStreams.ts';
+import { MARKER_TOKENS } from '../../tools/markerTokenStore.ts';
 import { registerRuntimeSession } from '../../tools/runtimeSessionRegistry.ts';
 import {
   getSharedKbSearchService,
@@ -17,7 +18,7 @@ import { makeSpawnAgentService } from './spawnAgent.ts';
 import type { ToolAssembly } from './toolAssembly.ts';
 import { createToolAssembly } from './toolHooks.ts';
 
-test('all sources of a turn are shown, though its calls have one id', async (t) => {
+test('all sources of a turn are shown, though its calls have one id, and the model reads their numbers', async (t) => {
   t.after(resetSharedToolServices);
   let bridge: Bridge | undefined;
   const subSessions = ['sub1', 'sub2', 'sub3'];
@@ -55,9 +56,10 @@ test('all sources of a turn are shown, though its calls have one id', async (t) 
   } as unknown as Pick<ToolAssembly, 'broker' | 'channel' | 'ensureSessionTier'>;
   const assembly = createToolAssembly(bridge as Bridge, null, decisions);
   for (const make of [makeKbSearchService, makeLegalRetrievalService, makeSpawnAgentService]) make(assembly);
-  t.mock.method(globalThis, 'fetch', async (url: string) =>
-    Response.json({ context_text: '', citations: [{ document_title: url.split('/').at(-1) }] }),
-  );
+  t.mock.method(globalThis, 'fetch', async (url: string) => {
+    const title = url.split('/').at(-1);
+    return Response.json({ context_text: `[1] ${title}`, citations: [{ document_title: title }] });
+  });
   registerMountedKnowledgeBases(SESSION, ['kb1']);
   registerRuntimeSession(SESSION, 'dsh_agent');
 
@@ -86,4 +88,8 @@ test('all sources of a turn are shown, though its calls have one id', async (t) 
     ['call_0', 'kb-search'],
     ['call_0:2', 'legal-retrieval'],
   ]);
+  const read = [MARKER_TOKENS.kbSearch, MARKER_TOKENS.legalRetrieval].map(
+    ({ getSharedStore }) => /^\[.*/m.exec(getSharedStore().find(SESSION, 'call_0')?.injection ?? '')?.[0],
+  );
+  assert.deepEqual(read, ['[4] kb-search', '[5] legal-retrieval']);
 });

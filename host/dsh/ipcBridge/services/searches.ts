@@ -52,8 +52,9 @@ export const makeKbSearchService: MakeToolService = (assembly) =>
     createKbSearchService({
       ...commonDeps(assembly),
       onCitations({ sessionId, callId, citations }) {
-        getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
+        const numbers = getSharedSpawnAgentToolService()?.notePanelCitations(sessionId, citations);
         assembly.showCitations(sessionId, freeSourcesId(assembly.bridge, sessionId, callId), citations);
+        return numbers;
       },
     }),
   );

@@ -7,12 +7,13 @@ import { askingSessionOf, getSharedSpawnAgentToolService } from '../../tools/too
 import type { Bridge } from '../bridge.ts';
 import { freeSourcesId, showOnPages } from './shownCitations.ts';
 
+/** Gives the page's numbers for what it shows of the running turn. */
 export function noteGateCitationsWithSpawnBridge(
   bridge: Bridge,
   sessionId: string,
   callId: string,
   citations: readonly unknown[],
-): void {
+): readonly (number | null)[] | undefined {
   const subAgents = getSharedSpawnAgentToolService();
   const parentSessionId = askingSessionOf(sessionId);
   // A repair belongs to a turn that has ended, not to the one that may run by now.
@@ -25,9 +26,10 @@ export function noteGateCitationsWithSpawnBridge(
   // The parent's page gets a sub-agent's citations with its result.
   if (parentSessionId !== sessionId) {
     subAgents?.recordSubCitations(sessionId, callId, citations);
-    return;
+    return undefined;
   }
   // It would shift the numbers of the next answer's sources.
-  if (!isRepair) subAgents?.notePanelCitations(sessionId, citations);
+  const numbers = isRepair ? undefined : subAgents?.notePanelCitations(sessionId, citations);
   showOnPages(bridge, sessionId, { taskId: freeSourcesId(bridge, sessionId, callId), citations });
+  return numbers;
 }
