@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
 import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
 import { ArtifactCandidateRegistry } from './artifactCandidateRegistry.ts';
 import type { ArtifactDecisionRequest, PresentedArtifactFile, PresentedArtifacts } from './candidates.ts';
@@ -105,6 +106,30 @@ test('what the agent writes under the same name during a save stays for it to pr
   assert.partialDeepStrictEqual(await saved, { outcome: 'created' });
   const texts = [root, sandbox].map((folder) => readFileSync(path.join(folder, '函.md'), 'utf8'));
   assert.deepEqual(texts, ['one', 'two']);
+});
+
+test('a saved text names the files whose markers the agent quotes, and one without markers stays as it is', async (t) => {
+  const { registry, event, write, decide, root, sandbox, store, scope } = openRegistry(t);
+  const marker = encodeDurableResourceMarkerV2({
+    resourceIndex: 1,
+    displayName: '合同.docx',
+    contentVersion: `sha256:${'ab'.repeat(32)}`,
+    truncated: false,
+    uri: `local://lws_${'1'.repeat(32)}/lf_${'2'.repeat(32)}`,
+  });
+  const texts = { '函.md': `\ufeff依据${marker}第三条\r\n`, '表.txt': '\ufeff[morvelin-local-file]\r\n' };
+  const ids = registry.notePresented(event(Object.entries(texts).map(([name, text]) => write(name, text))));
+  for (const id of ids) assert.partialDeepStrictEqual(await decide(id), { outcome: 'created' });
+  const saved = Object.keys(texts).map((name) => readFileSync(path.join(root, name), 'utf8'));
+  assert.deepEqual(saved, ['\ufeff依据合同.docx第三条\r\n', texts['表.txt']]);
+  assert.deepEqual(readdirSync(sandbox), []);
+  const sizes = ids.map(
+    (candidateId) => store.getArtifactCandidateRecord({ ...scope, candidateId })?.size_bytes,
+  );
+  assert.deepEqual(
+    sizes,
+    saved.map((text) => Buffer.byteLength(text)),
+  );
 });
 
 test('what can be put right leaves the file to the user', async (t) => {

@@ -1,6 +1,8 @@
 // Carries out what was decided about a candidate. To be saved, its file is read and checked anew: the agent may have
 // changed it while it waited. What another decision can put right leaves the candidate as it was.
+import { hash } from 'node:crypto';
 import type { ArtifactDecisionOutcome } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import {
   ARTIFACT_MAX_FILE_BYTES,
@@ -76,7 +78,17 @@ function readAgain({ deps, io }: RegistryState, entry: PendingArtifactCandidate)
   const verdict = verifyArtifactContent(validated.extension, read.bytes);
   if (!verdict.ok) return invalid(verdict.code, verdict.code);
   if (read.size > maxArtifactBytes(validated.extension)) return invalid('FILE_TOO_LARGE', 'FILE_TOO_LARGE');
-  return read.size === validated.sizeBytes ? read : invalid('CONTENT_MUTATED', 'CONTENT_MUTATED');
+  if (read.size !== validated.sizeBytes) return invalid('CONTENT_MUTATED', 'CONTENT_MUTATED');
+  return verdict.mediaType.startsWith('text/') ? withNamedFiles(read) : read;
+}
+
+/** The agent may have quoted the markers by which it knows the user's files. */
+function withNamedFiles(file: ArtifactFile): ArtifactFile {
+  const text = Buffer.from(file.bytes).toString();
+  const named = nameMarkedFiles(text);
+  if (named === text) return file;
+  const bytes = Buffer.from(named);
+  return { ...file, bytes, size: bytes.length, contentHash: hash('sha256', bytes) };
 }
 
 function targetOf(

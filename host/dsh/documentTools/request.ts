@@ -2,7 +2,7 @@
 import { isBlank, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { DOCUMENT_REFUSALS } from '../documentWorker/documentTool.ts';
 import { TURN_RESOURCE_PATTERN } from '../documentWorker/turnResource.ts';
-import { refuseCall, type ToolCall } from '../tools/toolCall.ts';
+import { refuseCall, type ToolCall, withFileNames } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import { type GenerateFormat, isGenerateFormat } from './outputs.ts';
 
@@ -37,7 +37,7 @@ export interface DocumentRequest {
 }
 
 export function readDocumentRequest(call: ToolCall): DocumentRequest | ToolEndpointOutcome {
-  const { input } = call;
+  const { input } = withFileNames(call);
   const action = ACTIONS.find((known) => known === input.action);
   if (!action) return refuse('BAD_REQUEST');
   const resourceId = textOrEmpty(input.resourceId);

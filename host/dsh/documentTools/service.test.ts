@@ -142,6 +142,15 @@ test('a new document takes the next free name, also where only the disk knows th
   assert.deepEqual([media_type, output_format], ['text/markdown', 'docx']);
 });
 
+test('a new document names the files whose markers the model quotes', async (t) => {
+  const { call, asked, state, deps } = openTool(t, { '合同.docx': docx(['甲方']) });
+  const [marker] = deps.resourceContextStore.findLatestBySession(MATERIAL_SESSION)!.markerLines;
+  state.result = artifact(Buffer.from('PK new'));
+  await call({ action: 'generate', content: `依据${marker}第三条` });
+  const { content_b64 } = asked.find(({ method }) => method === 'register_workspace_file')!.params;
+  assert.equal(Buffer.from(`${content_b64}`, 'base64').toString(), '依据合同.docx第三条');
+});
+
 test('what is no whole file is never written', async (t) => {
   const { refusal, names, state } = openTool(t, { '合同.docx': docx(['甲方']) });
   const tooLarge = Buffer.concat([PDF, Buffer.alloc(20 * 1024 * 1024)]);

@@ -1,5 +1,6 @@
 // How the texts of a turn grow. Live frames append to them; what the engine keeps (a final text, an attempt,
 // the baseline of a stream followed anew) is compared with what was shown, which it completes or replaces.
+import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 import {
   type DshWireDurableEvent,
@@ -37,7 +38,7 @@ export function applyLiveDeltaFrame(fold: SessionFold, frame: unknown): Projecti
     else if (turn.finalTextProjected) beginStep(fold, turn, text);
     else {
       turn.liveDeltaText += text;
-      fold.emitText('answer', 'delta', turn.turnId, text);
+      fold.emitLiveAnswer('delta', turn.turnId, text);
     }
     turn.liveDeltaCount += 1;
   });
@@ -68,7 +69,7 @@ export function applyDelegationDelta(
     const isWhole = written === undefined || turn.liveDeltaText.length + text.length === written.length;
     if (isShown && isWhole) {
       turn.liveDeltaText += text;
-      fold.emitText('answer', 'delta', turn.turnId, text);
+      fold.emitLiveAnswer('delta', turn.turnId, text);
     } else beginStep(fold, turn, written ?? text);
     fold.delegatedAnswer = { turnId: turn.turnId, taskId };
     turn.liveDeltaCount += 1;
@@ -97,7 +98,7 @@ function beginStep(fold: SessionFold, turn: TurnRecord, text: string): void {
   turn.finalTextProjected = false;
   turn.nextLiveDeltaReplaces = false;
   turn.liveDeltaText = text;
-  fold.emitText('answer', isFirstText ? 'delta' : 'replace', turn.turnId, text);
+  fold.emitLiveAnswer(isFirstText ? 'delta' : 'replace', turn.turnId, text);
 }
 
 /** The durable final text of one step. */
@@ -108,13 +109,18 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     fold.log('warn', 'assistant-message-without-running-turn', message, event);
     return;
   }
-  const text = extractAssistantFinalText(event.data);
-  if (text === null) {
+  fold.mayWriteOpinion = false;
+  const said = extractAssistantFinalText(event.data);
+  if (said === null) {
     countUp(fold.state.ignoredKnownEventCounts, 'assistant/message(no-text)');
     fold.log('info', 'assistant-message-no-text', 'assistant/message carried no text part', event);
     return;
   }
-  if (!isWordAbout(fold.opinion, text)) fold.opinion = text;
+  const text = nameMarkedFiles(said);
+  if (!isWordAbout(fold.opinion, text)) {
+    fold.opinion = text;
+    fold.mayWriteOpinion = true;
+  }
   const isNewStep = takeOverFromDelegation(fold, turn) || turn.finalTextProjected;
   turn.finalTextProjected = true;
   if (isNewStep) {
@@ -124,7 +130,7 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     fold.emitText('answer', 'replace', turn.turnId, text);
     return;
   }
-  const change = changeOf(turn.liveDeltaText, text);
+  const change = changeOf(fold.shownAnswer, text);
   if (change === null) return;
   if (change.mode === 'replace') {
     fold.state.finalTextMismatchCount += 1;
@@ -237,5 +243,5 @@ function reconcileAnswer(fold: SessionFold, turn: TurnRecord, answer: string | n
   }
   const change = changeOf(turn.liveDeltaText, answer);
   turn.liveDeltaText = answer;
-  if (change !== null) fold.emitText('answer', change.mode, turn.turnId, change.text);
+  if (change !== null) fold.emitLiveAnswer(change.mode, turn.turnId, change.text);
 }

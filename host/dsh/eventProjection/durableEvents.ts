@@ -1,6 +1,5 @@
 // Folds the engine's durable events: one handler for each type that has a meaning here, the others counted.
 import { ENGINE_PRESENT_TOOL } from '../engineProfile/enginePackages.ts';
-import { DSH_FS_WRITE_TOOL_IDS } from '../permissionBroker/approvalGrants.ts';
 import {
   type DshWireDurableEvent,
   extractAttemptFailure,
@@ -16,7 +15,7 @@ import {
 import { putOpinionBack, takeAssistantMessage, takeAttemptReasoning } from './answerAndThinking.ts';
 import { toProductFailure, UPSTREAM_UNKNOWN_ERROR_CODE } from './errorCodes.ts';
 import type { ProjectionBatch } from './projectedEvents.ts';
-import { countUp, type SessionFold } from './sessionFold.ts';
+import { countUp, NO_TEXT, type SessionFold } from './sessionFold.ts';
 import {
   isObservedUnmappedType,
   isSupportedSourceType,
@@ -24,8 +23,6 @@ import {
 } from './sourceEventWhitelist.ts';
 import { createTurnRecord, failTurn, type TurnRecord } from './state.ts';
 import { buildTurnId } from './turnId.ts';
-
-const HANDING_OVER: readonly string[] = [ENGINE_PRESENT_TOOL, ...DSH_FS_WRITE_TOOL_IDS];
 
 type Handler = (fold: SessionFold, event: DshWireDurableEvent) => void;
 
@@ -89,6 +86,7 @@ function startTurn(fold: SessionFold, event: DshWireDurableEvent): void {
   state.turns.push(createTurnRecord(turnNumber, turnId));
   fold.unconfirmedReasoning = '';
   fold.shownAnswer = '';
+  fold.unshown = NO_TEXT;
   fold.opinion = '';
   const requestId = state.pendingPromptRequestIds.shift();
   if (requestId !== undefined) state.promptTurnAssociations.push({ requestId, turnNumber });
@@ -165,8 +163,6 @@ function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
   }
   const { callId, toolId, summary } = call;
   fold.state.toolCalls.set(callId, toolId);
-  // The model works on, and may correct what it has written.
-  if (!HANDING_OVER.includes(toolId)) fold.opinion = '';
   fold.emit('tool.proposed', { callId, toolId, summary });
   fold.emit('tool.started', { callId, toolId });
 }
@@ -182,7 +178,15 @@ function takeToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   if (turn?.finalTextProjected) turn.nextLiveDeltaReplaces = true;
   const { callId, isError, errorCode } = result;
   const toolId = result.toolId ?? fold.state.toolCalls.get(callId) ?? 'unknown-tool';
+  const hasChangedNothing = toolId === ENGINE_PRESENT_TOOL || (toolId === 'write' && isError);
+  if (!hasChangedNothing) weighOpinion(fold, toolId);
   fold.emit('tool.completed', { callId, toolId, isError, ...(errorCode === null ? {} : { errorCode }) });
+}
+
+/** The opinion's own file may be written once, in its step. After any other call it may be out of date. */
+function weighOpinion(fold: SessionFold, toolId: string): void {
+  if (toolId === 'write' && fold.mayWriteOpinion) fold.mayWriteOpinion = false;
+  else fold.opinion = '';
 }
 
 /** The text of a prompt is never projected; only the turn it belongs to is remembered. */

@@ -1,11 +1,19 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
 import { mapDshErrorCodeToProduct } from './errorCodes.ts';
 import type { ProjectionBatch, ProjectionLogEntry } from './projectedEvents.ts';
 import { createEventProjector } from './projection.ts';
 import { restoreProjectionState } from './state.ts';
 
 const SESSION = 'dshs_1';
+const MARKER = `${encodeDurableResourceMarkerV2({
+  resourceIndex: 1,
+  displayName: '合同.docx',
+  contentVersion: `sha256:${'ab'.repeat(32)}`,
+  truncated: false,
+  uri: `local://lws_${'1'.repeat(32)}/lf_${'2'.repeat(32)}`,
+})}`;
 
 /** A projector with short ways to feed it, which answer with what each input produced. */
 function session(restoredState?: unknown) {
@@ -124,10 +132,14 @@ test('an opinion beside the call that hands over its file stands before the last
   const short = '短'.repeat(1000);
   const cases: [steps: readonly (readonly [text: string, ...calls: string[]])[], answer: string][] = [
     [[[opinion, 'present'], [words]], whole],
-    [[[opinion, 'write'], ['现在交付。', 'edit', 'present'], ['', 'present'], [words]], whole],
+    [[[opinion, 'write'], ['现在交付。', 'present'], ['', 'present'], [words]], whole],
     [[[opinion, 'present'], ['']], opinion],
     [[[opinion, 'write', 'legal_retrieval'], [words]], words],
     [[[opinion, 'write'], ['再核对。', 'read'], [words]], words],
+    [[[opinion, 'write'], ['更正：应为3万。', 'edit'], ['', 'present'], [words]], words],
+    [[[opinion, 'present'], ['', 'write', 'present'], [words]], words],
+    [[[opinion, 'write', 'write', 'present'], [words]], words],
+    [[[opinion, 'write refused'], ['再试一次。', 'write refused'], [words]], whole],
     [[[opinion, 'write'], [`改：${opinion}`, 'present'], [words]], `改：${whole}`],
     [[[opinion, 'present'], [opinion.slice(0, 7501)]], opinion.slice(0, 7501)],
     [[[short, 'present'], [words]], words],
@@ -139,7 +151,11 @@ test('an opinion beside the call that hands over its file stands before the last
       const said = [durable('turn/start')];
       for (const [text, ...calls] of steps) {
         said.push(final(text));
-        for (const toolId of calls) said.push(durable('tool/call', { toolId }), durable('tool/result'));
+        for (const [toolId, refused] of calls.map((call) => call.split(' ')))
+          said.push(
+            durable('tool/call', { toolId }),
+            durable('tool/result', { toolId, isError: refused !== undefined }),
+          );
       }
       said.push(durable('turn/end', { reason: { kind } }), durable('turn/end'));
       let answer = '';
@@ -149,6 +165,26 @@ test('an opinion beside the call that hands over its file stands before the last
         if (how) answer = how === 'delta' ? answer + text : text;
       assert.equal(answer, expected, `${kind} ${steps.map(([text, ...calls]) => [text.length, ...calls])}`);
     }
+});
+
+test('a marker that the model quotes shows as its file’s name, also while it streams in', () => {
+  const { durable, answer, final, projector } = session();
+  const quoted = `依据${MARKER}第三条[1]`;
+  durable('turn/start');
+  const live = [...quoted].flatMap((letter) => answer(letter));
+  const [, , name, ...rest] = live.map((event) => String(event).replace('answer.delta ', ''));
+  assert.deepEqual([name, rest.join('')], ['合同.docx', '第三条[1]']);
+  assert.deepEqual(final(quoted), []);
+
+  durable('tool/result');
+  assert.deepEqual([answer('['), answer(MARKER.slice(1))], [[], ['answer.replace 合同.docx']]);
+  assert.deepEqual([answer('见['), answer(MARKER.slice(1, 100))], [['answer.delta 见'], []]);
+  assert.deepEqual(final(`${MARKER}见[`), ['answer.delta [']);
+  assert.equal(projector.getState().finalTextMismatchCount, 0);
+
+  durable('turn/end');
+  durable('turn/start');
+  assert.deepEqual(answer('下一问'), ['answer.delta 下一问']);
 });
 
 test('no opinion takes the place of what a delegated task has written last', () => {

@@ -2,6 +2,7 @@
 // the rule that a source counts once.
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { MorvelinEventType } from '../../../src/services/dsh/protocol/index.ts';
+import { lengthBeforeOpenToken, nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
 import { cutText } from '../../../src/services/dsh/text.ts';
 import type { DshWireDurableEvent } from './adapter.ts';
 import { allocatedSeqFor, allocateSeq, recordAllocation } from './allocator.ts';
@@ -25,8 +26,12 @@ export class SessionFold {
   delegatedAnswer: { readonly turnId: string; readonly taskId: string } | null = null;
   /** The current turn's answer as it is shown. */
   shownAnswer: string;
+  /** Live text that is to follow there, but may be the beginning of a marker. */
+  unshown: TextChange = NO_TEXT;
   /** The model's own text that counts in the current turn: later ones only speak about it. Empty once it works on. */
   opinion = '';
+  /** Whether the opinion's own file may still be written: once, in the opinion's step. */
+  mayWriteOpinion = false;
   readonly #writeLog: (entry: ProjectionLogEntry) => void;
   #events: ProjectedEvent[] = [];
 
@@ -85,6 +90,14 @@ export class SessionFold {
     this.#events.push({ seq, type, sessionId: this.state.sessionId, ...fields } as ProjectedEvent);
   }
 
+  /** Where the model quotes a file's marker, the answer shows the file's name, once the marker is whole. */
+  emitLiveAnswer(mode: TextChange['mode'], turnId: string, text: string): void {
+    const next = mode === 'replace' ? { mode, text } : { ...this.unshown, text: this.unshown.text + text };
+    const length = lengthBeforeOpenToken(next.text);
+    if (length > 0) this.emitText('answer', next.mode, turnId, nameMarkedFiles(next.text.slice(0, length)));
+    this.unshown = { mode: length > 0 ? 'delta' : next.mode, text: next.text.slice(length) };
+  }
+
   /** The page takes no event with a longer text, so a long one goes out in pieces that join to the whole. */
   emitText(kind: 'answer' | 'thinking', mode: 'delta' | 'replace', turnId: string, text: string): void {
     if (kind === 'answer') this.shownAnswer = mode === 'delta' ? this.shownAnswer + text : text;
@@ -101,6 +114,8 @@ export interface TextChange {
   readonly mode: 'delta' | 'replace';
   readonly text: string;
 }
+
+export const NO_TEXT: TextChange = { mode: 'delta', text: '' };
 
 /** What brings a shown text to the whole one: nothing, the rest of it, or all of it anew. */
 export function changeOf(shown: string, whole: string): TextChange | null {

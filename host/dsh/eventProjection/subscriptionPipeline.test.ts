@@ -396,12 +396,13 @@ test('presented files are reported once, with the turn that presents them', () =
 test('reading a long conversation writes one line for all the records without a meaning', () => {
   const { onSnapshot, onEvent, log } = subscribe();
   onSnapshot({ records: [] });
-  onSnapshot(snapshotOf(Array.from({ length: 1500 }, (_, seq) => durable(seq, 'step/start'))));
+  const types = Array.from({ length: 1500 }, (_, seq) => (seq === 300 ? 'turn/start' : 'step/start'));
+  onSnapshot(snapshotOf(types.map((type, seq) => durable(seq, type))));
   onEvent(durable(2000, 'step/end'));
   assert.deepEqual(log, [
     'subscription pipeline dropped malformed snapshot',
-    'subscription pipeline truncated snapshot records to 1000',
-    'projection known-event-unmapped: skipped 1000 known-but-unmapped events',
+    'subscription pipeline truncated snapshot records to 1200',
+    'projection known-event-unmapped: skipped 1199 known-but-unmapped events',
     'projection known-event-unmapped: skipped known-but-unmapped event step/end',
   ]);
 });

@@ -136,13 +136,14 @@ export function createSubscriptionEventPipeline(options: SubscriptionPipelineOpt
       logger.warn('subscription pipeline dropped malformed snapshot');
       return;
     }
-    if (snapshot.records.length > maxSnapshotRecords)
-      logger.warn(`subscription pipeline truncated snapshot records to ${maxSnapshotRecords}`);
     if (firstTurnNumber !== undefined) projector.numberTurnsFrom(firstTurnNumber);
     // Who has followed the session before knows which turn runs: it isn't to begin again.
     const told = followedBefore ? { ...snapshot, hasMore: false } : snapshot;
+    const records = newestRecords(told, maxSnapshotRecords);
+    if (records.length < snapshot.records.length)
+      logger.warn(`subscription pipeline truncated snapshot records to ${records.length}`);
     projectionLog.summingUp(() => {
-      for (const record of newestRecords(told, maxSnapshotRecords)) applyWireEvent(record, true);
+      for (const record of records) applyWireEvent(record, true);
     });
     const baseline = parseSnapshotLiveBaseline(raw);
     if (baseline !== null) applyLiveBaseline(baseline);

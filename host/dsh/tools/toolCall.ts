@@ -1,5 +1,6 @@
 // What all tools of the host do alike with a call: read it, answer one that is repeated, let overlapping ones share
 // their work, and keep the text for the model behind a marker.
+import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
 import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { errorBody } from '../../common/loopbackServer.ts';
 import { idKey } from './idKey.ts';
@@ -15,6 +16,13 @@ export interface ToolCall {
   readonly callId: string;
   /** The whole body, for what only this tool reads. */
   readonly input: Readonly<Record<string, unknown>>;
+}
+
+/** For what goes into a document: there, a file's name stands where the model quotes the file's marker. */
+export function withFileNames<Call extends ToolCall>(call: Call): Call {
+  const named = (_key: string, value: unknown) =>
+    typeof value === 'string' ? nameMarkedFiles(value) : value;
+  return { ...call, input: JSON.parse(JSON.stringify(call.input), named) };
 }
 
 interface ToolCallForm {

@@ -6,6 +6,7 @@ import {
   base64UrlEncode,
   encodeDurableResourceMarkerV2,
   extractDurableResourceMarkers,
+  nameMarkedFiles,
   parseDurableResourceMarkerToken,
   stripDurableResourceMarkerTokens,
   utf8Decode,
@@ -146,6 +147,23 @@ test('tokens are stripped wherever they stand', async () => {
   await assertLinearInRuns(['[morvelin-local-file '], 2_000_000, (open) =>
     assert.equal(stripDurableResourceMarkerTokens(open), open.trimEnd()),
   );
+});
+
+test('people read the names of the files, also where a model has copied their markers with errors', async () => {
+  const line = encode({ displayName: 'a"b\\[1].pdf' });
+  const cases: [string, string][] = [
+    [`见${line}${encode()}[1]、${v1}。`, '见a"b\\[1].pdf合同.docx[1]、合同.docx。'],
+    [`${encode().slice(0, 150)}${encode().slice(151)}第三条`, '合同.docx第三条'],
+    [`${encode().slice(0, 150)}……]`, '合同.docx……]'],
+    [`${encode().slice(0, -1)}第三条\n`, '合同.docx第三条\n'],
+    [
+      '[morvelin-local-file:v2 e30] [morvelin-local-file r1 x/]',
+      '[morvelin-local-file:v2 e30] [morvelin-local-file r1 x/]',
+    ],
+  ];
+  for (const [text, named] of cases) assert.equal(nameMarkedFiles(text), named);
+  const openTokens = ['[morvelin-local-file ', '[morvelin-local-file:v2 a'];
+  await assertLinearInRuns(openTokens, 2_000_000, (open) => assert.equal(nameMarkedFiles(open), open));
 });
 
 test('the codecs take malformed input the same way everywhere', () => {

@@ -25,6 +25,8 @@ const V1_PREFIX = `${TOKEN_START} `;
 const RESOURCE_ID_PATTERN = /^r\d+$/;
 const CONTENT_VERSION_PATTERN = /^sha256:[0-9a-f]{64}$/;
 const MARKER_NAME_MAX_LENGTH = 128;
+/** Enough for the longest name. */
+const TOKEN_MAX_LENGTH = 1000;
 const PAYLOAD_KEYS = ['resourceId', 'name', 'contentVersion', 'truncated', 'ref'];
 
 /** What a marker says, before it is known to be true to form. */
@@ -210,6 +212,34 @@ function renamedMarker(token: string, rename: (name: string) => string): string 
   if (displayName === marker.name) return token;
   const resourceIndex = marker.resourceId.slice(1);
   return encodeDurableResourceMarkerV2({ ...marker, resourceIndex, displayName }) ?? '';
+}
+
+/** Of either form, as models quote it: they may forget the end. */
+const QUOTED_TOKEN = new RegExp(`\\${TOKEN_START}(?::v2 ([\\w-]+)\\]?| [^[\\]\\n]+\\])`, 'g');
+const OPEN_TOKEN = new RegExp(`^\\${TOKEN_START}(?::v2 [\\w-]+| [^\\]\\n]*)$`);
+
+/** The text as people read it, with the files' names in place of their markers. */
+export function nameMarkedFiles(text: string): string {
+  return text.replace(QUOTED_TOKEN, (token, code?: string) => {
+    const name = code === undefined ? readV1(token)?.name : nameInCode(code);
+    return name || token;
+  });
+}
+
+/** A model that copies the code may err in the long numbers, which stand behind the name. */
+function nameInCode(code: string): string {
+  const length = Math.min(code.length - (code.length % 4), TOKEN_MAX_LENGTH);
+  const bytes = base64UrlDecode(code.slice(0, length));
+  const [, name = ''] = /"name":("(?:[^"\\]|\\.)*")/.exec(bytes ? utf8Decode(bytes) : '') ?? [];
+  return textForm(parseJson(name));
+}
+
+/** How much of a text that still grows can be read by now. At its end, a marker may have begun. */
+export function lengthBeforeOpenToken(text: string): number {
+  const start = text.lastIndexOf('[');
+  const end = text.slice(start);
+  const isOpen = DURABLE_RESOURCE_MARKER_V2_PREFIX.startsWith(end) || OPEN_TOKEN.test(end);
+  return start !== -1 && end.length <= TOKEN_MAX_LENGTH && isOpen ? start : text.length;
 }
 
 export function containsDurableResourceMarkerToken(text: unknown): boolean {
