@@ -8,6 +8,8 @@ import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import { nameForm, withBareNames, withoutUnknown } from '../elementIndictment/parties.ts';
 import { redactSensitiveContent } from '../resourceContext/index.ts';
 import { authorizeToolCall } from '../tools/authorizeToolCall.ts';
+import { idKey } from '../tools/idKey.ts';
+import { withFileNames } from '../tools/toolCall.ts';
 import { askingSessionOf, type ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { ReadingMaterial } from './materialTexts.ts';
 import {
@@ -17,22 +19,32 @@ import {
   refusalMeanwhile,
   withoutColons,
 } from './materialTools.ts';
-import { createElementDrafts, isOwnerUnclear, noteNewsForDrafts } from './pleadingDrafts.ts';
+import {
+  createElementDrafts,
+  type ElementDraft,
+  isOwnerUnclear,
+  noteNewsForDrafts,
+} from './pleadingDrafts.ts';
 import { findDraft, findNamedDraft, titleOf } from './pleadingParties.ts';
+import { createPleadingSaves } from './pleadingSaves.ts';
 import { formatElementTemplateView, readTemplate } from './pleadingTemplate.ts';
-import { askForWhole, changeDraft } from './pleadingValues.ts';
+import { changeDraft, messageAbout } from './pleadingValues.ts';
 import { type MaterialCall, refuse } from './request.ts';
 
 const MAX_INVALID_CHOICES = 10;
 const DEFAULT_TITLE = '要素式文书';
 const NO_DRAFTS = '草稿目录不可用';
+const BESIDE_SAVE = '文书未生成：草稿同时在保存。请先按各次 save 的结果处理，再单独执行 render';
 
 export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
+  const saves = createPleadingSaves();
 
   /** A sub-agent fills in the form of the conversation that it works for. */
   const draftsOf = (sessionId: string, templateId: string) =>
     readElementDrafts(askingSessionOf(sessionId), templateId);
+  const formOf = ({ sessionId, input }: MaterialCall) =>
+    idKey(askingSessionOf(sessionId), textOrEmpty(input.templateId));
 
   /** Answers with `message` where the worker fails; without one where there is none. */
   async function withWorker<Result>(
@@ -69,12 +81,12 @@ export function createElementActions(deps: MaterialToolDeps) {
 
   async function save(
     { sessionId, input }: MaterialCall,
+    ownerScope: string | null,
     allGone: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const templateId = textOrEmpty(input.templateId);
     const { values: sent = {} } = input;
     if (templateId === '' || !isRecord(sent)) return refuse('BAD_REQUEST');
-    const ownerScope = deps.ownerScope();
     const loaded = await loadTemplate(templateId);
     if ('status' in loaded) return loaded;
     if (deps.ownerScope() !== ownerScope) return refuse('UNAVAILABLE');
@@ -109,15 +121,15 @@ export function createElementActions(deps: MaterialToolDeps) {
     const drafts = [saved, ...kept.drafts.filter((other) => other !== draft)];
     const isWritten = writeElementDrafts(conversation, templateId, { drafts, hasNews: false, answer: said });
     if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
-    const { missingLabels, unchanged } = change;
+    const message = messageAbout(fields, told, change);
     return answer({
       status: 'saved',
       ready: saved.ready,
       missingCount: saved.missingCount,
-      missingLabels,
+      missingLabels: change.missingLabels,
       filledCount: Object.keys(saved.values).length,
       confirmedCount: saved.confirmed.length,
-      ...(unchanged.length > 0 && { message: askForWhole(fields, unchanged) }),
+      ...(message && { message }),
     });
   }
 
@@ -125,11 +137,13 @@ export function createElementActions(deps: MaterialToolDeps) {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const place = placeOf(deps, sessionId);
+    const areSaved = saves.watch(formOf(call));
+    const isSaved = await areSaved();
     const kept = draftsOf(sessionId, templateId);
-    const { drafts } = kept;
-    const [draft] = drafts;
-    if (!draft || isOwnerUnclear(kept))
+    if (kept.drafts.length === 0 || isOwnerUnclear(kept))
       return refuse('BAD_REQUEST', { message: '尚未保存要素草稿（请先执行 save）' });
+    const besideSave = refuse('BAD_REQUEST', { message: BESIDE_SAVE });
+    if (!isSaved) return besideSave;
     const request = {
       ...call,
       callId: '',
@@ -138,7 +152,9 @@ export function createElementActions(deps: MaterialToolDeps) {
     };
     const loaded = await loadTemplate(templateId);
     const template = 'status' in loaded ? null : loaded.template;
-    const parties = template ? `（${titleOf(template.fields, draft.values)}）` : '';
+    const partiesOf = ({ values }: ElementDraft) =>
+      template ? `（${titleOf(template.fields, values)}）` : '';
+    const parties = partiesOf(kept.drafts[0]);
     const target = `《${template?.title || DEFAULT_TITLE}》${parties}`;
     const card = { reason: '生成要素式文书（写入当前工作空间）', action: 'render', target };
     const leave = await authorizeToolCall(deps, request, card);
@@ -147,14 +163,24 @@ export function createElementActions(deps: MaterialToolDeps) {
     const refusal = refusalNow();
     if (refusal) return refusal;
 
-    const { values, repeatGroups, ready, missingCount } = draft;
+    /** More may be saved meanwhile, for other parties as well. */
+    const latestDraft = async () => {
+      const isSaved = await areSaved();
+      const { drafts } = draftsOf(sessionId, templateId);
+      return isSaved ? drafts.find((draft) => partiesOf(draft) === parties) : undefined;
+    };
     const work = async (worker: DocumentWorkerCall) => {
+      const draft = await latestDraft();
+      if (!draft) return besideSave;
+      const { values, repeatGroups, ready, missingCount } = draft;
       const filled = { template_id: templateId, values, repeat_groups: repeatGroups };
       const { artifact_b64, filename } = await worker('element_render', filled);
       const bytes = Buffer.from(textOrEmpty(artifact_b64), 'base64');
       if (bytes.length === 0) return refuse('WORKER_FAILED', { message: '渲染产物为空' });
+      const isOld = (await latestDraft())?.updatedAt !== draft.updatedAt;
       const refusal = refusalNow();
       if (refusal) return refusal;
+      if (isOld) return besideSave;
       const name = withoutColons(textOrEmpty(filename) || `${DEFAULT_TITLE}.docx`);
       const saved = await keepPleading({ place, sessionId, name, bytes });
       return answer({
@@ -165,7 +191,7 @@ export function createElementActions(deps: MaterialToolDeps) {
         ...(saved && { fileId: saved.fileId }),
         savedToLocalWorkspace: saved !== null,
         // The model may have meant another client's.
-        ...(drafts.length > 1 && {
+        ...(kept.drafts.length > 1 && {
           message: `生成的是${target}。要生成其他当事人的文书，先以其名称执行 save`,
         }),
       });
@@ -188,7 +214,10 @@ export function createElementActions(deps: MaterialToolDeps) {
     async handle(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
       const action = textOrEmpty(call.input.action);
       if (action === 'query') return query(call);
-      if (action === 'save') return save(call, allGone);
+      if (action === 'save') {
+        const ownerScope = deps.ownerScope();
+        return saves.run(formOf(call), () => save(withFileNames(call), ownerScope, allGone));
+      }
       if (action === 'render') return render(call, allGone);
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });
     },

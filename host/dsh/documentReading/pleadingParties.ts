@@ -17,21 +17,24 @@ export function findDraft(
   given: Readonly<Record<string, unknown>>,
   answer: string,
 ): { readonly draft: ElementDraft | null } | { readonly question: string } {
-  const { drafts, hasNews } = kept;
-  const [last] = drafts;
+  const { drafts } = kept;
+  const [last, ...others] = drafts;
   if (!last) return { draft: null };
   const parties = partiesIn(fields, given);
   const named = drafts.find(({ values }) => areSameParties(partiesIn(fields, values), parties));
   if (named) return { draft: named };
   // Some models repeat their answer in each later save, also in the next client's.
   if (answer === '' || answer === kept.answer) {
-    const isOpen = isOwnerUnclear(kept) || arePartiesChanged(partiesIn(fields, last.values), parties);
+    const mayBe = ({ values }: ElementDraft) => !arePartiesChanged(partiesIn(fields, values), parties);
+    // By now the other case has its draft, so that answer names nobody any more.
+    const isNamed = answer !== '' && answer !== ANOTHER_CASE;
+    const isOpen = isOwnerUnclear(kept) || !mayBe(last) || (!isNamed && others.some(mayBe));
     if (!isOpen) return { draft: last };
   } else {
     const meant = drafts.find(({ values }) => nameForm(titleOf(fields, values)) === answer);
     if (meant || answer === ANOTHER_CASE) return { draft: meant ?? null };
   }
-  return { question: askWhose(new Set(drafts.map(({ values }) => titleOf(fields, values))), hasNews) };
+  return { question: askWhose(fields, kept) };
 }
 
 /** The draft all of whose parties the material names, unless there are several. */
@@ -54,8 +57,10 @@ export function titleOf(fields: readonly ElementFieldView[], values: ElementValu
   return redactSensitiveContent(names).text || '当事人未填写';
 }
 
-function askWhose(titles: ReadonlySet<string>, hasNews: boolean): string {
-  const reason = hasNews ? '读取了新的材料' : '当事人与草稿不同';
+function askWhose(fields: readonly ElementFieldView[], { drafts, hasNews }: ElementDrafts): string {
+  const differs = drafts.length > 1 ? '草稿不止一份' : '当事人与草稿不同';
+  const reason = hasNews ? '读取了新的材料' : differs;
+  const titles = new Set(drafts.map(({ values }) => titleOf(fields, values)));
   const quoted = Array.from(titles, (title) => `“${title}”`).join('、');
-  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft`;
+  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出当事人名称`;
 }

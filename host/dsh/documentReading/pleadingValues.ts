@@ -1,6 +1,6 @@
 // What a save changes in a draft. The model knows neither the parties' numbers nor the whole of a long text, so what it
 // gives back may be a part of what is stored. Then that stays, and the model hears of it.
-import { isRecord, ownValue } from '../../../src/services/dsh/text.ts';
+import { isBlank, isRecord, ownValue } from '../../../src/services/dsh/text.ts';
 import {
   type ElementCompletion,
   type ElementFieldView,
@@ -29,6 +29,8 @@ interface DraftChange extends Pick<ElementCompletion, 'invalidChoices' | 'missin
   readonly draft: Pick<ElementDraft, 'values' | 'repeatGroups' | 'confirmed' | 'ready' | 'missingCount'>;
   /** Fields that stay as they were, and of which the model has to give the whole if it means another. */
   readonly unchanged: readonly string[];
+  /** The repeated parts are gone, or weren't read, though the model gave no empty list. */
+  readonly areGroupsLost: boolean;
 }
 
 /** `draft` is the one of `drafts` that the save is for, or null for new parties. */
@@ -66,6 +68,10 @@ export function changeDraft(
     invalidChoices,
     missingLabels,
     unchanged: [...new Set([...unclear, ...unseen, ...(isPart ? [REPEATED] : [])])],
+    areGroupsLost:
+      repeatGroups.length === 0 &&
+      !Array.isArray(given.repeatGroups) &&
+      holdsText([storedGroups, given.repeatGroups]),
   };
 }
 
@@ -120,14 +126,48 @@ const fieldsWithNumbers = (values: ElementValues): string[] =>
 /** The repeated parts have no field of their own. */
 const REPEATED = 'repeatGroups';
 
-export function askForWhole(fields: readonly ElementFieldView[], ids: readonly string[]): string {
+const MAX_UNKNOWN = 10;
+
+/** What of the given values the form doesn't have now, and what the model can do; empty where it has all. */
+export function messageAbout(
+  fields: readonly ElementFieldView[],
+  given: Readonly<Record<string, unknown>>,
+  { unchanged, areGroupsLost }: Pick<DraftChange, 'unchanged' | 'areGroupsLost'>,
+): string {
   const labels = new Map([
     [REPEATED, '可重复部分'],
     ...fields.map(({ field_id: id, label }) => [id, label] as const),
   ]);
-  const names = ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
-  return `以下各项没有更新：${names}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；长文字确实要删短的，先将该项存为“（略）”，再保存新的文字`;
+  const namesOf = (ids: readonly string[]) => ids.map((id) => `${labels.get(id) ?? ''}（${id}）`).join('、');
+  const isKnown = (id: string) => id !== REPEATED && labels.has(id);
+  const filled = Object.keys(given).filter((id) => !isEmpty(given[id]));
+  const noTexts = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
+  const unknown = filled.filter((id) => !isKnown(id));
+  // Anything may stand there, a number of somebody's as well.
+  const unknownNames = unknown.slice(0, MAX_UNKNOWN).map(shownValue).join('、');
+  return [
+    noTexts.length > 0 &&
+      `以下各项的值不是文字，没有保存：${namesOf(noTexts)}。请写成文字再保存，数字也一样，多个选项用“、”分隔`,
+    unknown.length > 0 &&
+      `模板没有以下 ${unknown.length} 个字段编号，其内容不会写入文书：${unknownNames}。请改用模板给出的编号`,
+    areGroupsLost &&
+      '没有收到可重复部分的列表（repeatGroups），草稿中的这一部分已清空。仍然需要的，请给出全部再保存',
+    unchanged.length > 0 &&
+      `以下各项没有更新：${namesOf(unchanged)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；长文字确实要删短的，先将该项存为“（略）”，再保存新的文字`,
+  ]
+    .filter(Boolean)
+    .join('。');
 }
+
+/** Nothing was meant by it. */
+function isEmpty(value: unknown): boolean {
+  if (typeof value === 'string') return isBlank(value);
+  return value === null || (typeof value === 'object' && Object.keys(value).length === 0);
+}
+
+/** However deep it stands. */
+const holdsText = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null ? Object.values(value).some(holdsText) : hasValue(value);
 
 /** Of a number that isn't known yet, the model has seen nothing but the mask. */
 function isAsShown(text: string, stored?: string): boolean {

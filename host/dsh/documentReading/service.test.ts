@@ -429,8 +429,10 @@ test('a pleading is filled in over several saves, and written with what is there
   assert.match(String((await act('save', { templateId: '/../../t1' })).refusal), /草稿目录不可用/);
   registerSharedSpawnAgentToolService({ parentOf: () => MATERIAL_SESSION } as unknown as SubAgentService);
   t.after(resetSharedToolServices);
-  const ofSubAgent = await act('save', { sessionId: 'dshs_sub-agent', values: { sex: '女' } });
-  assert.equal(ofSubAgent.filledCount, 4);
+  const byHim = { sessionId: 'dshs_sub-agent', values: { sex: '女' }, repeatGroups: [] };
+  const [ofSubAgent, beside] = await Promise.all([act('save', byHim), act('render')]);
+  assert.deepEqual([ofSubAgent.filledCount, beside.status], [4, 'rendered']);
+  assert.equal((asked.at(-1)!.params.values as Record<string, string>).sex, '女');
   const attached = await call('document_reading', { sessionId: 'dshs_sub-agent', resource: 'r1' });
   assert.equal(attached.status, 'ok');
   deleteElementDrafts(drafts, 'dshs_other');
@@ -503,7 +505,7 @@ test('each client has a pleading of his own, which nothing of another’s gets i
   const next = { name: '李四', other: '远山公司' };
   await save({ ...next, id: '[已脱敏:身份证]', facts: corrected.facts, draft: '另起' });
   assert.deepEqual(await written(), next);
-  await save({ sex: '女', draft: '另起' });
+  await save({ name: '李四', sex: '女', draft: '另起' });
 
   // Back and forth, the names written in another way.
   await save({ name: '张 三峰', other: '远山公司' });
@@ -544,6 +546,106 @@ test('until it is said whose the next values are, none is kept and nothing writt
     [await written(), asked.at(-1)!.params.repeat_groups],
     [{ ...ZHANG, sex: '女' }, repeatGroups],
   );
+});
+
+test('among several clients’ drafts, a save that may be for another is asked whose it is', async (t) => {
+  const { save, written } = openForm(t);
+  const wang = { name: '王五', other: '远山公司' };
+  await save(ZHANG);
+  await save({ ...wang, draft: '另起' });
+  for (const nobody of [{}, { draft: '另起' }, { other: '远山公司' }, { name: '' }]) {
+    const asked = await save({ ...nobody, facts: '十二万元' });
+    assert.match(asked, /^400 BAD_REQUEST 草稿不止一份.*“王五、远山公司”、“张三、远山公司”.*给出当事人名称/);
+    assert.match(String(await written()), /尚未保存/);
+    await save({ ...wang, draft: '另起' });
+  }
+  // The next ones repeat the answer, or give one name.
+  const draft = '张三、远山公司';
+  for (const values of [
+    { facts: '十二万元', draft },
+    { sex: '女', draft },
+    { name: '张三', place: '上海' },
+  ])
+    assert.equal(await save(values), '');
+  assert.deepEqual(await written(), { ...ZHANG, facts: '十二万元', sex: '女', place: '上海' });
+  await save(wang);
+  assert.deepEqual(await written(), wang);
+});
+
+test('a document that is asked for beside a save holds its values, or isn’t written', async (t) => {
+  const { act, save, written, names, asked, state } = openForm(t);
+  const filled = () =>
+    asked.flatMap(({ method, params }) =>
+      method === 'element_render' ? [params.values as Record<string, string>] : [],
+    );
+  await save(ZHANG);
+  const beside = [
+    [{ facts: '六万' }, '六万'],
+    [{ facts: '十万', sex: '未知' }, null],
+    [{ facts: 120000 }, null],
+    [{ 金额: '十万' }, null],
+    [{ name: '李四', facts: '十万' }, null],
+  ] as const;
+  for (const [values, facts] of beside) {
+    for (const order of [
+      ['save', 'render'],
+      ['render', 'save'],
+    ]) {
+      const before = names().length;
+      await Promise.all(order.map((action) => act(action, { values })));
+      assert.equal(names().length - before, facts ? 1 : 0, `${order} ${JSON.stringify(values)}`);
+      if (facts) assert.equal(filled().at(-1)!.facts, facts);
+    }
+    // By now the model has read what became of the save.
+    assert.equal((await act('render')).status, 'name' in values ? undefined : 'rendered');
+  }
+
+  // The save comes while the user is asked, or the form is being filled.
+  await save({ name: '张三', other: '远山公司' });
+  state.onCard = () => void act('save', { values: { facts: '七万' } });
+  assert.equal((await act('render')).status, 'rendered');
+  assert.equal(filled().at(-1)!.facts, '七万');
+  state.onCard = () => {};
+  const { answer } = state;
+  state.answer = (method, params) => {
+    state.answer = method === 'element_render' ? answer : state.answer;
+    if (method === 'element_render') void act('save', { values: { facts: '八万' } });
+    return answer(method, params);
+  };
+  assert.match(String((await act('render')).refusal), /草稿同时在保存.*单独执行 render/);
+  assert.deepEqual(await written(), { ...ZHANG, 金额: '十万', facts: '八万' });
+
+  // For two clients at once, each his own.
+  const zhang = act('save', { values: { sex: '女', draft: '张三、远山公司' } });
+  const his = act('render');
+  const li = act('save', { values: { name: '李四', other: '远山公司', draft: '另起' } });
+  await Promise.all([zhang, his, li, act('render')]);
+  assert.deepEqual(
+    filled()
+      .slice(-2)
+      .map(({ name }) => name),
+    ['张三', '李四'],
+  );
+});
+
+test('a save says which values the form doesn’t have, and that the repeated parts are gone', async (t) => {
+  const { act, written } = openForm(t);
+  const save = async (values: object, more: object = {}) =>
+    String((await act('save', { values, ...more })).message ?? '');
+  const repeatGroups = [{ name: '王五' }];
+  assert.equal(await save({ name: '张三', facts: ' ', place: null, id: [], 备注: '' }, { repeatGroups }), '');
+  const dropped = await save({ facts: 120000, place: ['上海'], sex: '男', 备注: '急' }, { repeatGroups });
+  assert.match(dropped, /没有保存：事实（facts）、被告住所地（place）。请写成文字.*1 个字段编号.*：备注。/);
+  assert.deepEqual(await written(), { name: '张三', sex: '男', 备注: '急' });
+
+  assert.match(await save({ sex: '女' }), /^没有收到.*repeatGroups.*已清空/);
+  assert.equal(await save({ sex: '女' }), '');
+  assert.match(await save({ sex: '女' }, { repeatGroups: '[{"name":"王五"}]' }), /^没有收到.*repeatGroups/);
+
+  const many = Array.from({ length: 500 }, (_, index) => [`${'项'.repeat(index)}13800138000`, '值']);
+  const unknown = await save(Object.fromEntries(many));
+  assert.match(unknown, / 500 个.*：\[已脱敏:手机号\]、/);
+  assert.ok(unknown.length < 2000 && !unknown.includes('138'));
 });
 
 test('a party joins and leaves a pleading, but not all of them', async (t) => {
