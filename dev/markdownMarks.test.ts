@@ -91,6 +91,7 @@ test('clauses keep the numbers that are written', () => {
   const numbersOf = (text: string) => numbersIn(lexer(text)[0] as Tokens.List);
   assert.deepEqual(numbersOf('3. 甲\n\n   续\n7. 乙\n12. 丙'), [3, 7, 12]);
   assert.deepEqual(numbersOf('1. 甲\n1. 乙\n1. 丙'), [1, 2, 3]);
+  assert.deepEqual(numbersOf('2024. 5. 1 付款\n2024. 6. 1 付款'), [2024, 2024]);
 });
 
 test('no link looks like the number of a source', () => {

@@ -140,9 +140,8 @@ class TextHooks extends Hooks {
 export const textReading = () =>
   ({ gfm: true, tokenizer: new TextTokenizer(), hooks: new TextHooks() }) satisfies MarkedOptions;
 
-/** Each clause keeps the number that is written. Where all have the same, as in 1. 1. 1., the list counts on from it. */
-export function numbersIn({ items, start }: Tokens.List): readonly number[] {
+/** Each clause keeps the number that is written, which may be a year. Only where it is 1. 1. 1. the list counts. */
+export function numbersIn({ items }: Tokens.List): readonly number[] {
   const written = items.map(({ raw }) => Number.parseInt(raw, 10));
-  const isCounting = written.every((number) => number === start);
-  return isCounting ? written.map((first, index) => first + index) : written;
+  return written.every((number) => number === 1) ? written.map((_, index) => index + 1) : written;
 }

@@ -6,6 +6,7 @@ import { after, before, describe, test } from 'node:test';
 import { docx, pdf } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
 
+const NO_COPY = '这次没有生成脱敏副本';
 const CLAUSE = '逾期付款的，每日按货款的百分之一支付违约金。';
 const CASE = `原告姓名：张三
 原告性别：男
@@ -100,6 +101,8 @@ describe('material', () => {
     await lawyer.button('审核合同').click();
     await lawyer.turn('请脱敏').getByText('《案情_脱敏.txt》').waitFor();
     await lawyer.turn('请脱敏').getByText('没有做到：用户填写的补充要求').waitFor();
+    await lawyer.button('停止').waitFor({ state: 'detached' });
+    assert.equal(await lawyer.turn('请脱敏').getByText(NO_COPY).count(), 0);
     const sent = JSON.stringify(received.slice(earlier));
     assert.deepEqual(
       ['案情.txt', '收货后没有付款'].map((words) => sent.includes(words)),
@@ -171,6 +174,7 @@ describe('material', () => {
       await lawyer.turn(question).getByText(LAST_WORDS).waitFor();
       assert.ok(!sent().includes('欧阳青鸾'), question);
     }
+    await lawyer.turn('只遮盖').getByText(NO_COPY).waitFor();
     const isRecognised = () => calls.slice(earlier[1]).some(({ path }) => path.endsWith('/extract'));
     assert.ok(!isRecognised());
 

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
 import type { IncomingHttpHeaders } from 'node:http';
+import path from 'node:path';
 import { json } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { type EngineEvent, engineHome, listen, prompt, serve, startEngine } from '../engine/harness.ts';
@@ -46,7 +48,8 @@ async function start(t: TestContext, answers: readonly Answer[], patch?: string)
   const passOn = createPassedOnModel(takeRealModel(settings)!);
   assert.deepEqual(settings, {});
   const gateway = await serve(t, (request, response) => void passOn(request, response));
-  const { client, token } = await startEngine(t, engineHome(t, gateway, patch));
+  const home = engineHome(t, gateway, patch);
+  const { client, token } = await startEngine(t, home);
   await client.exchangeToken(token);
   const { sessionId } = await client.sessionCreate();
   const { handlers, events, until } = listen();
@@ -59,6 +62,7 @@ async function start(t: TestContext, answers: readonly Answer[], patch?: string)
   };
   let questions = 0;
   return {
+    home,
     calls,
     events,
     heard,
@@ -129,18 +133,20 @@ test('tools are called however the calls come, and strict servers take the conve
     { id: 'call_5', function: { arguments: '[{"path":"六"}]}' } },
     { id: 'call_6', function: { arguments: '[{"path":"七"}]}' } },
   ];
-  const { ask, calls, events } = await start(t, [
+  const { home, ask, calls, events } = await start(t, [
     { body: inPieces.join('') + end },
     { body: chunk({ tool_calls: whole }) + end },
     { body: chunk({ tool_calls: withoutIds }) + end },
     { body: inTurns.map((piece) => chunk({ tool_calls: [piece] })).join('') + end },
     { body: chunk({ content: '好' }) + end },
   ]);
+  const names = [...'一二三四五六七'];
+  for (const name of names) writeFileSync(path.join(home, name), '');
   assert.deepEqual(await ask(), completed);
   const files = events().flatMap(({ type, data }) => (type === 'deliverables/presented' ? data.files : []));
   assert.deepEqual(
     files,
-    [...'一二三四五六七'].map((path) => ({ path })),
+    names.map((path) => ({ path })),
   );
 
   const messages = calls[2].body.messages.slice(2);

@@ -3,7 +3,11 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { EngineTool, PendingToolCall } from '../../dsh-tools/types.ts';
-import { ENGINE_TITLE_PROMPT } from '../../host/dsh/engineProfile/enginePackages.ts';
+import {
+  ENGINE_ASK_USER_TOOL,
+  ENGINE_PRESENT_TOOL,
+  ENGINE_TITLE_PROMPT,
+} from '../../host/dsh/engineProfile/enginePackages.ts';
 import { argumentsOf, conversationOf, withOwnIds } from './conversation.ts';
 import { type ChatMessage, callModel, type ModelAnswer, ModelError, type ToolCallRequest } from './model.ts';
 import { fileTools, presentTool, questionTool, WRITING_TOOLS } from './nativeTools.ts';
@@ -87,7 +91,7 @@ async function runSteps(
         thought: answer.thought,
       },
     });
-    await Promise.all(answer.toolCalls.map((call) => runTool(session, call, tools, deps, signal)));
+    await runTools(answer.toolCalls, (call) => runTool(session, call, tools, deps, signal));
     session.record('step/end', { turn, step });
     if (answer.toolCalls.length === 0) return;
   }
@@ -159,6 +163,21 @@ function toolsOf(session: Session, turn: number, { profile, requests }: AgentLoo
     ...(hasFileTools(profile) ? fileTools(session) : []),
     ...profile.plugins.flatMap((plugin) => plugin.tools ?? []),
   ];
+}
+
+/**
+ * Side by side, but files are handed over last: another call may still write them. Only a question to the user writes
+ * none, and may stay open for hours.
+ */
+async function runTools(
+  calls: readonly ToolCallRequest[],
+  run: (call: ToolCallRequest) => Promise<void>,
+): Promise<void> {
+  const questions = calls.filter(({ name }) => name === ENGINE_ASK_USER_TOOL);
+  const handOvers = calls.filter(({ name }) => name === ENGINE_PRESENT_TOOL);
+  const others = calls.filter((call) => !questions.includes(call) && !handOvers.includes(call));
+  const runAll = (some: readonly ToolCallRequest[]) => Promise.all(some.map(run));
+  await Promise.all([runAll(questions), runAll(others).then(() => runAll(handOvers))]);
 }
 
 async function runTool(

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { test } from 'node:test';
+import { startDecidedModel } from '../decidedModel.ts';
 import { type EngineEvent, engineHome, listen, prompt, startEngine, startModel } from './harness.ts';
 
 async function readyEngine(t: Parameters<typeof startEngine>[0], patch?: string) {
@@ -165,6 +166,44 @@ test('an approval, a question and a presented file pass through the host', async
   ]);
   const presented = heard.events().find(({ type }) => type === 'deliverables/presented');
   assert.deepEqual(presented?.data.files, [{ path: '意见.md' }]);
+});
+
+test('a file is handed over as its step leaves it, while a question to the user is still open', async (t) => {
+  const files = [{ path: '函.md' }, { path: '附件.md' }];
+  const model = await startDecidedModel({
+    改函: [
+      {
+        calls: [
+          ['present', { files }],
+          ['ask_user_question', { questions: [] }],
+          ['write', { path: '函.md', content: '第二稿' }],
+        ],
+      },
+    ],
+  });
+  t.after(model.close);
+  const home = engineHome(t, model.realModel.url.origin);
+  const { client, token } = await startEngine(t, home);
+  await client.exchangeToken(token);
+  const { sessionId } = await client.sessionCreate();
+  const heard = listen();
+  await client.followSession(sessionId, heard.handlers);
+  let clientId = '';
+  await client.openEventsStream({
+    onReady: (id) => {
+      clientId = id;
+    },
+    // Nobody answers the question.
+    onApprovalWaterfall: ({ eventId }) =>
+      void client.postEventResult({ clientId, eventId, value: 'allowed-once' }),
+  });
+  await prompt(client, sessionId, '改函');
+  const results = () => heard.events().filter(({ type }) => type === 'tool/result');
+  await heard.until(() => results().length === 2);
+  const order = heard.events().map(({ type }) => type);
+  assert.ok(order.indexOf('deliverables/presented') > order.indexOf('tool/result'));
+  assert.equal(readFileSync(path.join(home, '函.md'), 'utf8'), '第二稿');
+  assert.match(JSON.stringify(results()[1].data), /工作目录中没有 附件\.md，/);
 });
 
 test('a turn is cancelled, retried, and failed when the model stays away', async (t) => {

@@ -1,9 +1,10 @@
 // The engine's own tools: a question to the user, handing over files, and work on files below the session's
 // folder.
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { EngineTool, ToolCallContext } from '../../dsh-tools/types.ts';
 import { ENGINE_ASK_USER_TOOL, ENGINE_PRESENT_TOOL } from '../../host/dsh/engineProfile/enginePackages.ts';
+import { isBelow } from '../../host/localWorkspace/store/paths.ts';
 import type { DecisionRequests } from './requests.ts';
 import type { Session } from './sessions.ts';
 
@@ -63,8 +64,15 @@ export function presentTool(session: Session, turn: () => number): EngineTool {
       const files = (args.files as readonly { path: string; description?: string | null }[]).map(
         ({ path: file, description }) => ({ path: file, ...(description ? { description } : {}) }),
       );
+      const missing = files.filter(({ path: file }) => {
+        const target = path.resolve(session.cwd, file);
+        return !isBelow(session.cwd, target) || !existsSync(target);
+      });
+      // Missing ones too: the host tells the user which files he doesn't get.
       session.record('deliverables/presented', { turn: turn(), callId, files });
-      return '文件已交付。';
+      if (missing.length === 0) return '文件已交付。';
+      const names = missing.map((file) => file.path).join('、');
+      return `工作目录中没有 ${names}，没有交付。工作空间里已有的文件用户看得到，不必再交付。`;
     },
   };
 }

@@ -65,7 +65,8 @@ test('documents are read, written anew, and become PDF files', async (t) => {
   const words = '催款函 请尽快：付清3~5万元，或10~20万元。 1. 本金 [1]: 《民法典》 期次 金额 一期 100';
   const word = await write('docx');
   assert.equal(await textOf('docx', word), words);
-  assert.equal(await textOf('xlsx', await write('xlsx')), '## Sheet: 内容 期次 | 金额 一期 | 100');
+  const rows = words.replace('期次 金额 一期 100', '期次 | 金额 一期 | 100');
+  assert.equal(await textOf('xlsx', await write('xlsx')), `## Sheet: 内容 ${rows}`);
   assert.equal(await textOf('pdf', fileOf(await work('函.docx', word, 'convert'))), words);
   assert.match(await textOf('pdf', await write('pdf')), /请尽快：付清3~5万元，或10~20万元。/);
 
@@ -81,6 +82,30 @@ test('documents are read, written anew, and become PDF files', async (t) => {
     await textOf('pdf', fileOf(await work('合同.docx', clauses, 'convert'))),
     '第一条 标的 第二条 价款',
   );
+});
+
+test('a spreadsheet has what stands around the tables too, a row for each line', async () => {
+  const table = '| 期次 | 账号 |\n|---|---|\n| 一期<br>二期 | 6222021234567890123 |\n';
+  const text = `甲方：张三\n乙方：李四\n\n${table}合计：30000元\n\n- 二〇二四年\n\n${table}\n合计：**53000**元\n5日内付清`;
+  const sheet = fileOf(await work('明细.md', Buffer.from(text), 'generate', { output_format: 'csv' }));
+  const tableRows = ['"期次","账号"', '"一期 二期","6222021234567890123"'];
+  assert.deepEqual(sheet.toString().replace('\ufeff', '').trim().split('\r\n'), [
+    '"甲方：张三"',
+    '"乙方：李四"',
+    ...tableRows,
+    '"合计：30000元",""',
+    '"• 二〇二四年"',
+    ...tableRows,
+    '"合计：53000元"',
+    '"5日内付清"',
+  ]);
+  const sum = Buffer.from('| 期次 | 金额 |\n|---|---|\n合计：30000元');
+  const excel = fileOf(await work('合计.md', sum, 'generate', { output_format: 'xlsx' }));
+  const rows = [
+    ['期次', '金额'],
+    ['合计：30000元', null],
+  ];
+  assert.deepEqual(excel, xlsx([{ name: '内容', rows }]));
 });
 
 test('the clauses of a list keep their numbers, boxes and paragraphs', async (t) => {

@@ -20,7 +20,9 @@ type Writer = (texts: readonly string[], signal: AbortSignal) => Promise<Buffer>
 const WRITERS: Readonly<Record<string, Writer>> = {
   docx: wordFile,
   pdf: markdownPdf,
-  xlsx: async (texts) => xlsx([{ name: '内容', rows: rowsOf(texts) }]),
+  // Beside a cell with an empty text Excel cuts off what is longer than its own: a sum would lose its last digits.
+  xlsx: async (texts) =>
+    xlsx([{ name: '内容', rows: rowsOf(texts).map((cells) => cells.map((cell) => cell || null)) }]),
   // Without the mark at its beginning the spreadsheet programs take it for another encoding.
   csv: async (texts) => Buffer.from(`\ufeff${rowsOf(texts).map(csvLine).join('\r\n')}\r\n`),
   md: async (texts) => Buffer.from(texts.join('\n\n')),
@@ -37,12 +39,18 @@ export async function writeDocument(
   return write(texts, signal);
 }
 
-/** The tables, or where there are none, a row for each paragraph. */
-function rowsOf(texts: readonly string[]): readonly (readonly string[])[] {
-  const blocks = blocksOf(texts);
-  const tables = blocks.flatMap((block) => (block.kind === 'table' ? block.rows : []));
-  return tables.length > 0 ? tables : blocks.map((block) => [textLine(block)]);
-}
+/**
+ * Those of the tables, and one for each line around them. No cell has a line break: Excel doesn't show it, and two sums
+ * would read as one.
+ */
+const rowsOf = (texts: readonly string[]): readonly (readonly string[])[] =>
+  blocksOf(texts).flatMap((block) =>
+    block.kind === 'table'
+      ? block.rows.map((cells) => cells.map((cell) => cell.replaceAll('\n', ' ')))
+      : textLine(block)
+          .split('\n')
+          .map((line) => [line]),
+  );
 
 const csvLine = (cells: readonly string[]) =>
   cells.map((cell) => `"${cell.replaceAll('"', '""')}"`).join(',');

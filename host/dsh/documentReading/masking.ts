@@ -116,6 +116,7 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
         refusal = refusalNow();
         if (refusal) return refusal;
         const saved = await keepDocument(deps, { place, sessionId, name, bytes });
+        if (saved) deps.noteMaskedCopy?.(sessionId);
         const output = saved?.fileName ?? `${name}（未落盘：工作空间不可用）`;
         desensitized.push({ file: nameInList(file), output: redactSensitiveContent(output).text, ...report });
       } catch (error) {

@@ -15,6 +15,8 @@ export interface MaterialToolDeps extends DocumentToolDeps {
   noteLocalTool(sessionId: string): void;
   /** What the user has set for masking in this turn. */
   settingsOf(sessionId: string): DesensitizeTurnSettings | null;
+  /** Called once it lies in the workspace. */
+  noteMaskedCopy?(sessionId: string): void;
   /** Where drafts of pleadings are kept; empty where there is no such place. */
   draftFolder(): string;
   readonly clock?: Clock;

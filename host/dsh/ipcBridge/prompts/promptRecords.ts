@@ -28,6 +28,7 @@ export function openPromptOf(
   const { sessionId, requestId, localToolIntent } = choices;
   return {
     requestId,
+    isForMasking: isForMasking(localToolIntent),
     masking: maskingOf(localToolIntent),
     accepted() {
       freezeSettings(bridge, choices, workspaceId);

@@ -45,6 +45,7 @@ export const makeDocumentReadingService: MakeToolService = (assembly) => {
     noteLocalTool: (sessionId) =>
       getSharedCloudAgentToolService()?.noteTurnLocalToolIntent({ sessionId, toolId: 'local_file_tools' }),
     settingsOf: (sessionId) => maskingSettingsOf(bridge, askingSessionOf(sessionId)),
+    noteMaskedCopy: (sessionId) => turnsOf(bridge, askingSessionOf(sessionId)).noteMaskedCopy(),
     draftFolder: () => draftFolder(bridge),
     onFileWritten,
     logger,

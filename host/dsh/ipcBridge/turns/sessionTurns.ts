@@ -14,7 +14,9 @@ export type ShownEnd =
 
 export interface OpenPrompt {
   readonly requestId: string;
-  /** What the user has set for the masking of files. */
+  /** Whether the user has asked for masked copies of files. */
+  readonly isForMasking: boolean;
+  /** What he has set for them. */
   readonly masking: DshPromptDesensitizationSettings | null;
   /** Called once, when the engine is known to have taken the prompt. */
   accepted(): void;
@@ -34,6 +36,8 @@ interface PromptOnItsWay {
 interface SentPrompt {
   readonly sentAt: number;
   turnId: string | null;
+  /** The user has asked for a masked copy, and none is made yet. */
+  lacksMaskedCopy: boolean;
   /** Of a turn that had ended before anybody heard of it. */
   end?: ShownEnd;
 }
@@ -101,7 +105,8 @@ export class SessionTurns {
 
   /** True when no other turn is ahead of the prompt. One that is sent again after its turn has ended is dropped. */
   noteSent(requestId: string): boolean {
-    const sent = this.#sent.get(requestId) ?? { sentAt: this.#now(), turnId: null };
+    const lacksMaskedCopy = this.#find(requestId)?.prompt.isForMasking === true;
+    const sent = this.#sent.get(requestId) ?? { sentAt: this.#now(), turnId: null, lacksMaskedCopy };
     this.#sent.set(requestId, sent);
     if (sent.turnId !== null && this.#ends.has(sent.turnId)) this.withdraw(requestId);
     const own = this.#find(requestId);
@@ -192,6 +197,19 @@ export class SessionTurns {
   /** How the turn's end is shown, every time; a promise while that is still being found out. */
   endOf(turnId: string): ShownEnd | Promise<ShownEnd> {
     return this.#ends.get(turnId) ?? null;
+  }
+
+  /** For the turn that runs. */
+  noteMaskedCopy(): void {
+    const sent = this.#running?.sent;
+    if (sent) sent.lacksMaskedCopy = false;
+  }
+
+  /** What the user is told of files that he doesn't get, whatever the answer says; a promise while they are checked. */
+  noticeOf(turnId: string): string | Promise<unknown> {
+    const ofHanded = this.files.noticeOf(turnId);
+    const isUnmasked = this.#sent.values().some((sent) => sent.turnId === turnId && sent.lacksMaskedCopy);
+    return isUnmasked && typeof ofHanded === 'string' ? `这次没有生成脱敏副本\n${ofHanded}`.trim() : ofHanded;
   }
 
   /** Something was heard of the session. */

@@ -73,7 +73,7 @@ function endOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Pro
 
 /** Asked of an answer that the engine calls complete: any other can be had anew, with its files. */
 function missingFilesOf(turns: SessionTurns, event: DshProjectedEventDto): string | Promise<unknown> {
-  return event.type === 'turn.completed' ? turns.files.noticeOf(event.turnId) : '';
+  return event.type === 'turn.completed' ? turns.noticeOf(event.turnId) : '';
 }
 
 function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {

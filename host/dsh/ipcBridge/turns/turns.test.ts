@@ -211,6 +211,30 @@ test('words to mask hold for their turn, however late the news that the one befo
   assert.equal(words(), undefined);
 });
 
+test('where a masked copy was asked for and none was made, the end of just that turn says so', async () => {
+  let bridge!: Bridge;
+  const { session, prompt, subscribe, ends } = createTestBridge({
+    parts(made) {
+      bridge = made;
+      return {};
+    },
+  });
+  const view = await subscribe();
+  const masking = { localToolIntent: { toolId: 'file_desensitization' } };
+  for (const [requestId, choice] of Object.entries({ r1: masking, r2: masking, r3: {} }))
+    await prompt(requestId, choice);
+  session.start();
+  session.end();
+  session.start();
+  turnsOf(bridge, SESSION).noteMaskedCopy();
+  session.end();
+  session.start();
+  session.end();
+  const expected = ['1 completed 这次没有生成脱敏副本', '2 completed', '3 completed'];
+  assert.deepEqual(ends(view), expected);
+  assert.deepEqual(ends(await subscribe()), expected);
+});
+
 test('the next turn is heard of though the stream is lost and its page still waits for a verdict', async () => {
   let bridge!: Bridge;
   const { session, prompt, subscribe } = createTestBridge({
