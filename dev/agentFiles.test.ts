@@ -5,6 +5,7 @@ import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
+import { startDecidedModel } from './decidedModel.ts';
 import { keptKey, keptPlaceOf } from './ui/conversation/keptPlace.ts';
 
 describe('files of the agent', () => {
@@ -199,5 +200,79 @@ describe('files of the agent', () => {
     const cacheKey = keptKey('messages', path.basename(folder));
     const entry = JSON.stringify({ ...keptPlaceOf(workspace!.id), cacheKey });
     assert.equal(await clicked.page.evaluate(`hollarvineDesktop.conversationCache.read(${entry})`), null);
+  });
+});
+
+describe('files of a model that doesn’t do as it says', () => {
+  const write = (file: string, content: string) => ['write', { path: file, content }] as const;
+  const present = (...files: string[]) =>
+    ['present', { files: files.map((file) => ({ path: file })) }] as const;
+  const letters = [...'甲乙丙丁戊'].map((party) => `律师函${party}.md`);
+  const subAgent = (party: string) => [
+    { calls: [write('答辩状.md', party)] },
+    { calls: [present('答辩状.md')] },
+    { text: '写好了' },
+  ];
+  let model: Awaited<ReturnType<typeof startDecidedModel>>;
+  let clicked: ClickedPage;
+  before(async () => {
+    model = await startDecidedModel({
+      各写一份: [
+        { calls: [['spawn_agent', { task: '替甲方写' }]] },
+        { calls: [['spawn_agent', { task: '替乙方写' }]] },
+        { text: '各有一份' },
+      ],
+      替甲方写: subAgent('甲方'),
+      替乙方写: subAgent('乙方'),
+      写五份: [
+        { calls: letters.map((name) => write(name, name)) },
+        { calls: [present(...letters)] },
+        { text: '五份都在' },
+      ],
+    });
+    clicked = await ClickedPage.open('林律师', { realModel: model.realModel });
+    await clicked.page.getByLabel('权限').selectOption('workspace-write');
+  });
+  after(async () => {
+    await clicked.close();
+    model.close();
+  });
+
+  test('what sub-agents hand over, the second over the first one’s name, stands under the answer, once each', async () => {
+    const own = clicked.turn('各写一份');
+    const saved = own.getByRole('list', { name: '助手生成的文件' }).getByRole('listitem');
+    await clicked.ask('各写一份');
+    await own.getByText('各有一份').waitFor();
+    await own.getByText('思考过程').click();
+    await own.getByText('拆分子任务处理').first().click();
+    await own.getByText('写好了').waitFor();
+    await saved.filter({ hasText: '答辩状 (2).md' }).waitFor();
+    assert.deepEqual((await saved.allInnerTexts()).sort(), ['答辩状 (2).md', '答辩状.md']);
+    const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
+    const texts = ['答辩状.md', '答辩状 (2).md'].map((name) =>
+      readFileSync(path.join(clicked.folder, 'user/workspaces', workspace, name), 'utf8'),
+    );
+    assert.deepEqual(texts.sort(), ['乙方', '甲方']);
+  });
+
+  test('a file that has waited too long stays until the user decides, and he is told', async () => {
+    const own = clicked.turn('写五份');
+    const row = (party: string) => own.getByRole('listitem').filter({ hasText: `律师函${party}` });
+    await clicked.ask('写五份');
+    await row('戊').getByRole('button', { name: '保存' }).waitFor();
+    await clicked.application.run(() => {
+      const { now } = Date;
+      Date.now = () => now() + 31 * 60_000;
+    });
+    await clicked.ask('还有别的吗');
+    await clicked.turn('还有别的吗').getByText('好的。').waitFor();
+    await row('丁').getByRole('button', { name: '保存' }).click();
+    await clicked.page.getByText('已经不能保存了。可以请助手再交付一次').waitFor();
+    await row('丁').waitFor({ state: 'detached' });
+    await row('戊').waitFor();
+    await clicked.page.reload();
+    await clicked.button('各写一份').click();
+    await own.getByText('没有交付《律师函丁.md》、《律师函戊.md》').waitFor();
+    await row('戊').waitFor({ state: 'detached' });
   });
 });

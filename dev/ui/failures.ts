@@ -82,8 +82,8 @@ const AGENT_FAILURES = {
 /** By what became of a file that the agent has made, where it is neither saved nor refused. */
 const UNSAVED_FILES = {
   busy: '正在保存这份文件',
-  'not-found': '这份文件已经处理过了',
-  expired: '这份文件已经失效，请让助手重新生成',
+  'not-found': '这份文件已经处理过了。工作空间里没有的话，可以请助手再交付一次',
+  expired: '这份文件放得太久，或者助手重新启动过，已经不能保存了。可以请助手再交付一次',
   'validation-failed': '这份文件有问题，没有保存',
   'turn-limit-exceeded': '这次回答的文件太多太大，没有保存',
   'workspace-unavailable': NO_FOLDER,

@@ -4,7 +4,6 @@ import { computed, signal } from '@preact/signals';
 import type { InboxEvent } from '../../../src/services/dsh/workspaceCopies.ts';
 import type { Conversation } from '../conversation/conversation.ts';
 import type { Conversations } from '../conversation/conversations.ts';
-import { answerWithFindings } from '../conversation/findings.ts';
 import type { ShownTurn } from '../conversation/question.ts';
 import { desk } from '../desk.ts';
 import { askWorkspace, hollarvineDesktop } from '../host.ts';
@@ -100,22 +99,24 @@ const placed = computed(() => {
   const tasks = turns.filter(({ taskId }) => taskId);
   const words: Readonly<Record<string, ReadonlySet<string | undefined>>> = {
     user: new Set(tasks.map(({ text }) => text.trim())),
-    assistant: new Set([...Object.values(DELAYS), ...tasks.flatMap(wordsOnWeb)]),
+    assistant: new Set(Object.values(DELAYS)),
   };
+  const answers = tasks.map(({ view }) => view?.answerText.trim() ?? '');
   let place = turns[0]?.turnId ?? null;
   for (const message of all) {
     const ownTurn = message.requestId.startsWith(OWN_TURN) ? message.requestId.slice(OWN_TURN.length) : null;
     if (ownTurn !== null && known.has(ownTurn)) place = ownTurn;
     else if (words[message.role]?.has(message.content.trim())) continue;
+    else if (message.role === 'assistant' && wasSentAs(answers, message.content.trim())) continue;
     else if (places.has(place)) places.get(place)!.push(message);
     else places.set(place, [message]);
   }
   return places;
 });
 
-/** Earlier versions have sent the answer alone. */
-const wordsOnWeb = (turn: ShownTurn): readonly string[] =>
-  [turn.view?.answerText ?? '', answerWithFindings(turn)].map((words) => words.trim());
+/** Behind an answer stands in brackets what was wrong with it then. Since, a missing file may have come, or one expired. */
+const wasSentAs = (answers: readonly string[], words: string): boolean =>
+  answers.some((answer) => words.startsWith(answer) && /^(\s*\n\n（|$)/.test(words.slice(answer.length)));
 
 export function messagesAfter({ turnId }: ShownTurn): readonly InboxEvent[] {
   return placed.value.get(turnId) ?? [];

@@ -15,6 +15,7 @@ import type { ArtifactRefDto } from '../../../src/services/dsh/protocol/projecte
 import { provideModelAccess } from '../account/account.ts';
 import { toldIn } from '../desk.ts';
 import { wordsForUnsentFile } from '../failures.ts';
+import type { WaitingFile } from '../files/agentFiles.ts';
 import { ownVersions } from '../files/ownVersions.ts';
 import { agentStatus, askAgent, followSession, isPromptOnWay } from '../host.ts';
 import { notify, notifyFailure } from '../notices.ts';
@@ -44,6 +45,8 @@ export class Conversation {
   readonly isAnswering = signal(false);
   /** In the cloud, for whatever turn. Whoever follows the session is told of them. */
   readonly tasksAtWork = signal<readonly string[]>([]);
+  /** Those of the agent about which the user hasn't decided. */
+  readonly waitingFiles = signal<readonly WaitingFile[]>([]);
   /** Those of its workspace, among which it is kept. */
   readonly conversations: Conversations;
   isDeleted = false;

@@ -1,5 +1,5 @@
-// What the checks of an answer have found. It goes wherever the answer goes: without it, an invented article would look
-// checked there.
+// What is wrong with an answer: articles that its checks haven't found, and files that nobody got. It goes wherever the
+// answer goes: without it, an invented article would look checked there, and a missing letter delivered.
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { isFilled } from '../../../src/services/dsh/text.ts';
 

@@ -1,10 +1,11 @@
 // The files that the agent has made. Those that are saved stand under their answers; the others wait there for the
-// user's word. As nothing tells of these, they are asked for when one may have come or gone.
-import { signal } from '@preact/signals';
+// user's word, also where the host has given one up since: who wants it is told so. As nothing tells of these, they are
+// asked for when one may have come.
 import type {
   ArtifactDecision,
   ArtifactDecisionOutcome,
 } from '../../../src/services/dsh/protocol/agentRequests.ts';
+import { CLOUD_TASK_TURN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   type DshProjectedEventDto,
   eventsOf,
@@ -23,12 +24,12 @@ import { isLeft } from '../workspace/workspaces.ts';
 import type { CaseFiles } from './caseFiles.ts';
 import { openFile } from './openDocument.ts';
 
-/** What the page reads of the host's record. */
+/** What the page reads of the host's record, and where it stands. */
 export interface WaitingFile {
   readonly candidateId: string;
-  readonly sessionId: string;
   readonly turnId: string;
   readonly displayName: string;
+  readonly conversation: Conversation;
 }
 
 /** A name that another file has. */
@@ -50,13 +51,10 @@ const UNSAVED_CLOUD_FILES: Readonly<Record<string, string>> = {
 };
 
 const CLOUD_URI = /^cloud-artifact:\/\/([^/]+)\/(.+)$/;
-/** Begins the turn of a file that was fetched for a task in the cloud. */
-const CLOUD_TURN = 'clouddel:';
 const SAVED_URI = /^artifact:\/\/local\/[^/]+\/([^/]+)$/;
 /** The host saves most files by itself, one after the other. */
 const SETTLES_WITHIN_MS = 300;
 
-const waiting = signal<readonly WaitingFile[]>([]);
 const looks = new Map<string, number>();
 /** The turns of files that were fetched from the cloud, by the files' ids, until the page has heard of these. */
 const fetchedFor = new Map<string, string | undefined>();
@@ -67,9 +65,7 @@ export function waitingFilesOf({ turn, conversation }: TurnProps): readonly Wait
   if (view?.status === 'streaming') return [];
   const isSaved = ({ candidateId }: WaitingFile) =>
     agentFiles.some(({ artifactId }) => artifactId === candidateId);
-  return waiting.value.filter(
-    (file) => file.sessionId === conversation.id && file.turnId === turnId && !isSaved(file),
-  );
+  return conversation.waitingFiles.value.filter((file) => file.turnId === turnId && !isSaved(file));
 }
 
 export function noteFileNews({ conversation, news }: AgentNews): void {
@@ -83,7 +79,7 @@ export function noteFileNews({ conversation, news }: AgentNews): void {
 /** One that has waited for the user stays with its turn. */
 function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
   const cloudTask = CLOUD_URI.exec(file.uri)?.[1];
-  const waited = waiting.value.find(({ candidateId }) => candidateId === file.artifactId);
+  const waited = conversation.waitingFiles.value.find(({ candidateId }) => candidateId === file.artifactId);
   const turnId = cloudTask
     ? conversation.turnOfTask(cloudTask)
     : (waited?.turnId ?? fetchedFor.get(savedIdOf(file)));
@@ -92,24 +88,28 @@ function addMadeFile(conversation: Conversation, file: ArtifactRefDto): void {
 }
 
 /** Once it has become quiet. Without a workspace there is no place for any. */
-export function lookForFiles({ id }: Conversation): void {
+export function lookForFiles(conversation: Conversation): void {
+  const { id } = conversation;
   if (id === null || !desk.value.files) return;
   clearTimeout(looks.get(id));
   looks.set(
     id,
-    setTimeout(() => readFiles(id).catch(notifyFailure), SETTLES_WITHIN_MS),
+    setTimeout(() => readFiles(conversation).catch(notifyFailure), SETTLES_WITHIN_MS),
   );
 }
 
-async function readFiles(sessionId: string): Promise<void> {
-  looks.delete(sessionId);
-  const { candidates } = await askAgent('artifacts', {
-    op: 'list-candidates',
-    sessionId,
-  });
+async function readFiles(conversation: Conversation, decidedId?: string): Promise<void> {
+  const { id, waitingFiles } = conversation;
+  looks.delete(id!);
+  const { candidates } = await askAgent('artifacts', { op: 'list-candidates', sessionId: id! });
   // What was fetched from the cloud is offered as lying there until it is saved.
-  const own = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TURN));
-  waiting.value = [...waiting.value.filter((file) => file.sessionId !== sessionId), ...own];
+  const own = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TASK_TURN));
+  const isGivenUp = ({ candidateId }: WaitingFile) =>
+    candidateId !== decidedId && !own.some((file) => file.candidateId === candidateId);
+  waitingFiles.value = [
+    ...waitingFiles.value.filter(isGivenUp),
+    ...own.map((file) => ({ ...file, conversation })),
+  ];
   await desk.value.files?.refresh();
 }
 
@@ -145,13 +145,15 @@ async function findOriginal(files: CaseFiles | null, displayName: string): Promi
 export const refuseFile = (file: WaitingFile) => decide(file, { decision: 'reject' });
 
 async function decide(
-  { candidateId, sessionId }: WaitingFile,
+  { candidateId, conversation }: WaitingFile,
   choice: Choice,
 ): Promise<ArtifactDecisionOutcome> {
   const { result } = await askAgent('artifacts', { op: 'decide', candidateId, ...choice });
   if (result.outcome === 'name-conflict') return result;
-  await readFiles(sessionId);
-  if (result.outcome !== 'created' && result.outcome !== 'rejected')
+  await readFiles(conversation, candidateId);
+  // Nobody misses one that he doesn't want.
+  const isGone = choice.decision === 'reject' && ['expired', 'not-found'].includes(result.outcome);
+  if (result.outcome !== 'created' && result.outcome !== 'rejected' && !isGone)
     throw new Error(wordsForUnsavedFile(result.outcome, 'reason' in result ? result.reason : undefined));
   return result;
 }

@@ -1,7 +1,7 @@
 // What is known of a file that the agent hands over until it is decided, and the limits that hold for such files.
 import { randomBytes } from 'node:crypto';
 import type { ArtifactDecision } from '../../../src/services/dsh/protocol/agentRequests.ts';
-import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
+import { CLOUD_TASK_TURN, DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import type { ArtifactRef } from '../../../src/services/dsh/protocol/index.ts';
 import type { LocalWorkspaceAccess } from '../../localWorkspace/access.ts';
 import type { PresentedDeliverables } from '../eventProjection/subscriptionPipeline.ts';
@@ -13,8 +13,6 @@ export const ARTIFACT_MAX_TEXT_BYTES = 5 * 1024 * 1024;
 export const ARTIFACT_MAX_CANDIDATES_PER_TURN = DSH_BRIDGE_LIMITS.maxArtifactCandidatesPerTurn;
 /** For the files of one turn that are saved. */
 export const ARTIFACT_MAX_TURN_TOTAL_BYTES = DSH_BRIDGE_LIMITS.maxArtifactTurnTotalBytes;
-/** Begins the turn that stands for a task in the cloud. */
-export const CLOUD_TASK_TURN = 'clouddel:';
 export const ARTIFACT_APPROVAL_TTL_MS = 30 * 60 * 1000;
 /** How long the sandbox keeps a file after the time for its decision has run out. */
 export const ARTIFACT_EXPIRED_RETENTION_MS = 24 * 60 * 60 * 1000;
@@ -43,6 +41,7 @@ export type ArtifactLedger = Pick<
   | 'commitArtifactCandidate'
   | 'reconcileArtifactCommitStaging'
   | 'cleanupArtifactSandboxOriginals'
+  | 'findFilesByName'
 >;
 export type ArtifactRecord = NonNullable<ReturnType<ArtifactLedger['getArtifactCandidateRecord']>>;
 

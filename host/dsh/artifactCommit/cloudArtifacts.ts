@@ -1,9 +1,10 @@
 // Artifacts of tasks that the agent delegated to the cloud: they are put into the engine's sandbox and then handled as
 // if the engine had presented them. One task counts as one turn.
 import { isTextualArtifactType } from '../../../src/services/dsh/delegationQuality.ts';
+import { CLOUD_TASK_TURN } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import { textForm, textOrEmpty, utf8Size } from '../../../src/services/dsh/text.ts';
 import { sanitizeDisplayName } from '../../../src/services/dsh/workspaceResourceRef.ts';
-import { ARTIFACT_MAX_TEXT_BYTES, CLOUD_TASK_TURN } from './candidates.ts';
+import { ARTIFACT_MAX_TEXT_BYTES } from './candidates.ts';
 import { MEDIA_TYPE_BY_EXTENSION } from './fileTypes.ts';
 
 export { isTextualArtifactType as isCloudArtifactTextualType };

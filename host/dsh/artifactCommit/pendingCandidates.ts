@@ -75,6 +75,14 @@ export class PendingCandidates {
       .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === mtimeNs);
   }
 
+  /** The agent may present a file twice before it is saved. In a later turn, the user may have asked for it. */
+  isRepeated({ turnId, presentedEventSeq, sandboxPath, writtenAt }: PendingArtifactCandidate): boolean {
+    return this.#entries
+      .values()
+      .filter((entry) => entry.turnId === turnId && entry.presentedEventSeq !== presentedEventSeq)
+      .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === writtenAt);
+  }
+
   /** Removes the file that was presented, once it is decided. */
   removeOriginal({ candidateId, folder, sandboxPath, writtenAt }: PendingArtifactCandidate): void {
     const { logger } = this.#deps;

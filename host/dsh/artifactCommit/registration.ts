@@ -46,8 +46,9 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
       countOfTurn > state.perTurnCap
         ? 'TURN_CANDIDATE_LIMIT'
         : checkFile(state, place, file, { candidateId, index });
-    if (typeof checked === 'string') {
-      pending.end(ownerScope, candidateId, 'failed', checked);
+    if (typeof checked === 'string' || pending.isRepeated(checked)) {
+      const code = typeof checked === 'string' ? checked : 'VALIDATION_REJECTED';
+      pending.end(ownerScope, candidateId, 'failed', code);
       continue;
     }
     pending.add(checked);

@@ -59,6 +59,8 @@ export interface SpawnNormalizedCitations {
 export interface SpawnAgentServiceDeps {
   readonly sidecarClientProvider: () => SubAgentClient | null;
   readonly ensureSessionTier?: (sessionId: string) => Promise<unknown>;
+  /** Asked as a sub-agent is called, since its files belong to the turn that runs then. Gives what takes its hand-overs. */
+  readonly takerOfFiles?: (parentSessionId: string) => (presented: unknown) => void;
   /** Sources that the asking session's page doesn't show yet. */
   readonly onNormalizedCitations?: (found: SpawnNormalizedCitations) => void;
   /** A sub-agent has finished: what is kept for the turn of its session can go. */
@@ -169,6 +171,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
     isAbandoned: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const { taskId, parentSessionId } = task;
+    const takeFiles = deps.takerOfFiles?.(parentSessionId);
     const created = await client.sessionCreate({ askedBy: parentSessionId }).catch(() => null);
     if (!created?.sessionId || task.cancelRequested) {
       tasks.delete(taskId);
@@ -190,6 +193,7 @@ export function createSpawnAgentToolService(deps: SpawnAgentServiceDeps) {
       abandonedPollMs: deps.abandonedPollMs ?? ABANDONED_POLL_MS,
       isAbandoned,
       prepare: deps.ensureSessionTier,
+      takeFiles,
     });
     return settle(task, await task.run.outcome);
   }

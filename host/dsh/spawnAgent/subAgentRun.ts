@@ -42,6 +42,8 @@ export interface SubAgentRunDeps {
   readonly isAbandoned: () => boolean;
   /** Gives the session its permissions. */
   readonly prepare?: (sessionId: string) => Promise<unknown>;
+  /** Told of every hand-over of files. */
+  readonly takeFiles?: (presented: unknown) => void;
 }
 
 export class SubAgentRun {
@@ -127,6 +129,7 @@ export class SubAgentRun {
     this.#seen.add(event.seq);
     if (event.type === 'assistant/message')
       this.#finalText = extractAssistantFinalText(event.data) ?? this.#finalText;
+    if (event.type === 'deliverables/presented') this.#deps.takeFiles?.(event.data);
     if (event.type !== 'turn/end') return;
     this.#hasTurnEnded = true;
     const failure = END_BY_STOP_KIND[extractStopReason(event.data)?.kind ?? ''];

@@ -25,7 +25,10 @@ export function* numberedNames(relativePath: string): Generator<string> {
 }
 
 /** Whether a file has the wanted name, or has got a number because that was taken. */
-export function isNameOf(found: string, wanted: string): boolean {
+export const isNameOf = (found: string, wanted: string): boolean => wantedNamesOf(found).includes(wanted);
+
+/** The names that may have been wanted for a file. */
+export function wantedNamesOf(found: string): readonly string[] {
   const { name, ext } = path.parse(found);
-  return found === wanted || name.replace(/ \(\d+\)$/, '') + ext === wanted;
+  return [found, name.replace(/ \(\d+\)$/, '') + ext];
 }

@@ -8,10 +8,10 @@ import {
   type SubscriptionPipelineOptions,
 } from '../../eventProjection/subscriptionPipeline.ts';
 import { firstTurnNumber } from '../../eventProjection/turnId.ts';
-import { type Bridge, turnsOf } from '../bridge.ts';
+import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { notePresentedFiles } from '../services/artifacts.ts';
-import { refusedFiles } from '../turns/handedFiles.ts';
+import { noteHandOver, refusedFiles } from '../services/missingFiles.ts';
 
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
@@ -31,8 +31,12 @@ export function createSessionPipeline(
     ...handlers,
     logger,
     onPresented: (presented) => notePresentedFiles(bridge, presented),
-    onPresentedRefused: ({ turnId, presentedEventSeq, files }) =>
-      turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, refusedFiles(files)),
+    onPresentedRefused: (refused) =>
+      noteHandOver(
+        bridge,
+        { sessionId, workspaceId: workspaceOf(bridge, sessionId, null), ...refused },
+        refusedFiles(refused.files),
+      ),
     onGatewayGivenUp() {
       // The first view to give up cancels: by the second the engine may be at the next prompt.
       if (turnsOf(bridge, sessionId).isRunning(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);

@@ -57,6 +57,18 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
 
 export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
 
+/** Whose files are handed over now. */
+export interface SignedInArtifacts {
+  readonly service: ArtifactService;
+  readonly ownerScope: string;
+}
+
+export async function signedInArtifacts(bridge: Bridge): Promise<SignedInArtifacts | null> {
+  const service = await loadArtifactService(bridge);
+  const ownerScope = service && currentArtifactOwnerScope(service.context);
+  return service && ownerScope ? { service, ownerScope } : null;
+}
+
 export function sandboxRootOf({ deps }: Bridge): string {
   return (deps.getSandboxRoot ?? resolveSidecarSandboxRoot)();
 }

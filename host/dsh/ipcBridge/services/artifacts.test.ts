@@ -19,8 +19,10 @@ import { openTestWorkspace } from '../../../localWorkspace/testStore.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { resetSharedToolServices } from '../../tools/toolServices.ts';
+import type { Bridge } from '../bridge.ts';
 import type { DshIpcBridgeDeps, EngineClient } from '../deps.ts';
 import { createTestBridge, SESSION } from '../testBridge.ts';
+import { takerOfFiles } from './spawnAgent.ts';
 import { putInCloudAgent } from './testServices.ts';
 
 /** By their names. Those without a content are left as they are. */
@@ -46,8 +48,13 @@ function openBridge(
     },
     activeWorkspaceId: () => open.id,
   });
+  let state!: Bridge;
   const bridge = createTestBridge({
     client,
+    parts(given) {
+      state = given;
+      return {};
+    },
     deps: {
       getSandboxRoot: () => sandbox,
       getArtifactLedger: async () => store,
@@ -69,6 +76,7 @@ function openBridge(
   }
   return {
     ...bridge,
+    state,
     store,
     open,
     otherId,
@@ -145,7 +153,7 @@ test('a turn ends with the names of the files that nobody gets, whoever hears of
     Object.fromEntries(names.map((name) => [name, content]));
   const letters = [...'一二三四五六七'].map((number) => `律师函${number}.md`);
   const many = Array.from({ length: 40 }, (_, index) => `表${index}.csv`);
-  const retry = '可以请助手再交付一次，或换一种格式';
+  const retry = '可以请助手只把没交付的再交付一次，或换一种格式';
   const unfounded = '有 1 处法条引用未能在本轮检索结果中核验，回答仅供参考，可重新生成获取更完整检索';
   const turns: [answer: string, handedOver: Files[], notice: string][] = [
     ['好的。', [each(letters)], `没有交付《律师函六.md》、《律师函七.md》。${retry}`],
@@ -197,13 +205,101 @@ test('an answer doesn’t wait for its files to be saved, and names one that can
   hand({ '1.md': '一', '2.md': '二', '3.txt': '' });
   session.end();
   await clock.advance(0);
-  const retry = '可以请助手再交付一次，或换一种格式';
+  const retry = '可以请助手只把没交付的再交付一次，或换一种格式';
   assert.deepEqual(ends(first), [`1 completed 没有交付《3.txt》。${retry}`]);
 
   writeFileSync(path.join(drafts, '2.md'), '还没写完');
   disk.resolve();
   await clock.advance(0);
-  assert.deepEqual(ends(await subscribe()), [`1 completed 没有交付《2.md》、《3.txt》。${retry}`]);
+  const second = await subscribe();
+  await clock.advance(0);
+  assert.deepEqual(ends(second), [`1 completed 没有交付《2.md》、《3.txt》。${retry}`]);
+});
+
+test('what the case has of the agent or its tools isn’t named as missing; what it has of the user is', async (t) => {
+  const { store, open, prompt, session, subscribe, hand, ends, clock } = openBridge(t);
+  const put = (relativePath: string, area: 'my_file' | 'output_file') =>
+    store.createBinaryDocument({
+      ownerScope: open.ownerScope,
+      workspaceId: open.id!,
+      relativePath,
+      bytes: Buffer.from(relativePath),
+      area,
+    });
+  const missing = (name: string) => ` 没有交付《${name}》。可以请助手只把没交付的再交付一次，或换一种格式`;
+  const turns: [handedOver: Files, toolWrites: string | null, notice: string][] = [
+    [{ '律师函.md': '函' }, null, ''],
+    [{ '律师函.md': null }, null, ''],
+    // As the tool has cleaned the name, or counted it up. It may still write while the agent hands over.
+    [{ '起诉状(一).md': null }, '起诉状 一.md', ''],
+    [{ '答辩状.md': null }, '答辩状 (2).md', ''],
+    [{ '合同.md': null }, null, missing('合同.md')],
+    // There is a new one, and it is broken.
+    [{ '律师函.md': '' }, null, missing('律师函.md')],
+  ];
+  await put('答辩状.md', 'my_file');
+  await put('合同.md', 'my_file');
+  const view = await subscribe();
+  for (const [index, [files, made]] of turns.entries()) {
+    await prompt(`r${index}`);
+    session.start();
+    hand(files);
+    await clock.advance(0);
+    if (made) await put(made, 'output_file');
+    session.end();
+    await clock.advance(0);
+  }
+  assert.deepEqual(
+    ends(view),
+    turns.map(([, , notice], index) => `${index + 1} completed${notice}`),
+  );
+});
+
+test('files that have waited too long are named when the conversation is opened again, until they are handed over', async (t) => {
+  const { prompt, session, subscribe, present, waiting, ends, clock } = openBridge(t);
+  await subscribe();
+  const turnWith = async (requestId: string, ...names: string[]) => {
+    await prompt(requestId);
+    session.start();
+    await present(...names);
+    session.end();
+    await clock.advance(0);
+  };
+  const endsNow = async () => {
+    const view = await subscribe();
+    await clock.advance(0);
+    return ends(view);
+  };
+  // An earlier letter of that name doesn't stand for the one that waits.
+  await turnWith('r1', '4.md');
+  await turnWith('r2', '1.md', '2.md', '3.md', '4.md', '5.md');
+  assert.deepEqual(await endsNow(), ['1 completed', '2 completed']);
+  await clock.advance(31 * 60_000);
+  const retry = '可以请助手只把没交付的再交付一次，或换一种格式';
+  assert.deepEqual(await endsNow(), ['1 completed', `2 completed 没有交付《4.md》、《5.md》。${retry}`]);
+  assert.deepEqual(await waiting(), []);
+  await turnWith('r3', '4.md');
+  assert.deepEqual(await endsNow(), ['1 completed', `2 completed 没有交付《5.md》。${retry}`, '3 completed']);
+});
+
+test('a file that is handed over twice in one step is saved once', async (t) => {
+  const { prompt, session, subscribe, hand, filesIn, waiting, artifacts, ends, clock } = openBridge(t);
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  const letters = { '1.md': '一', '2.md': '二', '3.md': '三', '4.md': '四' };
+  hand(letters);
+  hand({ '1.md': null, '4.md': null });
+  session.end();
+  await clock.advance(0);
+  assert.deepEqual(filesIn()[0], ['1.md', '2.md', '3.md']);
+  const [fourth, ...others] = await waiting();
+  assert.deepEqual([others, ends(view)], [[], ['1 completed']]);
+  // Who doesn't want one isn't told that it is missing.
+  await artifacts({ op: 'decide', candidateId: fourth.candidateId, decision: 'reject' });
+  const later = await subscribe();
+  await clock.advance(0);
+  assert.deepEqual(ends(later), ['1 completed']);
 });
 
 test('what waits in a deleted conversation leaves the sandbox', async (t) => {
@@ -274,6 +370,27 @@ test('so does one that has waited, also in the place of another', async (t) => {
   const replaced = await decide({ candidateId: fifth.candidateId, decision: 'overwrite', ...original });
   assert.equal(replaced.fileId, saved.fileId);
   assert.deepEqual(filesIn(), [['1.md', '2.md', '3.md', '4.md'], []]);
+});
+
+test('so do those of sub-agents, at once: the next one may write another of that name', async (t) => {
+  const { state, prompt, session, subscribe, filesIn, drafts, open, otherId, clock, ends } = openBridge(t);
+  const view = await subscribe();
+  await prompt('r1');
+  session.start();
+  const takers = [takerOfFiles(state, SESSION), takerOfFiles(state, SESSION)];
+  open.id = otherId;
+  for (const [index, take] of takers.entries()) {
+    writeFileSync(path.join(drafts, '函.md'), `第 ${index} 份`);
+    writeFileSync(path.join(drafts, '表.csv'), '表');
+    take({ turn: 1, callId: 'c1', files: [{ path: '函.md' }, { path: '表.csv' }] });
+    await clock.advance(0);
+  }
+  session.end();
+  await clock.advance(0);
+  assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
+  assert.deepEqual(ends(view), [
+    '1 completed 没有交付《表.csv》。可以请助手只把没交付的再交付一次，或换一种格式',
+  ]);
 });
 
 test('a file that comes while no page listens goes there, too, though the next question waits elsewhere', async (t) => {

@@ -7,26 +7,35 @@ import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
 import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
 import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { askingSessionOf } from '../../tools/toolServices.ts';
-import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
+import { type Bridge, workspaceOf } from '../bridge.ts';
 import { err, ok, runtimeUnavailable } from '../results.ts';
-import { type HandedFile, refusedFiles } from '../turns/handedFiles.ts';
 import {
   type ArtifactService,
   currentArtifactOwnerScope,
   loadArtifactService,
   sandboxRootOf,
   showArtifact,
+  signedInArtifacts,
 } from './artifactService.ts';
 import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
 import { stageCloudArtifact } from './cloudArtifactStaging.ts';
+import { type HandedFile, type HandOver, noteHandOver, refusedFiles } from './missingFiles.ts';
 
 export function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
-  const { sessionId, turnId, presentedEventSeq, files } = presented;
+  const { sessionId } = presented;
+  // Only who looks at a sub-agent's steps hears of its files this way. The turn that called it has taken them.
+  if (askingSessionOf(sessionId) !== sessionId) return;
+  takeForTurn(bridge, { ...presented, workspaceId: workspaceOf(bridge, sessionId, null) });
+}
+
+type Presented = PresentedDeliverables & HandOver;
+
+export function takeForTurn(bridge: Bridge, presented: Presented): void {
   const handed = takePresentedFiles(bridge, presented).catch((error) => {
     noteLoss(bridge, error);
-    return refusedFiles(files);
+    return refusedFiles(presented.files);
   });
-  turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, handed);
+  noteHandOver(bridge, presented, handed);
 }
 
 const noteLoss = ({ logger }: Bridge, error: unknown) =>
@@ -36,41 +45,32 @@ const noteLoss = ({ logger }: Bridge, error: unknown) =>
  * Whatever the user opens while the agent still writes, its files go where the question was asked. Settles once they are
  * checked: the answer may end before they are saved.
  */
-async function takePresentedFiles(
-  bridge: Bridge,
-  presented: PresentedDeliverables,
-): Promise<readonly HandedFile[]> {
+async function takePresentedFiles(bridge: Bridge, presented: Presented): Promise<readonly HandedFile[]> {
   const { sessionId, files } = presented;
-  const askedIn = workspaceOf(bridge, sessionId, null);
-  const signedIn = await signedInService(bridge);
+  const signedIn = await signedInArtifacts(bridge);
   if (signedIn === null) return [];
   const { service, ownerScope } = signedIn;
-  const workspaceId = askedIn ?? service.context.activeWorkspaceId();
-  const folder = sessionFolderOf(sandboxRootOf(bridge), askingSessionOf(sessionId));
-  const event = { ownerScope, folder, workspaceId, ...presented };
-  const candidateIds = service.registry.notePresented(event);
-  const look = () => {
-    const rows = service.ledger.findArtifactCandidatesForEvent(event);
-    return files.map(({ path: file }, index) => {
-      const row = rows.find(({ presented_file_index }) => presented_file_index === index);
-      // Nobody can save one any more that has waited too long.
-      const isTaken = row !== undefined && !['failed', 'expired'].includes(row.status);
-      const isNew = isTaken || service.registry.hasNewFileAt(folder, file);
-      return { name: path.basename(file), isTaken, isNew };
-    });
-  };
-  const handed = look();
-  // One that the agent changes before its turn comes is refused after all.
-  autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds)
-    .then(() => Object.assign(handed, look()))
-    .catch((error) => noteLoss(bridge, error));
+  const { registry, ledger } = service;
+  const workspaceId = presented.workspaceId ?? service.context.activeWorkspaceId();
+  const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
+  const event = { ...presented, ownerScope, folder, workspaceId };
+  const candidateIds = registry.notePresented(event);
+  const rows = ledger.findArtifactCandidatesForEvent(event);
+  const handed = files.map(({ path: file }, index) => {
+    const row = rows.find(({ presented_file_index }) => presented_file_index === index);
+    const isNew = (row && row.status !== 'failed') || registry.hasNewFileAt(folder, file);
+    return { name: path.basename(file), isNew };
+  });
+  autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds).catch((error) =>
+    noteLoss(bridge, error),
+  );
   return handed;
 }
 
 /** Not only on the page that has just begun to follow. */
 export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise<void> {
   try {
-    const signedIn = await signedInService(bridge);
+    const signedIn = await signedInArtifacts(bridge);
     if (signedIn === null) return;
     const { service, ownerScope } = signedIn;
     for (const { artifact, ledgerRowId } of service.registry.listCreatedArtifacts(ownerScope, sessionId))
@@ -82,7 +82,7 @@ export async function showSavedFiles(bridge: Bridge, sessionId: string): Promise
 
 /** For a conversation that is deleted: nobody can decide about its files any more, and they still lie in the sandbox. */
 export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Promise<void> {
-  const signedIn = bridge.artifacts.service && (await signedInService(bridge));
+  const signedIn = bridge.artifacts.service && (await signedInArtifacts(bridge));
   if (!signedIn) return;
   const { service, ownerScope } = signedIn;
   for (const { candidateId } of service.registry.listCandidates(ownerScope, sessionId))
@@ -90,12 +90,6 @@ export async function refuseWaitingFiles(bridge: Bridge, sessionId: string): Pro
       { requestId: 'deletion', candidateId, decision: 'reject' },
       { ownerScope, activeWorkspaceId: null },
     );
-}
-
-async function signedInService(bridge: Bridge) {
-  const service = await loadArtifactService(bridge);
-  const ownerScope = service && currentArtifactOwnerScope(service.context);
-  return service && ownerScope ? { service, ownerScope } : null;
 }
 
 export async function handleArtifacts(

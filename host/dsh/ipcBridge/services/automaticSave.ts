@@ -15,9 +15,10 @@ export type SaveOutcome = 'created' | 'deferred' | 'failed';
 
 const DEFERRED: readonly string[] = ['busy', 'workspace-unavailable', 'turn-limit-exceeded'];
 
-/** Whose files they are, and where they go. */
+/** Whose files they are. */
 export interface SaveTarget {
   readonly ownerScope: string;
+  /** Only for a file of which nobody knows where it was asked for. Without one, all wait. */
   readonly workspaceId: string | null;
 }
 

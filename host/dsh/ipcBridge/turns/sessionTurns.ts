@@ -205,11 +205,10 @@ export class SessionTurns {
     if (sent) sent.lacksMaskedCopy = false;
   }
 
-  /** What the user is told of files that he doesn't get, whatever the answer says; a promise while they are checked. */
-  noticeOf(turnId: string): string | Promise<unknown> {
-    const ofHanded = this.files.noticeOf(turnId);
+  /** What the user is told of files that he doesn't get, whatever the answer says. */
+  noticeOf(turnId: string): string {
     const isUnmasked = this.#sent.values().some((sent) => sent.turnId === turnId && sent.lacksMaskedCopy);
-    return isUnmasked && typeof ofHanded === 'string' ? `这次没有生成脱敏副本\n${ofHanded}`.trim() : ofHanded;
+    return [isUnmasked && '这次没有生成脱敏副本', this.files.noticeOf(turnId)].filter(Boolean).join('\n');
   }
 
   /** Something was heard of the session. */

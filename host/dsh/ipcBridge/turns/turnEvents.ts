@@ -60,7 +60,7 @@ export function showEvents(
 ): void {
   const turns = turnsOf(bridge, sessionId);
   const verdicts = events
-    .flatMap((event) => [endOf(turns, event), missingFilesOf(turns, event)])
+    .flatMap((event) => [endOf(turns, event), isComplete(event) && turns.files.lookAgain(event.turnId)])
     .filter((found) => found instanceof Promise);
   const deliver = () =>
     bridge.registry.deliver(id, { kind: 'events', events: events.map((event) => shownAs(turns, event)) });
@@ -71,15 +71,14 @@ function endOf(turns: SessionTurns, event: DshProjectedEventDto): ShownEnd | Pro
   return isTurnEnd(event) && event.type !== 'turn.failed' ? turns.endOf(event.turnId) : null;
 }
 
-/** Asked of an answer that the engine calls complete: any other can be had anew, with its files. */
-function missingFilesOf(turns: SessionTurns, event: DshProjectedEventDto): string | Promise<unknown> {
-  return event.type === 'turn.completed' ? turns.noticeOf(event.turnId) : '';
-}
+/** Any other answer can be had anew, with its files. */
+const isComplete = (event: DshProjectedEventDto): event is DshProjectedEventDto<'turn.completed'> =>
+  event.type === 'turn.completed';
 
 function shownAs(turns: SessionTurns, event: DshProjectedEventDto): DshProjectedEventDto {
   const judged = judgedAs(turns, event);
-  const notice = missingFilesOf(turns, event);
-  if (typeof notice !== 'string' || notice === '') return judged;
+  const notice = isComplete(event) && turns.noticeOf(event.turnId);
+  if (!notice) return judged;
   const withNotice = (words?: string) => (words ? `${words}\n${notice}` : notice);
   if (judged.type === 'turn.completed') return { ...judged, gateNotice: withNotice(judged.gateNotice) };
   return judged.type === 'turn.failed' ? { ...judged, message: withNotice(judged.message) } : judged;

@@ -134,6 +134,8 @@ export const DESENSITIZATION_SETTINGS_KEYS = Object.freeze([
 ] as const);
 export const DSH_ARTIFACT_OPS = Object.freeze(['list-candidates', 'decide', 'stage-cloud-artifact'] as const);
 export const DSH_ARTIFACT_DECISIONS = Object.freeze(['reject', 'create', 'overwrite'] as const);
+/** Begins the id of the turn that stands for a task in the cloud. */
+export const CLOUD_TASK_TURN = 'clouddel:';
 
 export const LOCAL_TOOL_ID_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
 export const DELEGATION_CAPABILITY_ID_PATTERN = /^legal\.[a-z0-9]+(\.[a-z0-9-]+)+$/;

@@ -1,0 +1,96 @@
+// Which of the files that an answer has handed over nobody gets. The agent may also hand over once more what the user has
+// already, or what a tool has put into the case: those aren't missing.
+import path from 'node:path';
+import { comparingForm } from '../../../../src/services/dsh/nameSpellings.ts';
+import { withoutFraming } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { wantedNamesOf } from '../../../localWorkspace/store/file-names.ts';
+import type { ArtifactLedger } from '../../artifactCommit/index.ts';
+import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
+import { signedInArtifacts } from './artifactService.ts';
+
+const MAX_FOUND = 500;
+
+export interface HandedFile {
+  readonly name: string;
+  /** Whether the agent had written something there that it hadn't handed over before. */
+  readonly isNew: boolean;
+}
+
+export interface HandOver extends Pick<PresentedDeliverables, 'sessionId' | 'turnId' | 'presentedEventSeq'> {
+  /** Where the question was asked; null where nobody knows. */
+  readonly workspaceId: string | null;
+}
+
+/** Has the end of the turn name those that nobody gets. */
+export function noteHandOver(
+  bridge: Bridge,
+  handOver: HandOver,
+  files: readonly HandedFile[] | Promise<readonly HandedFile[]>,
+): void {
+  turnsOf(bridge, handOver.sessionId).files.note(handOver.turnId, handOver.presentedEventSeq, async () =>
+    findMissing(bridge, handOver, await files),
+  );
+}
+
+async function findMissing(
+  bridge: Bridge,
+  { workspaceId, ...event }: HandOver,
+  files: readonly HandedFile[],
+): Promise<readonly string[]> {
+  const signedIn = await signedInArtifacts(bridge);
+  if (signedIn === null) return [];
+  const { service, ownerScope } = signedIn;
+  const { registry, ledger, context } = service;
+  const { sessionId } = event;
+  // Ends what can't be saved any more.
+  registry.listCandidates(ownerScope, sessionId);
+  const rows = ledger.findArtifactCandidatesForEvent({ ownerScope, ...event });
+  const lost = files
+    .map((file, index) => ({ ...file, row: rows.find((row) => row.presented_file_index === index) }))
+    .filter(({ row }) => !row || row.status === 'failed' || row.status === 'expired');
+  if (lost.length === 0) return [];
+
+  const taken = ledger
+    .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created', 'rejected'] })
+    .map((row) => ({ ...row, forms: formsOf(row.display_name ?? '') }));
+  // What was saved may have been deleted since, and asked for again.
+  const unsaved = taken.filter(({ status }) => status !== 'created');
+  const place = { ownerScope, workspaceId: workspaceId ?? context.activeWorkspaceId() ?? '' };
+  const made = await findMade(ledger, place, new Set(lost.map(({ name }) => formOf(name))));
+  const there = new Set([...unsaved.flatMap(({ forms }) => forms), ...made]);
+  const isThere = ({ name, isNew, row }: (typeof lost)[number]) =>
+    isNew
+      ? taken.some(
+          (other) => row && other.ledger_row_id > row.ledger_row_id && other.forms.includes(formOf(name)),
+        )
+      : there.has(formOf(name));
+  return lost.filter((file) => !isThere(file)).map(({ name }) => name);
+}
+
+/** The names of what the agent and its tools have made there, as far as they are wanted. */
+async function findMade(
+  ledger: ArtifactLedger,
+  place: { readonly ownerScope: string; readonly workspaceId: string },
+  wanted: ReadonlySet<string>,
+): Promise<readonly string[]> {
+  const isWanted = ({ name, area }: { readonly name: string; readonly area: string }) =>
+    area === 'output_file' && formsOf(name).some((form) => wanted.has(form));
+  try {
+    const found = await ledger.findFilesByName({ ...place, isWanted, limit: MAX_FOUND });
+    return found.flatMap(({ name }) => formsOf(name));
+  } catch {
+    // The case is gone.
+    return [];
+  }
+}
+
+/** Tools leave out signs that the model gives. */
+const formOf = (name: string) => comparingForm(withoutFraming(name));
+
+/** Where the wanted name was taken, a file has got a number. */
+const formsOf = (found: string) => wantedNamesOf(found).map(formOf);
+
+/** For a list that isn't taken at all, such as one that is too long. */
+export const refusedFiles = (files: readonly { readonly path: string }[]): readonly HandedFile[] =>
+  files.map((file) => ({ name: path.basename(file.path), isNew: false }));
