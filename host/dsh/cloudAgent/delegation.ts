@@ -17,6 +17,10 @@ export interface Delegation {
   readonly askedAt: number;
   /** The user's own choice, delegated after the turn because the model did not. */
   readonly isFallback: boolean;
+  /** By the user, for his question. */
+  readonly isChosen: boolean;
+  /** The session in whose running turn it counts as bought; null where it counts in none, or that turn is over. */
+  gateSessionId: string | null;
   /** Names the question for which it is done, as `chosenWorkId` does. */
   readonly workId?: string;
   /** Whether the engine has given the call up: the answer of its turn won't tell the result. */
@@ -42,7 +46,7 @@ export function newDelegation(
   call: ToolCall,
   capabilityId: string,
   access: TaskAccess,
-  how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'askedAt' | 'workId'>,
+  how: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'askedAt' | 'workId'>,
 ): Delegation {
   return {
     call,
@@ -50,6 +54,7 @@ export function newDelegation(
     capabilityId,
     access,
     ...how,
+    gateSessionId: how.isFallback ? null : gateSessionOf(call.sessionId, how.isChosen),
     isResumed: false,
     taskId: null,
     isUncertain: false,
@@ -66,7 +71,8 @@ export function resumedDelegation(task: OpenTask, access: TaskAccess, askedAt: n
   const { taskId, capabilityId, sessionId, choiceId: workId } = task;
   const callId = `resumed-${crypto.randomUUID()}`;
   const call = { toolId: CLOUD_DELEGATE_TOOL_ID, sessionId, requestId: callId, callId, input: {} };
-  const delegation = newDelegation(call, capabilityId, access, { isFallback: true, askedAt, workId });
+  const how = { isFallback: true, isChosen: true, askedAt, workId };
+  const delegation = newDelegation(call, capabilityId, access, how);
   return { ...delegation, isResumed: true, taskId };
 }
 
@@ -75,10 +81,15 @@ export function isWanted({ isDeleted, access }: Delegation): boolean {
   return !isDeleted && access.isSignedIn();
 }
 
+/** What the user has chosen is bought once for his question, whoever asks. */
+export function gateSessionOf(sessionId: string, isChosen: boolean): string {
+  return isChosen ? askingSessionOf(sessionId) : sessionId;
+}
+
 /** Whether the same is being asked for and the cloud hasn't answered yet; afterwards the gate knows of it. */
-export function isAskingFor(other: Delegation, sessionId: string, capabilityId: string): boolean {
-  const isSame = other.call.sessionId === sessionId && other.capabilityId === capabilityId;
-  return isSame && other.taskId === null && other.turnEndedAt === null;
+export function isAskingFor(other: Delegation, gateSessionId: string, capabilityId: string): boolean {
+  const isSame = other.gateSessionId === gateSessionId && other.capabilityId === capabilityId;
+  return isSame && other.taskId === null;
 }
 
 /** No answer of a turn will relay what comes of it, and the user still wants it. */

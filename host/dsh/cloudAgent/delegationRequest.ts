@@ -23,8 +23,10 @@ const MAX_REFS_LENGTH = 65_536;
 const MAX_REFS = 32;
 const MAX_DISPLAY_NAME_LENGTH = 200;
 const MAX_REQUEST_ID_LENGTH = 200;
-/** A longer question holds material, such as a pasted contract, of which a model hands on no more than the task. */
-const TASK_LENGTH = 1000;
+/** A longer question may hold material, such as a pasted IOU, of which a model hands on no more than the task. */
+const TASK_LENGTH = 20;
+/** Where the material is attached, the question may well hold words that are for the agent alone. */
+const TASK_LENGTH_WITH_FILES = 1000;
 
 /** The first line of the block in which the files' text reaches a model. */
 export const CLOUD_DELEGATE_INJECTION_SENTINEL = `【${INJECTION_FRAMES['attached-file'].words}开始】`;
@@ -41,19 +43,16 @@ export interface CloudDelegateSelection {
  * call names others.
  */
 export function buildDelegation(
-  { call, askingSessionId, capabilityId, isFallback }: Delegation,
+  { call, askingSessionId, capabilityId, isChosen }: Delegation,
   choices: TurnChoices,
   resolveAttachmentInjection?: (sessionId: string) => string | null,
 ): CloudAgentDelegateInput {
   const { sessionId, callId, input: given } = call;
   const selection = parseSelectionSnapshot(given.selectionSnapshot);
-  const refs = mergeAttachmentRefs(
-    choices.attachmentsOf(askingSessionId),
-    parseAttachmentRefsBody(given.attachmentRefs),
-  );
+  const ownRefs = choices.attachmentsOf(askingSessionId);
+  const refs = mergeAttachmentRefs(ownRefs, parseAttachmentRefsBody(given.attachmentRefs));
   const resourceRefs = toCloudAgentResourceRefs(refs);
   // The user has the files' text sent as it is. The model has work done with what it may read itself.
-  const isChosen = isFallback || choices.isChosen(askingSessionId, capabilityId);
   const { knowledgeBaseIds } =
     isChosen && selection.knowledgeBaseIds.length === 0
       ? parseSelectionSnapshot(choices.selectionOf(askingSessionId))
@@ -63,7 +62,7 @@ export function buildDelegation(
   return {
     requestId: toDelegateRequestId(sessionId, callId),
     capabilityId,
-    question: isChosen ? withLongQuestion(task, choices.questionOf(askingSessionId)) : task,
+    question: isChosen ? withQuestion(task, choices.questionOf(askingSessionId), ownRefs.length > 0) : task,
     agentId: selection.agentId ?? null,
     capabilityVersion: selection.capabilityVersion ?? null,
     skillIds: selection.skillIds,
@@ -148,10 +147,10 @@ export function buildCloudDelegateQuestion(input: string, attachments: string): 
 }
 
 /** Whoever repeats a text may well set other blanks and lines. */
-function withLongQuestion(task: string, question: string): string {
+function withQuestion(task: string, question: string, hasFiles: boolean): string {
   const wordsOf = (text: string) => text.replace(/\s/g, '');
-  const isThere = question.length <= TASK_LENGTH || wordsOf(task).includes(wordsOf(question));
-  return isThere ? task : `${task}\n\n${question}`;
+  const isTask = question.length <= (hasFiles ? TASK_LENGTH_WITH_FILES : TASK_LENGTH);
+  return isTask || wordsOf(task).includes(wordsOf(question)) ? task : `${task}\n\n${question}`;
 }
 
 /** The same for a call that the engine repeats, so that the cloud answers with the same task. */

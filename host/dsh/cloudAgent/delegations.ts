@@ -4,7 +4,14 @@ import type { BoundedLogger } from '../boundedLog.ts';
 import { joinCall, refuseCall, type ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 import type { CallNames } from './callNames.ts';
-import { type Delegation, isAskingFor, isStoppedAt, newDelegation, resumedDelegation } from './delegation.ts';
+import {
+  type Delegation,
+  gateSessionOf,
+  isAskingFor,
+  isStoppedAt,
+  newDelegation,
+  resumedDelegation,
+} from './delegation.ts';
 import type { createTaskHandover } from './handover.ts';
 import type { OpenTask, OpenTasks } from './openTasks.ts';
 import type { TaskAccess } from './taskAccess.ts';
@@ -38,14 +45,15 @@ export class Delegations {
   delegate(
     given: ToolCall,
     capabilityId: string,
-    how: Pick<Delegation, 'isFallback' | 'isAbandoned' | 'workId'>,
+    how: Pick<Delegation, 'isFallback' | 'isChosen' | 'isAbandoned' | 'workId'>,
   ): Promise<ToolEndpointOutcome> {
     const call = this.#deps.callNames.named(given);
     // The engine repeats a call under the same id of its own.
     const shared = { ...call, requestId: call.callId || call.requestId };
     return joinCall(shared, how.isAbandoned, async (allGone) => {
       const { accessNow, now } = this.#deps;
-      if (this.#isAskedTwice(call, capabilityId)) return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
+      if (this.#isAskedTwice(call, capabilityId, how.isChosen))
+        return refuseCall(409, 'CLOUD_DELEGATE_DUPLICATE');
       const access = accessNow();
       if (!access) return refuseCall(503, 'CLOUD_DELEGATE_UNAVAILABLE');
       const begun = { ...how, isAbandoned: allGone, askedAt: now() };
@@ -54,11 +62,12 @@ export class Delegations {
   }
 
   /** False for a call that is repeated: the cloud answers it with the same task. */
-  #isAskedTwice({ sessionId, callId }: ToolCall, capabilityId: string): boolean {
+  #isAskedTwice({ sessionId, callId }: ToolCall, capabilityId: string, isChosen: boolean): boolean {
     const { tasks, logger } = this.#deps;
     if (tasks.find(sessionId, callId) !== null) return false;
-    const isAsked = [...this.#running].some((other) => isAskingFor(other, sessionId, capabilityId));
-    const gate = tasks.delegationGate(sessionId, capabilityId);
+    const gateSessionId = gateSessionOf(sessionId, isChosen);
+    const isAsked = [...this.#running].some((other) => isAskingFor(other, gateSessionId, capabilityId));
+    const gate = tasks.delegationGate(gateSessionId, capabilityId);
     if (!isAsked && gate.allowed) return false;
     const reason = isAsked ? 'blocked-in-flight' : gate.reason;
     logger?.warn(`cloud delegate rejected by gate (${reason}): ${capabilityId}`);
@@ -139,9 +148,11 @@ export class Delegations {
     openTasks?.endTurn(sessionId, endedAt, false);
     tasks.clearTurnTerminal(sessionId, endedAt);
     callNames.clearTurnTerminal(sessionId, endedAt);
-    for (const delegation of this.#running)
-      if (delegation.call.sessionId === sessionId && delegation.askedAt <= endedAt)
-        delegation.turnEndedAt ??= Math.min(endedAt, now());
+    for (const delegation of this.#running) {
+      if (delegation.askedAt > endedAt) continue;
+      if (delegation.call.sessionId === sessionId) delegation.turnEndedAt ??= Math.min(endedAt, now());
+      if (delegation.gateSessionId === sessionId) delegation.gateSessionId = null;
+    }
     this.followOpenTasks(sessionId);
   }
 
@@ -199,6 +210,9 @@ export class Delegations {
   disposeAll(): void {
     const { tasks, now } = this.#deps;
     tasks.disposeAll();
-    for (const delegation of this.#running) delegation.turnEndedAt ??= now();
+    for (const delegation of this.#running) {
+      delegation.turnEndedAt ??= now();
+      delegation.gateSessionId = null;
+    }
   }
 }

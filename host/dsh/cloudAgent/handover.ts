@@ -130,7 +130,7 @@ export function createTaskHandover(deps: HandoverDeps) {
   }
 
   function noteAccepted(delegation: Delegation, { taskId, idempotentReplay }: AcceptedTask): void {
-    const { call, askingSessionId, capabilityId, access, workId } = delegation;
+    const { call, askingSessionId, gateSessionId, capabilityId, access, workId } = delegation;
     const { sessionId, callId, requestId } = call;
     // Before it has its id: of several that are being asked for, a page tells by that which one it is.
     notices.tellWork(delegation, false);
@@ -150,7 +150,8 @@ export function createTaskHandover(deps: HandoverDeps) {
       requestId,
       capabilityId,
       registeredAt: now(),
-      countTowardsGate: delegation.turnEndedAt === null,
+      countTowardsGate: gateSessionId !== null,
+      gateSessionId: gateSessionId ?? sessionId,
     });
     logger?.info(
       `cloud delegate accepted: task=${taskId} capability=${capabilityId} replay=${idempotentReplay}`,

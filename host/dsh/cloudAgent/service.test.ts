@@ -76,6 +76,7 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
     ...options,
   });
   let calls = 0;
+  let events = 0;
   return {
     service,
     clock,
@@ -99,12 +100,13 @@ function startService(options: Partial<CloudAgentToolServiceDeps> = {}) {
       return answered.then(({ status, body: text }) => ({ status, ...JSON.parse(text) }));
     },
     /** Lets the task's stream tell something; each entry is an event's name with its data. */
-    async tell(place: number, ...events: [string, object?][]) {
+    async tell(place: number, ...told: [string, object?][]) {
       await clock.advance(0);
       const { onEvent } = followed[place];
-      events.forEach(([type, data = {}], index) => {
-        onEvent?.({ id: `t:${index + 1}`, type, data } as CloudAgentSseEvent);
-      });
+      for (const [type, data = {}] of told) {
+        events += 1;
+        onEvent?.({ id: `t:${events}`, type, data } as CloudAgentSseEvent);
+      }
       await clock.advance(0);
     },
     injection: ({ marker }: { marker: string }) => store.lookup(marker.slice(1, -1).split(' ')[1])!.injection,
@@ -500,6 +502,39 @@ test('after a stream that broke off, the rest is read before the answer counts a
   assert.match(blocked.injection(await begun), /可能只是云端结果的开头.*第一条有/s);
 });
 
+test('an event that comes again is taken once, and an end always', async () => {
+  const event = (number: number | null, type: string, data: object = {}) =>
+    ({ id: number && `t:${number}`, type, data }) as CloudAgentSseEvent;
+  const { call, followed, told, clock, service } = startService();
+  const answered = call();
+  await clock.advance(0);
+  const first = [
+    event(1, 'answer.delta', { delta: '草稿' }),
+    event(2, 'answer.delta', { delta: '第一条', mode: 'replace' }),
+    event(3, 'answer.delta', { delta: '有风险，' }),
+  ];
+  for (const one of [first[0], ...first, first[2]]) followed[0].onEvent?.(one);
+  await clock.advance(120_000);
+  // Followed anew, the cloud tells all of it again.
+  for (const one of [...first, event(4, 'answer.delta', { delta: '应修改。' }), event(4, 'completed')])
+    followed[1].onEvent?.(one);
+  assert.equal((await answered).status, 'completed');
+  assert.equal(service.findTaskOutcome(SESSION, 'task1')?.answerText, '第一条有风险，应修改。');
+  assert.deepEqual(
+    told.map(([, { text }]) => text),
+    ['草稿', '有风险，', '应修改。'],
+  );
+
+  const unnumbered = startService();
+  const whole = unnumbered.call();
+  await unnumbered.clock.advance(0);
+  for (const delta of ['第一条', '第一条'])
+    unnumbered.followed[0].onEvent?.(event(null, 'answer.delta', { delta }));
+  unnumbered.followed[0].onEvent?.(event(null, 'completed'));
+  await whole;
+  assert.equal(unnumbered.service.findTaskOutcome(SESSION, 'task1')?.answerText, '第一条第一条');
+});
+
 test('past the deadline the task is cancelled', async () => {
   const { call, clock, cancelled, cloud, followed, service } = startService();
   cloud.status = { isTerminal: false, status: 'running' };
@@ -699,18 +734,28 @@ test('what the model has done by itself gets the question’s files as the model
   );
 });
 
-test('a long question goes whole with the work that its user chose, once', async () => {
-  const contract = `审一下：\n\n${'甲方按期付款。'.repeat(150)}`;
-  const rewrapped = `审核合同：${contract.replaceAll('\n\n', '\n')}`;
-  const cases: [question: string, given: { input: string; capabilityId?: string }, sent: string][] = [
-    [contract, { input: '审核合同' }, `审核合同\n\n${contract}`],
-    [contract, { input: rewrapped }, rewrapped],
-    [contract, { input: '起草', capabilityId: 'legal.document.write' }, '起草'],
-    ['审一下', { input: '审核合同' }, '审核合同'],
+test('a question that holds material goes whole with the work that its user chose, once', async () => {
+  const iou = '审一下：\n\n今借到张三人民币五万元，年底前还清。李四';
+  const rewrapped = `审核借条：${iou.replaceAll('\n\n', '\n')}`;
+  const contract = '甲方按期付款。'.repeat(150);
+  const attachmentRefs = [{ displayName: '合同.docx', sourceUri: 'local://w/f' }];
+  type Case = [
+    question: string,
+    given: { input: string; capabilityId?: string },
+    sent: string,
+    files?: object,
   ];
-  for (const [question, given, sent] of cases) {
+  const cases: Case[] = [
+    [iou, { input: '审核借条' }, `审核借条\n\n${iou}`],
+    [iou, { input: rewrapped }, rewrapped],
+    [iou, { input: '起草', capabilityId: 'legal.document.write' }, '起草'],
+    ['看看这份借条写得行不行，有没有漏洞？', { input: '审核借条' }, '审核借条'],
+    ['先问我要不要告诉对方，我同意了再把合同交出去', { input: '审核合同' }, '审核合同', { attachmentRefs }],
+    [contract, { input: '审核合同' }, `审核合同\n\n${contract}`, { attachmentRefs }],
+  ];
+  for (const [question, given, sent, files] of cases) {
     const { service, call, asked, tell } = startService();
-    service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question });
+    service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question, ...files });
     const answered = call(given);
     await tell(0, ['completed']);
     await answered;
@@ -794,6 +839,66 @@ test('what a sub-agent does counts for the turn that it works for', async (t) =>
   service.clearTurnLocalToolIntent(SESSION);
   service.autoDelegateOnTurnTerminal({ sessionId: SESSION, turnKey: 't', terminal: 'completed' });
   assert.equal(asked.length, 1, 'the user does not pay twice');
+});
+
+test('what the user has chosen is bought once for his question, whoever asks', async (t) => {
+  t.after(resetSharedToolServices);
+  registerSharedSpawnAgentToolService({
+    parentOf: (id: string) => (id.startsWith('sub') ? SESSION : null),
+  } as never);
+  const { service, call, asked, tell, clock, cloud } = startService();
+  const choose = () =>
+    service.noteTurnDelegationIntent({ sessionId: SESSION, capabilityId: REVIEW, question: '审核' });
+  /** Whether each of the sessions, asking one after the other, has bought it; the first ones come to that end. */
+  async function buy(sessions: readonly string[], ...ends: string[]) {
+    const statuses: string[] = [];
+    for (const sessionId of sessions) {
+      const before = asked.length;
+      const answered = call({ sessionId });
+      await clock.advance(0);
+      if (asked.length > before) await tell(before, [ends.shift() ?? 'completed', { answer_preview: '好' }]);
+      const { status, error } = await answered;
+      statuses.push(error?.code ?? status);
+      await clock.advance(1);
+    }
+    return statuses;
+  }
+  const refused = 'CLOUD_DELEGATE_DUPLICATE';
+
+  assert.deepEqual(await buy(['sub1', 'sub2']), ['completed', 'completed'], 'nobody has chosen it');
+  choose();
+  assert.deepEqual(await buy(['sub3', SESSION, 'sub4']), ['completed', refused, refused]);
+  for (const end of ['needs_input', 'failed', 'cancelled']) {
+    service.clearTurnTerminal(SESSION);
+    choose();
+    const bought = await buy(['sub5', SESSION, 'sub6'], end, end);
+    assert.deepEqual(bought, [end, end, refused], 'one more try');
+  }
+  const endedAt = clock.now();
+  service.clearTurnTerminal(SESSION);
+  choose();
+  await clock.advance(1);
+  const atOnce = [call({ sessionId: 'sub7' }), call()];
+  await tell(asked.length - 1, ['completed', { answer_preview: '好' }]);
+  const [first, second] = await Promise.all(atOnce);
+  assert.deepEqual([first!.status, second!.error.code], ['completed', refused]);
+  service.clearTurnTerminal(SESSION, endedAt);
+  assert.deepEqual(await buy([SESSION]), [refused], 'late news of the last question’s end');
+
+  service.clearTurnTerminal(SESSION);
+  choose();
+  const accepted = Promise.withResolvers<void>();
+  cloud.accept = () => accepted.promise;
+  const givenUp = call({ sessionId: 'sub8' });
+  await clock.advance(1);
+  service.clearTurnTerminal('sub8');
+  assert.deepEqual(await buy([SESSION]), [refused], 'the cloud has yet to accept it');
+  service.clearTurnTerminal(SESSION);
+  choose();
+  accepted.resolve();
+  await tell(asked.length - 1, ['completed', { answer_preview: '好' }]);
+  await givenUp;
+  assert.deepEqual(await buy([SESSION]), ['completed'], 'for the next question');
 });
 
 test('a paid task outlasts the host until its result has reached the user', async (t) => {

@@ -155,9 +155,9 @@ function createDelegateCalls(
     const isFallback = call.input.autoFallback === true;
     // A sub-agent works within the turn that made it: what is said there holds for it too.
     const askingSessionId = askingSessionOf(call.sessionId);
+    const isChosen = isFallback || choices.isChosen(askingSessionId, capabilityId);
     // The task itself may quote the files.
-    const isWithheld =
-      !isFallback && !choices.isChosen(askingSessionId, capabilityId) && isForModelOnly?.(askingSessionId);
+    const isWithheld = !isChosen && isForModelOnly?.(askingSessionId);
     const localWork = choices.localToolOf(askingSessionId) ?? (isWithheld ? 'attached files' : undefined);
     if (localWork !== undefined) {
       logger?.warn(`cloud delegate rejected: local tool active (${localWork})`);
@@ -169,7 +169,7 @@ function createDelegateCalls(
     const turnId = runningTurnOf?.(askingSessionId);
     const workId = (isFallback ? call.callId : turnId && chosenWorkId(turnId)) || undefined;
     const { isAbandoned } = request;
-    return delegations.delegate(call, capabilityId, { isFallback, isAbandoned, workId });
+    return delegations.delegate(call, capabilityId, { isFallback, isChosen, isAbandoned, workId });
   }
 
   /** Never fails, and doesn't wait for the task. */

@@ -81,6 +81,7 @@ class TaskFollower {
   #isSettled = false;
   #eventCount = 0;
   #lastSequence = 0;
+  readonly #takenTexts = new Set<number>();
   #answerText = '';
   #answerPreview: string | null = null;
   #errorMessage: string | null = null;
@@ -175,6 +176,9 @@ class TaskFollower {
   }
 
   #takeText(sequence: number, text: string, replaces: boolean): void {
+    // Told twice, or again after a break.
+    if (this.#takenTexts.has(sequence)) return;
+    if (sequence > 0) this.#takenTexts.add(sequence);
     if (replaces) this.#answerText = text;
     else if (text !== '') {
       this.#answerText += text;

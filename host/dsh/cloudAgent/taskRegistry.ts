@@ -26,6 +26,8 @@ type Submission = Omit<CloudDelegateTaskEntry, 'finishedAt' | 'status'> & {
   readonly status?: CloudDelegateTaskEntry['status'];
   /** False for a task that the model did not ask for. */
   readonly countTowardsGate?: boolean;
+  /** Where it counts, if not in the session of the call. */
+  readonly gateSessionId?: string;
 };
 
 export interface CloudDelegationGateDecision {
@@ -76,7 +78,7 @@ export function createCloudDelegateTaskRegistry({
     return removed.length;
   }
 
-  function count({ sessionId, capabilityId, registeredAt }: Submission): Attempts {
+  function count(sessionId: string, { capabilityId, registeredAt }: Submission): Attempts {
     const ofSession = attempts.get(sessionId) ?? new Map<string, Attempts>();
     attempts.set(sessionId, ofSession);
     const record = ofSession.get(capabilityId) ?? { attempts: 0, lastAt: 0, lastTerminal: null };
@@ -97,7 +99,7 @@ export function createCloudDelegateTaskRegistry({
   }
 
   return {
-    register({ countTowardsGate = true, status = 'running', ...submission }: Submission): {
+    register({ countTowardsGate = true, gateSessionId, status = 'running', ...submission }: Submission): {
       readonly entry: CloudDelegateTaskEntry;
       readonly created: boolean;
     } {
@@ -108,7 +110,7 @@ export function createCloudDelegateTaskRegistry({
       if (known) return { entry: known.entry, created: false };
       const held: Held = {
         entry: { ...submission, finishedAt: null, status },
-        countedBy: countTowardsGate ? count(submission) : null,
+        countedBy: countTowardsGate ? count(gateSessionId ?? submission.sessionId, submission) : null,
       };
       byCall.set(key, held);
       byTask.set(submission.taskId, held);
@@ -125,15 +127,19 @@ export function createCloudDelegateTaskRegistry({
     delegationGate: (sessionId: string, capabilityId: string): CloudDelegationGateDecision =>
       gateDecision(attempts.get(sessionId)?.get(capabilityId)),
 
-    /** The first end stands. */
-    markTerminal(taskId: string, status: CloudDelegateTerminalStatus): CloudDelegateTaskEntry | null {
+    /** The first end stands. The gate may take it for another. */
+    markTerminal(
+      taskId: string,
+      status: CloudDelegateTerminalStatus,
+      countsAs = status,
+    ): CloudDelegateTaskEntry | null {
       const held = byTask.get(taskId);
       if (!held) return null;
       const { entry, countedBy } = held;
       if (isCloudDelegateTerminalStatus(entry.status)) return entry;
       entry.status = status;
       entry.finishedAt = now();
-      if (countedBy) countedBy.lastTerminal = status;
+      if (countedBy) countedBy.lastTerminal = countsAs;
       logger?.info(`cloud delegate task terminal: status=${status}`);
       return entry;
     },

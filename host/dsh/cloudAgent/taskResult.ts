@@ -133,7 +133,7 @@ export function createResultRelay(deps: ResultRelayDeps) {
 
   /** Notes the task's end for what it is worth, which may be less than it says. */
   function endTask(
-    { call, capabilityId }: Delegation,
+    { call, isChosen, gateSessionId, capabilityId }: Delegation,
     taskId: string,
     end: TaskEnd,
     answerText: string,
@@ -142,8 +142,9 @@ export function createResultRelay(deps: ResultRelayDeps) {
     const verdict = validateCloudDelegateTerminal({ capabilityId, terminalStatus, answerText, artifacts });
     const { effectiveStatus: status, issues } = verdict;
     if (issues.length > 0) logger?.warn(`cloud delegate quality downgrade: ${issues.join(',')} → ${status}`);
-    tasks.markTerminal(taskId, status);
-    const { reason } = tasks.delegationGate(call.sessionId, capabilityId);
+    // What the user wants done may be tried once more: the model may well have what is missing.
+    tasks.markTerminal(taskId, status, isChosen && status === 'needs_input' ? 'failed' : status);
+    const { reason } = tasks.delegationGate(gateSessionId ?? call.sessionId, capabilityId);
     const removed = removedSelectionNoticeFromPreview(end.answerPreview);
     const remarks = [
       ...verdict.notices,
