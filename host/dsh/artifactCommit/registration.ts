@@ -46,9 +46,8 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
       countOfTurn > state.perTurnCap
         ? 'TURN_CANDIDATE_LIMIT'
         : checkFile(state, place, file, { candidateId, index });
-    if (typeof checked === 'string' || pending.isRepeated(checked)) {
-      const code = typeof checked === 'string' ? checked : 'VALIDATION_REJECTED';
-      pending.end(ownerScope, candidateId, 'failed', code);
+    if (typeof checked === 'string') {
+      pending.end(ownerScope, candidateId, 'failed', checked);
       continue;
     }
     pending.add(checked);
@@ -106,7 +105,7 @@ function originalIn(folder: string, sandboxPath: string): { readonly sandboxPath
 
 /** The candidate, or the code of what speaks against the file. */
 function checkFile(
-  { deps, io, ttlMs }: RegistryState,
+  { deps, io, ttlMs, pending }: RegistryState,
   { presented, sandboxRoot, folder, presentedAt }: Place,
   file: PresentedArtifactFile,
   { candidateId, index }: { readonly candidateId: string; readonly index: number },
@@ -121,7 +120,7 @@ function checkFile(
   const { extension, mediaType } = verdict;
   if (read.size > maxArtifactBytes(extension)) return 'FILE_TOO_LARGE';
   const { ownerScope, sessionId, turnId, presentedEventSeq, callId, workspaceId = null } = presented;
-  return {
+  const candidate: PendingArtifactCandidate = {
     ownerScope,
     candidateId,
     sessionId,
@@ -148,4 +147,5 @@ function checkFile(
     },
     state: 'proposed',
   };
+  return pending.isRepeated(candidate) ? 'VALIDATION_REJECTED' : candidate;
 }

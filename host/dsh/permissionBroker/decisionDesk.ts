@@ -31,7 +31,7 @@ export interface DeskRequest<Answer> {
   readonly expiresAt?: number;
   /** The engine's event that waits for the answer; null where a tool of the host asks. */
   readonly eventId: string | null;
-  /** Tells that tool; null when nobody answered, which is no wonder where the turn is over. */
+  /** Tells that tool; null when nobody answered, and whether that is because the turn is over. */
   tell?(answer: Answer | null, isTurnOver?: boolean): void;
 }
 

@@ -14,14 +14,17 @@ export function targetOfFiles(files: readonly NamedFile[]): string {
   const count = files.length > 1 ? `等 ${files.length} 个文件` : '';
   let names = '';
   for (const { name, toldName = name } of files) {
-    const more = `${names}《${cutText(withoutTitleMarks(toldName), LONGEST_NAME)}》`;
+    const more = `${names}${inTitleMarks(toldName, LONGEST_NAME)}`;
     if (more.length + count.length <= LONGEST) names = more;
   }
   return names + count;
 }
 
-/** With them a name could seem to end, and go on in the words of the card. */
-export const withoutTitleMarks = (name: string) => name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
+/** With marks of its own a name could seem to end, and go on in the words around it. */
+export function inTitleMarks(name: string, maxLength: number): string {
+  const plain = name.replace(/[《⟪≪]/g, '〈').replace(/[》⟫≫]/g, '〉');
+  return `《${cutText(plain, maxLength)}》`;
+}
 
 /** For a tool that looks for its file only once it may. Empty where there is none. */
 export async function targetOfRef(

@@ -19,6 +19,7 @@ import {
 } from './toolServices.ts';
 
 interface CallAtWork {
+  /** Read only when somebody asks: most calls are over by then. */
   readonly body: string;
   isAbandoned(): boolean;
 }

@@ -57,13 +57,8 @@ async function makeArtifactService(bridge: Bridge): Promise<ArtifactService | nu
 
 export const currentArtifactOwnerScope: (context: ApprovalWorkspaceContext) => string | null = ownerScopeOf;
 
-/** Whose files are handed over now. */
-export interface SignedInArtifacts {
-  readonly service: ArtifactService;
-  readonly ownerScope: string;
-}
-
-export async function signedInArtifacts(bridge: Bridge): Promise<SignedInArtifacts | null> {
+/** With whose files are handed over now; null where nobody is signed in. */
+export async function signedInArtifacts(bridge: Bridge) {
   const service = await loadArtifactService(bridge);
   const ownerScope = service && currentArtifactOwnerScope(service.context);
   return service && ownerScope ? { service, ownerScope } : null;

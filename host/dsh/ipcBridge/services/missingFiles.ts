@@ -59,12 +59,13 @@ async function findMissing(
   const place = { ownerScope, workspaceId: workspaceId ?? context.activeWorkspaceId() ?? '' };
   const made = await findMade(ledger, place, new Set(lost.map(({ name }) => formOf(name))));
   const there = new Set([...unsaved.flatMap(({ forms }) => forms), ...made]);
-  const isThere = ({ name, isNew, row }: (typeof lost)[number]) =>
-    isNew
-      ? taken.some(
-          (other) => row && other.ledger_row_id > row.ledger_row_id && other.forms.includes(formOf(name)),
-        )
-      : there.has(formOf(name));
+  const isThere = ({ name, isNew, row }: (typeof lost)[number]) => {
+    const form = formOf(name);
+    if (!isNew) return there.has(form);
+    // What was there before is another file.
+    const later = taken.filter((other) => row && other.ledger_row_id > row.ledger_row_id);
+    return later.some(({ forms }) => forms.includes(form));
+  };
   return lost.filter((file) => !isThere(file)).map(({ name }) => name);
 }
 

@@ -43,7 +43,7 @@ export function takerOfFiles(bridge: Bridge, sessionId: string): (presented: unk
   const signIn = signInOf(bridge);
   return (data) => {
     if (signInOf(bridge) !== signIn) return;
-    // Every session counts its records from the beginning.
+    // Every session counts its records from the beginning: the sub-agent's number may be one of this session's own.
     const presentedEventSeq = randomInt(2 ** 47, 2 ** 48 - 1);
     const handOver = { sessionId, turnId, workspaceId, presentedEventSeq };
     const presented = extractPresentedFiles(data);
