@@ -118,6 +118,7 @@ function agentBridgeDeps(
     getAccessModeFilePath: inUserData('dsh-access-mode.json'),
     getCloudDelegateConversationsFilePath: inUserData('dsh-cloud-delegate-conversations.json'),
     getOpenCloudTasksFilePath: inUserData('dsh-cloud-delegate-tasks.json'),
+    getRefusedFilesFilePath: inUserData('dsh-refused-files.json'),
     getAccessModeScope: () => ({
       ownerScope: ownerScopeOf(subsystems.getDshLocalWorkspaceAccess()),
       deviceId: device.getStableDeviceId(),

@@ -62,5 +62,5 @@ function askWhose(fields: readonly ElementFieldView[], { drafts, hasNews }: Elem
   const reason = hasNews ? '读取了新的材料' : differs;
   const titles = new Set(drafts.map(({ values }) => titleOf(fields, values)));
   const quoted = Array.from(titles, (title) => `“${title}”`).join('、');
-  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出当事人名称`;
+  return `${reason}，不能确定这些内容属于哪份草稿，本次未保存。已有草稿的当事人：${quoted}。请在 values 中加上 draft 再保存：属于其中一份的（包括更正其当事人名称，名称留空即删去该当事人），写引号内的文字；属于另一案件的，写“${ANOTHER_CASE}”。以后各次保存不必再写 draft，但草稿不止一份时，每次都要给出全部当事人名称`;
 }

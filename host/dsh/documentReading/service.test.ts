@@ -555,7 +555,10 @@ test('among several clients’ drafts, a save that may be for another is asked w
   await save({ ...wang, draft: '另起' });
   for (const nobody of [{}, { draft: '另起' }, { other: '远山公司' }, { name: '' }]) {
     const asked = await save({ ...nobody, facts: '十二万元' });
-    assert.match(asked, /^400 BAD_REQUEST 草稿不止一份.*“王五、远山公司”、“张三、远山公司”.*给出当事人名称/);
+    assert.match(
+      asked,
+      /^400 BAD_REQUEST 草稿不止一份.*“王五、远山公司”、“张三、远山公司”.*给出全部当事人名称/,
+    );
     assert.match(String(await written()), /尚未保存/);
     await save({ ...wang, draft: '另起' });
   }

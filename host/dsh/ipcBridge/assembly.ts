@@ -13,6 +13,7 @@ import {
   registerSharedWorkspaceAiReadSource,
 } from '../resourceContext/index.ts';
 import { createSubscriptionRegistry } from '../subscriptionRegistry.ts';
+import { keepRefusedFiles } from '../tools/guardedFiles.ts';
 import { createDshTurnContextRegistry } from '../turnContext/turnContext.ts';
 import { createTurnSnapshots } from '../turnContext/turnSnapshots.ts';
 import { aiReadOf, type Bridge } from './bridge.ts';
@@ -60,6 +61,8 @@ export function createBridge(deps: DshIpcBridgeDeps, makeParts: MakeBridgeParts 
   registerSharedWorkspaceAiReadSource({
     aiReadFor: (sessionId) => (sessionId === null ? bridge.accessMode.aiRead() : aiReadOf(bridge, sessionId)),
   });
+  const refusedFilesPath = pathOf(deps.getRefusedFilesFilePath);
+  if (refusedFilesPath) keepRefusedFiles(refusedFilesPath);
   registerSharedTurnNews({ arrived: (sessionIds) => untilTurnsAreTold(bridge, sessionIds) });
   ensureManagerWatcher(bridge);
   return bridge;

@@ -92,6 +92,7 @@ export interface ShellBridgeDeps {
   getAccessModeFilePath(): string | null;
   getCloudDelegateConversationsFilePath(): string | null;
   getOpenCloudTasksFilePath(): string | null;
+  getRefusedFilesFilePath(): string | null;
   getAccessModeScope(): AccessModeScope;
 }
 

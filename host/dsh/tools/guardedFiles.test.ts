@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { test } from 'node:test';
+import { temporaryFolder } from '../../common/testFolder.ts';
 import { createApprovalChannel } from '../permissionBroker/approvalChannel.ts';
 import { createApprovalGrants } from '../permissionBroker/approvalGrants.ts';
 import { createPermissionBroker } from '../permissionBroker/permissionBroker.ts';
@@ -10,6 +13,7 @@ import {
   authorizeFileCall,
   forgetFilesToMask,
   forgetRefusedFiles,
+  keepRefusedFiles,
   noteFilesToMask,
 } from './guardedFiles.ts';
 import { registerSharedSpawnAgentToolService, resetSharedToolServices } from './toolServices.ts';
@@ -81,6 +85,21 @@ test('a file that was refused is asked about by every tool until the model may r
     lift();
     assert.equal(await isAsked('workspace_read', 'a'), false);
   }
+});
+
+test('a refused file stays so when the application starts again, unless its conversation was deleted', async (t) => {
+  const { isAsked, refuse } = openDesk();
+  const filePath = path.join(temporaryFolder(t), 'refused.json');
+  keepRefusedFiles(filePath);
+  await refuse('a');
+  const kept = readFileSync(filePath);
+  forgetRefusedFiles(SESSION);
+  keepRefusedFiles(filePath);
+  assert.equal(await isAsked('workspace_read', 'a'), false);
+  writeFileSync(filePath, kept);
+  keepRefusedFiles(filePath);
+  assert.equal(await isAsked('workspace_read', 'a'), true);
+  forgetRefusedFiles(SESSION);
 });
 
 test('what a sub-agent was refused, the conversation was, unless the end of a turn took the card away', async (t) => {

@@ -1,5 +1,8 @@
 // About which files the user is asked, whichever tool takes them up: those that he has refused, until he lets the model
 // read them, and, until the turn ends, those that he gave to be masked only, where a tool would read them for the model.
+import { isFilled } from '../../../src/services/dsh/text.ts';
+import { createListDocument } from '../../common/listDocument.ts';
+import { documentFiles } from '../../common/smallDocument.ts';
 import type { LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
 import {
   type ApprovalCardText,
@@ -13,6 +16,8 @@ import { createTurnNotes } from './turnNotes.ts';
 
 /** By conversation and file, whether it was to be read for the model. */
 const refusedFiles = new Map<string, Map<string, boolean>>();
+/** Without a file they last as long as the process. */
+let saveRefused = () => {};
 const filesToMask = createTurnNotes<string>(Date.now);
 
 /** As `authorizeToolCall`, for a call that takes up files of the user. */
@@ -54,23 +59,50 @@ export async function authorizeFileCall(
   });
 }
 
+type RefusedFile = readonly [sessionId: string, fileId: string, isReading: boolean];
+const MAX_KEPT = 5000;
+
+/** Whoever quits and opens the conversation again has still refused them. */
+export function keepRefusedFiles(filePath: string): void {
+  const { list, change } = createListDocument({
+    ...documentFiles,
+    filePath,
+    member: 'refused_files',
+    isItem: (file): file is RefusedFile => Array.isArray(file) && file.slice(0, 2).every(isFilled),
+    maxItems: MAX_KEPT,
+  });
+  for (const [sessionId, fileId, isReading] of list()) noteRefused(sessionId, fileId, isReading);
+  saveRefused = () =>
+    void change(() =>
+      Array.from(refusedFiles, ([sessionId, files]) =>
+        Array.from(files, ([fileId, isReading]) => [sessionId, fileId, isReading] as const),
+      ).flat(),
+    );
+}
+
 /** Whether the user doesn't want the model to read it. */
 export const isReadingRefused = (sessionId: string, fileId: string): boolean =>
   refusedFiles.get(askingSessionOf(sessionId))?.get(fileId) === true;
 
 function refuseFiles(sessionId: string, fileIds: readonly string[], isReading: boolean): void {
+  for (const fileId of fileIds) noteRefused(sessionId, fileId, isReading);
+  saveRefused();
+}
+
+function noteRefused(sessionId: string, fileId: string, isReading: boolean): void {
   const refused = refusedFiles.get(sessionId) ?? new Map<string, boolean>();
   refusedFiles.set(sessionId, refused);
-  for (const fileId of fileIds) refused.set(fileId, isReading || refused.get(fileId) === true);
+  refused.set(fileId, isReading || refused.get(fileId) === true);
 }
 
 /** Also for what the user attaches to a question, with which the model gets the text. */
 export function allowFiles(sessionId: string, fileIds: readonly string[]): void {
-  for (const fileId of fileIds) refusedFiles.get(sessionId)?.delete(fileId);
+  const refused = refusedFiles.get(sessionId);
+  if (refused && fileIds.filter((fileId) => refused.delete(fileId)).length > 0) saveRefused();
 }
 
 export function forgetRefusedFiles(sessionId: string): void {
-  refusedFiles.delete(sessionId);
+  if (refusedFiles.delete(sessionId)) saveRefused();
 }
 
 export function isOnlyToBeMasked(sessionId: string, fileIds: readonly string[]): boolean {

@@ -31,6 +31,15 @@ test('a list gives its words, without what only numbers or surrounds them, and j
     ['“王五”“李四”、"Lin Nan\n(HK)"、‘张三、赵六’', '王五', '李四', 'Lin Nan', '(HK)', '张三', '赵六'],
     ["王府井“大观园”饭店、“大观园”饭店、O'Neill", '王府井“大观园”饭店', '“大观园”饭店', "O'Neill"],
     ["['张三', '李四']", '张三', '李四'],
+    [
+      '原告：张三\n2. 被告一: “李四”\n王五(第三人)、远山（北京）有限公司（甲方）、钱七（钱小七）\n赵六：13800138000',
+      '张三',
+      '李四',
+      '王五',
+      '远山（北京）有限公司',
+      '钱七（钱小七）',
+      '赵六：13800138000',
+    ],
     ['（2023）京0105民初12号、a.b@163.com', '（2023）京0105民初12号', 'a.b@163.com'],
   ] as const) {
     assert.deepEqual(wordsOf(list), words);
@@ -51,4 +60,8 @@ test('an entry of a list is parted only where it is a list itself', () => {
 });
 
 test('long texts stay linear', () =>
-  assertLinearInRuns(['张 ', '1.', '“', '"', '-"', '000,', ' ', '（1）', '1'], 100_000, wordsOf));
+  assertLinearInRuns(
+    ['张 ', '1.', '“', '"', '-"', '000,', ' ', '（1）', '1', '张：', '张三（', '（人）'],
+    100_000,
+    wordsOf,
+  ));

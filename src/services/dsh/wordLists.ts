@@ -12,6 +12,10 @@ const NUMERAL = `(?:[\\d０-９]{1,2}|${DIGIT}?十${DIGIT}?|${DIGIT})`;
 const NUMBER = new RegExp(`^${NUMERAL}$`);
 /** Before a word: （2） 2） 2. ② and dashes. 1.5万元 and 58.com have none. */
 const MARKS = new RegExp(`^(?:(?:[（(]?${NUMERAL}(?:[）)]|[.．](?!\\d|com))|\\p{No}|[-*•●·])\\s*)+`, 'u');
+/** 原告：张三 stands so in the heading only. 张三：13800138000 tells two things, and stays. */
+const LABELS = /^(?:\p{Script=Han}[^：:]*[：:]\s*)+(?=\D{2})/u;
+/** So does 张三（原告）. What else stands in brackets may be a name, too. */
+const ROLE = /(?<=..)[（(][^（()）]*[告方人][)）]$/;
 /** Around a word, but not inside. Some models put square brackets around the whole list. */
 const QUOTED = ['"“”「」『』', "'‘’", '\\[\\]'].map(
   (signs) => new RegExp(`^[${signs}]?([^${signs}]*)[${signs}]?$`),
@@ -21,7 +25,8 @@ const QUOTED = ['"“”「」『』', "'‘’", '\\[\\]'].map(
 export function wordsOf(list: string | readonly string[]): string[] {
   const between = typeof list === 'string' ? BETWEEN_WORDS : WITHIN_ENTRY;
   const parts = [list].flat().flatMap((text) => withNamesJoined(text).split(between));
-  const words = [...new Set(parts.map(bareWord))].filter((word) => /[\p{L}\p{N}]/u.test(word));
+  const bare = parts.map((part) => bareWord(part.trim().replace(ROLE, '')));
+  const words = [...new Set(bare)].filter((word) => /[\p{L}\p{N}]/u.test(word));
   // Numbers that only count the others would go from every sum.
   const isNumbered = words.some((word) => /^(?:0?1|１|一)$/.test(word));
   return isNumbered ? words.filter((word) => !NUMBER.test(word)) : words;
@@ -33,11 +38,11 @@ const withNamesJoined = (text: string): string =>
     .replace(/[^\S\t\r\n]+/g, ' ')
     .replace(/(?<![\p{L}\d])(\p{Script=Han}) (\p{Script=Han})(?![\p{L}\d])/gu, '$1$2');
 
-/** Without marks before it and quotation marks around it. */
+/** Without marks and labels before it, and quotation marks around it. */
 function bareWord(word: string): string {
   const bare = QUOTED.reduce(
     (text, quoted) => text.replace(quoted, '$1').trim(),
-    word.trim().replace(MARKS, ''),
+    word.trim().replace(MARKS, '').replace(LABELS, ''),
   );
   return bare === word ? word : bareWord(bare);
 }
