@@ -84,6 +84,13 @@ export function fileTools(session: Session): EngineTool[] {
       throw new Error('path outside the working folder');
     return target;
   };
+  const existing = (file: unknown) => {
+    const target = inside(file);
+    // What was handed over and saved has left the folder.
+    if (!existsSync(target))
+      throw new Error(`工作目录中没有 ${file}。已交付的文件要改，请用 write 写出全文再交付`);
+    return target;
+  };
   const tool = (
     name: string,
     description: string,
@@ -100,7 +107,7 @@ export function fileTools(session: Session): EngineTool[] {
     execute: async (args, _call: ToolCallContext) => run(args),
   });
   return [
-    tool('read', '读取工作目录中的文件。', ['path'], (args) => readFileSync(inside(args.path), 'utf8')),
+    tool('read', '读取工作目录中的文件。', ['path'], (args) => readFileSync(existing(args.path), 'utf8')),
     tool('write', '在工作目录中写入文件。', ['path', 'content'], (args) => {
       const target = inside(args.path);
       mkdirSync(path.dirname(target), { recursive: true });
@@ -108,7 +115,7 @@ export function fileTools(session: Session): EngineTool[] {
       return `已写入 ${args.path}`;
     }),
     tool('edit', '替换文件中的一段文字。', ['path', 'old', 'new'], (args) => {
-      const target = inside(args.path);
+      const target = existing(args.path);
       const content = readFileSync(target, 'utf8');
       if (!content.includes(String(args.old))) throw new Error('text not found');
       writeFileSync(

@@ -104,8 +104,12 @@ async function readFiles(conversation: Conversation, decidedId?: string): Promis
   const { candidates } = await askAgent('artifacts', { op: 'list-candidates', sessionId: id! });
   // What was fetched from the cloud is offered as lying there until it is saved.
   const own = candidates.filter(({ turnId }) => !turnId.startsWith(CLOUD_TASK_TURN));
-  const isGivenUp = ({ candidateId }: WaitingFile) =>
-    candidateId !== decidedId && !own.some((file) => file.candidateId === candidateId);
+  const isGivenUp = ({ candidateId, displayName, turnId }: WaitingFile) =>
+    candidateId !== decidedId &&
+    !own.some(
+      (file) =>
+        file.candidateId === candidateId || (file.displayName === displayName && file.turnId === turnId),
+    );
   waitingFiles.value = [
     ...waitingFiles.value.filter(isGivenUp),
     ...own.map((file) => ({ ...file, conversation })),

@@ -183,6 +183,17 @@ test('each refused file says why, and no more than five of a turn wait', async (
   assert.equal(registry.listCandidates(scope.ownerScope, SESSION).length, 1);
 });
 
+test('a draft that the agent corrects while it waits gives its place to the corrected one', async (t) => {
+  const { registry, event, write, decide, root, sandbox, listed } = openRegistry(t);
+  const letters = ['1.md', '2.md', '3.md', '4.md', '5.md'].map((name) => write(name));
+  for (const { path: name } of letters) utimesSync(path.join(sandbox, name), 1, 1);
+  registry.notePresented(event(letters));
+  const [corrected, ...others] = registry.notePresented(event([write('4.md', '第二稿'), letters[4]]));
+  assert.deepEqual([others, listed()], [[], ['1.md', '2.md', '3.md', '5.md', '4.md']]);
+  assert.partialDeepStrictEqual(await decide(corrected), { outcome: 'created' });
+  assert.equal(readFileSync(path.join(root, '4.md'), 'utf8'), '第二稿');
+});
+
 test('files of one event may come one by one, in any order', (t) => {
   const { registry, event, write, store } = openRegistry(t);
   const { presentedEventSeq } = event([]);

@@ -2,7 +2,11 @@
 // open question outlives the process or the engine that raised it.
 import { existsSync, lstatSync } from 'node:fs';
 import { isBelow } from '../../localWorkspace/store/paths.ts';
-import type { ArtifactCandidateRegistryDeps, PendingArtifactCandidate } from './candidates.ts';
+import type {
+  ArtifactCandidateRegistryDeps,
+  PendingArtifactCandidate,
+  PresentedArtifacts,
+} from './candidates.ts';
 import { removeSandboxFile } from './sandboxFiles.ts';
 
 const MAX_SWEEP_INTERVAL_MS = 60_000;
@@ -73,6 +77,15 @@ export class PendingCandidates {
     return !this.#entries
       .values()
       .some((entry) => entry.sandboxPath === sandboxPath && entry.writtenAt === mtimeNs);
+  }
+
+  /** The agent may correct a file that waits, and present it anew. The draft before has gone then, and counts no more. */
+  endCorrected({ ownerScope, sessionId, turnId }: PresentedArtifacts, sandboxPaths: readonly string[]): void {
+    const corrected = this.ofSession(ownerScope, sessionId)
+      .filter((entry) => entry.turnId === turnId && entry.state === 'proposed')
+      .filter(({ sandboxPath }) => sandboxPaths.includes(sandboxPath))
+      .filter(({ folder, sandboxPath }) => this.hasNewFileAt(folder, sandboxPath));
+    for (const { candidateId } of corrected) this.end(ownerScope, candidateId, 'expired', 'CONTENT_MUTATED');
   }
 
   /** The agent may present a file twice before it is saved. In a later turn, the user may have asked for it. */

@@ -36,6 +36,8 @@ export function registerPresented(state: RegistryState, presented: PresentedArti
   }
   const { folder = sandboxRoot } = presented;
   const place: Place = { presented, instanceId, sandboxRoot, folder, presentedAt: state.now() };
+  const sandboxPaths = files.map(({ file }) => sandboxPathOf(state.io, folder, file.path));
+  pending.endCorrected(presented, sandboxPaths);
   let countOfTurn = countedFilesOf(deps.ledger, presented, ['proposed', 'created']).length;
   const waiting: string[] = [];
   for (const { file, index } of files) {

@@ -294,6 +294,23 @@ test('a warning about citations stays under a completed answer that is told agai
   }
 });
 
+test('which files are missing is told anew with each view, and what the checks had found stays above it', () => {
+  const unchecked = '有 1 处引用未核验';
+  const missing = (name: string) => `没有交付《${name}》。可以请助手再交付一次`;
+  for (const [kept, gateNotice, shown] of [
+    [`${unchecked}\n${missing('甲.md')}`, undefined, unchecked],
+    [missing('甲.md'), undefined, null],
+    [`${unchecked}\n${missing('甲.md')}`, missing('乙.md'), `${unchecked}\n${missing('乙.md')}`],
+    [unchecked, `${unchecked}\n${missing('乙.md')}`, `${unchecked}\n${missing('乙.md')}`],
+  ] as const) {
+    const { projection, tell, view } = conversation();
+    projection.applyRestoredTerminal(restored(0, { turnId: 'restored:t1', citationGateNotice: kept }));
+    tell('turn.started', { turnId: 't1' });
+    tell('turn.completed', { turnId: 't1', ...(gateNotice && { gateNotice }) });
+    assert.equal(view('t1')?.citationGateNotice, shown);
+  }
+});
+
 test('replayed turns take the places of those restored from a cache', () => {
   const inOrder = conversation();
   for (const index of [0, 1, 2])

@@ -23,6 +23,7 @@ import { type Bridge, signInOf } from '../bridge.ts';
 import { callSidecar, cancelAtEngine, requireClient, retryFailedEngine, waitFor } from '../engineCalls.ts';
 import { stopHandovers } from '../prompts/promptHandover.ts';
 import { type BridgeFailure, err, notSignedIn, ok, runtimeUnavailable } from '../results.ts';
+import { noteFilesOfSubAgents } from '../services/missingFiles.ts';
 
 /** Leaves room for the names of the session's turns, which begin with its own. */
 const MAX_NEW_SESSION_ID_LENGTH = 240;
@@ -52,6 +53,8 @@ export async function handleCreateSession(
   const { sessionId: createdId, agentPreset } = created.value ?? {};
   if (!isFilled(createdId))
     return err('sidecar-rpc-failed', 'sidecar rpc returned invalid session info', false);
+  // Whoever follows the session next is told which of them are missing.
+  if (sessionId) await noteFilesOfSubAgents(bridge, sessionId);
   const preset = { agentPreset } satisfies Partial<AgentAnswer<'dsh.createSession'>>;
   return ok({ sessionId: createdId, ...(typeof agentPreset === 'string' && preset) });
 }

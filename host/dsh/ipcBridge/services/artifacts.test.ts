@@ -233,6 +233,7 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     // As the tool has cleaned the name, or counted it up. It may still write while the agent hands over.
     [{ '起诉状(一).md': null }, '起诉状 一.md', ''],
     [{ '答辩状.md': null }, '答辩状 (2).md', ''],
+    [{ '身份（脱敏）.md': null }, '身份_脱敏.md', ''],
     [{ '合同.md': null }, null, missing('合同.md')],
     // There is a new one, and it is broken.
     [{ '律师函.md': '' }, null, missing('律师函.md')],
@@ -297,9 +298,17 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
   assert.deepEqual([others, ends(view)], [[], ['1 completed']]);
   // Who doesn't want one isn't told that it is missing.
   await artifacts({ op: 'decide', candidateId: fourth.candidateId, decision: 'reject' });
+  // Unless he asks for it again: it has left the sandbox.
+  await prompt('r2');
+  session.start();
+  hand({ '4.md': null });
+  session.end();
   const later = await subscribe();
   await clock.advance(0);
-  assert.deepEqual(ends(later), ['1 completed']);
+  assert.deepEqual(ends(later), [
+    '1 completed',
+    '2 completed 没有交付《4.md》。可以请助手只把没交付的再交付一次，或换一种格式',
+  ]);
 });
 
 test('what waits in a deleted conversation leaves the sandbox', async (t) => {
@@ -390,6 +399,29 @@ test('so do those of sub-agents, at once: the next one may write another of that
   assert.deepEqual(filesIn(), [['函 (2).md', '函.md'], []]);
   assert.deepEqual(ends(view), [
     '1 completed 没有交付《表.csv》。可以请助手只把没交付的再交付一次，或换一种格式',
+  ]);
+});
+
+test('what an earlier run has left unsaved of a sub-agent’s files is named, too', async (t) => {
+  const { state, prompt, session, subscribe, request, drafts, clock, ends } = openBridge(t, {
+    sessionCreate: async () => ({ sessionId: SESSION }),
+  });
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  const files = ['1.md', '2.md', '3.md', '4.md'].map((name) => ({ path: name }));
+  for (const file of files) writeFileSync(path.join(drafts, file.path), '函');
+  takerOfFiles(state, SESSION)({ turn: 1, callId: 'c1', files });
+  await clock.advance(0);
+  session.end();
+  await clock.advance(31 * 60_000);
+
+  state.turnsBySession.clear();
+  await request('dsh.createSession', { sessionId: SESSION });
+  const view = await subscribe();
+  await clock.advance(0);
+  assert.deepEqual(ends(view), [
+    '1 completed 没有交付《4.md》。可以请助手只把没交付的再交付一次，或换一种格式',
   ]);
 });
 

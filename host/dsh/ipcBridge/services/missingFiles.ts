@@ -2,14 +2,17 @@
 // already, or what a tool has put into the case: those aren't missing.
 import path from 'node:path';
 import { comparingForm } from '../../../../src/services/dsh/nameSpellings.ts';
-import { withoutFraming } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { errorText } from '../../../common/errorText.ts';
+import { ARTIFACT_CANDIDATE_STATUSES } from '../../../localWorkspace/store/artifact-ledger.ts';
 import { wantedNamesOf } from '../../../localWorkspace/store/file-names.ts';
 import type { ArtifactLedger } from '../../artifactCommit/index.ts';
 import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
-import { type Bridge, turnsOf } from '../bridge.ts';
+import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { signedInArtifacts } from './artifactService.ts';
 
 const MAX_FOUND = 500;
+/** Sub-agents' hand-overs get numbers from here on: every session counts its records from the beginning. */
+export const FIRST_SEQ_OF_SUB_AGENTS = 2 ** 47;
 
 export interface HandedFile {
   readonly name: string;
@@ -33,6 +36,29 @@ export function noteHandOver(
   );
 }
 
+/** Sub-agents' hand-overs, which stand in no record of the session: those of an earlier run are known from the ledger. */
+export async function noteFilesOfSubAgents(bridge: Bridge, sessionId: string): Promise<void> {
+  try {
+    const signedIn = await signedInArtifacts(bridge);
+    if (signedIn === null) return;
+    const { service, ownerScope } = signedIn;
+    const rows = service.ledger
+      .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ARTIFACT_CANDIDATE_STATUSES })
+      .filter((row) => row.presented_event_seq >= FIRST_SEQ_OF_SUB_AGENTS);
+    const workspaceId = workspaceOf(bridge, sessionId, null);
+    for (const [presentedEventSeq, files] of Map.groupBy(rows, (row) => row.presented_event_seq)) {
+      const handOver = { sessionId, turnId: files[0]!.turn_id, workspaceId, presentedEventSeq };
+      const handed = files.map(({ display_name, error_code }) => ({
+        name: display_name ?? '',
+        isNew: error_code !== 'VALIDATION_REJECTED',
+      }));
+      noteHandOver(bridge, handOver, handed);
+    }
+  } catch (error) {
+    bridge.logger.warn(`artifact restore failed for sub-agents: ${errorText(error)}`);
+  }
+}
+
 async function findMissing(
   bridge: Bridge,
   { workspaceId, ...event }: HandOver,
@@ -54,8 +80,10 @@ async function findMissing(
   const taken = ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created', 'rejected'] })
     .map((row) => ({ ...row, forms: formsOf(row.display_name ?? '') }));
-  // What was saved may have been deleted since, and asked for again.
-  const unsaved = taken.filter(({ status }) => status !== 'created');
+  // What was saved may have been deleted since, and asked for again, as what was refused in an earlier turn.
+  const unsaved = taken.filter(
+    ({ status, turn_id }) => status === 'proposed' || (status === 'rejected' && turn_id === event.turnId),
+  );
   const place = { ownerScope, workspaceId: workspaceId ?? context.activeWorkspaceId() ?? '' };
   const made = await findMade(ledger, place, new Set(lost.map(({ name }) => formOf(name))));
   const there = new Set([...unsaved.flatMap(({ forms }) => forms), ...made]);
@@ -86,8 +114,8 @@ async function findMade(
   }
 }
 
-/** Tools leave out signs that the model gives. */
-const formOf = (name: string) => comparingForm(withoutFraming(name));
+/** Tools leave out signs that the model gives, or have others: 身份_脱敏.txt for its 身份（脱敏）.txt. */
+const formOf = (name: string) => comparingForm(name).replace(/[^\p{L}\p{N}.]/gu, '');
 
 /** Where the wanted name was taken, a file has got a number. */
 const formsOf = (found: string) => wantedNamesOf(found).map(formOf);

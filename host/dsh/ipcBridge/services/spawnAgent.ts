@@ -11,7 +11,7 @@ import { type Bridge, signInOf, turnsOf, workspaceOf } from '../bridge.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { freeSourcesId } from '../turns/shownCitations.ts';
 import { takeForTurn } from './artifacts.ts';
-import { noteHandOver, refusedFiles } from './missingFiles.ts';
+import { FIRST_SEQ_OF_SUB_AGENTS, noteHandOver, refusedFiles } from './missingFiles.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTier, showCitations }) => {
@@ -43,8 +43,7 @@ export function takerOfFiles(bridge: Bridge, sessionId: string): (presented: unk
   const signIn = signInOf(bridge);
   return (data) => {
     if (signInOf(bridge) !== signIn) return;
-    // Every session counts its records from the beginning: the sub-agent's number may be one of this session's own.
-    const presentedEventSeq = randomInt(2 ** 47, 2 ** 48 - 1);
+    const presentedEventSeq = randomInt(FIRST_SEQ_OF_SUB_AGENTS, 2 * FIRST_SEQ_OF_SUB_AGENTS - 1);
     const handOver = { sessionId, turnId, workspaceId, presentedEventSeq };
     const presented = extractPresentedFiles(data);
     if (presented) takeForTurn(bridge, { ...handOver, ...presented, turnNumber: 0 });

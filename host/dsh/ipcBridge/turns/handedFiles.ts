@@ -1,4 +1,5 @@
 // The files that each turn has handed over. One that nobody gets stands nowhere else, so the turn's end names it.
+import { MISSING_FILES_NOTICE } from '../../../../src/services/dsh/protocol/bridgeTables.ts';
 import { inTitleMarks } from '../../tools/fileTarget.ts';
 
 /** Gives the names of those that nobody gets. */
@@ -36,5 +37,5 @@ function noticeOfMissing(names: readonly string[]): string {
   if (names.length === 0) return '';
   const shown = names.slice(0, MAX_NAMED).map((name) => inTitleMarks(name, MAX_NAME_LENGTH));
   const count = names.length > MAX_NAMED ? `等 ${names.length} 份文件` : '';
-  return `没有交付${shown.join('、')}${count}。可以请助手只把没交付的再交付一次，或换一种格式`;
+  return `${MISSING_FILES_NOTICE}${shown.join('、')}${count}。可以请助手只把没交付的再交付一次，或换一种格式`;
 }

@@ -1,6 +1,7 @@
 // Folds the projected events of one session into a view of each turn: answer, thinking, tool calls, citations,
 // questions, how it ended and what to say about it. The page shows these views.
 import { turnOfSources } from '../citationGate/repairCalls.ts';
+import { MISSING_FILES_NOTICE } from '../protocol/bridgeTables.ts';
 import {
   type DshProjectedEventDto,
   isTurnEnd,
@@ -169,7 +170,7 @@ export function createDshMessageProjection({
     const isRestoredById = placeholder?.turnId === DSH_RESTORED_TURN_ID_PREFIX + turnId;
     turns[place] = createTurn(turnId, {
       startedAtMs: startedAtMs ?? null,
-      citationGateNotice: isRestoredById ? placeholder.citationGateNotice : null,
+      citationGateNotice: isRestoredById ? withoutMissingFiles(placeholder.citationGateNotice) : null,
       restoredAnswerText: placeholder?.answerText ?? '',
       restoredThinkingSteps: placeholder?.restoredThinkingSteps ?? [],
       restoredStatus: isRestoredById ? placeholder.status : null,
@@ -223,8 +224,11 @@ export function createDshMessageProjection({
     if (turn?.status !== 'streaming') return;
     settleTurn(turn, STATUS_AFTER_END[event.type]);
     turn.thinkingElapsedMs = event.thinkingElapsedMs ?? turn.thinkingElapsedMs;
-    if (event.type === 'turn.completed' && isNonEmptyString(event.gateNotice))
-      turn.citationGateNotice = event.gateNotice;
+    if (event.type === 'turn.completed' && isNonEmptyString(event.gateNotice)) {
+      const isOnlyOfFiles = withoutMissingFiles(event.gateNotice) === null;
+      const kept = isOnlyOfFiles && turn.citationGateNotice;
+      turn.citationGateNotice = kept ? `${kept}\n${event.gateNotice}` : event.gateNotice;
+    }
     if (event.type === 'turn.failed') {
       turn.failureCode = event.code;
       turn.failureMessage = event.message;
@@ -322,6 +326,12 @@ function isCutShort({ status, restoredStatus, restoredAnswerText, answerText }: 
   return (
     status !== 'completed' || (restoredStatus === 'completed' && restoredAnswerText.endsWith(answerText))
   );
+}
+
+/** Every view of a turn's end tells anew which files are missing. What else was wrong with it may be told only once. */
+function withoutMissingFiles(notice: string | null): string | null {
+  const lines = notice?.split('\n').filter((line) => !line.startsWith(MISSING_FILES_NOTICE));
+  return lines?.join('\n') || null;
 }
 
 function ignore(): void {}

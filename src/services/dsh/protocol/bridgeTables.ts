@@ -136,6 +136,8 @@ export const DSH_ARTIFACT_OPS = Object.freeze(['list-candidates', 'decide', 'sta
 export const DSH_ARTIFACT_DECISIONS = Object.freeze(['reject', 'create', 'overwrite'] as const);
 /** Begins the id of the turn that stands for a task in the cloud. */
 export const CLOUD_TASK_TURN = 'clouddel:';
+/** Begins the line of a turn's notice that names the files which nobody got. */
+export const MISSING_FILES_NOTICE = '没有交付';
 
 export const LOCAL_TOOL_ID_PATTERN = /^[a-z][a-z0-9_]{0,63}$/;
 export const DELEGATION_CAPABILITY_ID_PATTERN = /^legal\.[a-z0-9]+(\.[a-z0-9-]+)+$/;
