@@ -37,10 +37,15 @@ export function listKnownFiles(context: StoreContext, workspaceId: string): Know
   return [...knownFiles(context, workspaceId)];
 }
 
-/** All as they are now. Their paths are unsealed one by one, which takes most of the time. */
-export function* knownFiles({ database }: StoreContext, workspaceId: string): Generator<KnownFile> {
-  const sql = `SELECT ${KNOWN_COLUMNS} FROM linked_files AS file WHERE workspace_id = ? ORDER BY rowid`;
-  for (const row of database.all<FileRow>(sql, workspaceId)) yield withPath(database, row);
+/** All as they are now, or those of one area. Their paths are unsealed one by one, which takes most of the time. */
+export function* knownFiles(
+  { database }: StoreContext,
+  workspaceId: string,
+  area: FileArea | null = null,
+): Generator<KnownFile> {
+  const sql = `SELECT ${KNOWN_COLUMNS} FROM linked_files AS file
+WHERE workspace_id = ? AND area = IFNULL(?, area) ORDER BY rowid`;
+  for (const row of database.all<FileRow>(sql, workspaceId, area)) yield withPath(database, row);
 }
 
 const withPath = (database: SealedDatabase, row: FileRow): KnownFile =>

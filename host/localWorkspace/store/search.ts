@@ -60,11 +60,17 @@ export async function findFilesByName(
   {
     isWanted,
     limit,
+    area,
     ...request
-  }: WorkspaceRequest & { isWanted(file: ListedFile): boolean; readonly limit: number },
+  }: WorkspaceRequest & {
+    isWanted(file: ListedFile): boolean;
+    readonly limit: number;
+    /** Only there, which is much quicker where it holds few. */
+    readonly area?: PublicFile['area'];
+  },
 ): Promise<PublicFile[]> {
   const { id } = requireWorkspaceRow(context, request);
-  const found = await runInSlices(filesNamed(context, id, isWanted), () => {});
+  const found = await runInSlices(filesNamed(context, id, isWanted, area), () => {});
   return found
     .sort((one, other) => other.updated_at.localeCompare(one.updated_at))
     .slice(0, limit)
@@ -76,9 +82,10 @@ function* filesNamed(
   context: StoreContext,
   workspaceId: string,
   isWanted: (file: ListedFile) => boolean,
+  wantedArea?: PublicFile['area'],
 ): Steps<KnownFile[]> {
   const found: KnownFile[] = [];
-  for (const file of knownFiles(context, workspaceId)) {
+  for (const file of knownFiles(context, workspaceId, wantedArea)) {
     yield;
     if (file.area === SESSION_ATTACHMENT_AREA) continue;
     const { id, path: place, area } = file;

@@ -103,10 +103,9 @@ async function findMade(
   place: { readonly ownerScope: string; readonly workspaceId: string },
   wanted: ReadonlySet<string>,
 ): Promise<readonly string[]> {
-  const isWanted = ({ name, area }: { readonly name: string; readonly area: string }) =>
-    area === 'output_file' && formsOf(name).some((form) => wanted.has(form));
+  const isWanted = ({ name }: { readonly name: string }) => formsOf(name).some((form) => wanted.has(form));
   try {
-    const found = await ledger.findFilesByName({ ...place, isWanted, limit: MAX_FOUND });
+    const found = await ledger.findFilesByName({ ...place, area: 'output_file', isWanted, limit: MAX_FOUND });
     return found.flatMap(({ name }) => formsOf(name));
   } catch {
     // The case is gone.
