@@ -8,7 +8,7 @@ import type { RealModel } from './cloud/passedOnModel.ts';
 import type { ChatMessage } from './engine/model.ts';
 
 /** What the model says in one step, and the tools that it calls beside it, all at once. */
-export interface DecidedStep {
+interface DecidedStep {
   readonly text?: string;
   readonly calls?: readonly (readonly [tool: string, args: object])[];
 }
@@ -17,7 +17,7 @@ export interface DecidedStep {
 type Step = DecidedStep | ((messages: readonly ChatMessage[]) => DecidedStep);
 
 /** By words of the question (also of that which a sub-agent gets): the first row that fits answers, one step a call. */
-export type DecidedAnswers = Readonly<Record<string, readonly Step[]>>;
+type DecidedAnswers = Readonly<Record<string, readonly Step[]>>;
 
 export async function startDecidedModel(answers: DecidedAnswers) {
   /** What the model has read, a list for each call. */

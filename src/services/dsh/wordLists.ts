@@ -12,8 +12,8 @@ const NUMERAL = `(?:[\\d０-９]{1,2}|${DIGIT}?十${DIGIT}?|${DIGIT})`;
 const NUMBER = new RegExp(`^${NUMERAL}$`);
 /** Before a word: （2） 2） 2. ② and dashes. 1.5万元 and 58.com have none. */
 const MARKS = new RegExp(`^(?:(?:[（(]?${NUMERAL}(?:[）)]|[.．](?!\\d|com))|\\p{No}|[-*•●·])\\s*)+`, 'u');
-/** 原告：张三 stands so in the heading only. 张三：13800138000 tells two things, and stays. */
-const LABELS = /^(?:\p{Script=Han}[^：:]*[：:]\s*)+(?=\D{2})/u;
+/** 原告：张三 stands so in the heading only. 张三：北京市朝阳区 tells two things, and stays whole. */
+const LABELS = /^(?:[^：:]*[告方人名称址][）)\d一二三四五六七八九]?[：:]\s*)+(?=\D{2})/;
 /** So does 张三（原告）. What else stands in brackets may be a name, too. */
 const ROLE = /(?<=..)[（(][^（()）]*[告方人][)）]$/;
 /** Around a word, but not inside. Some models put square brackets around the whole list. */
