@@ -194,6 +194,17 @@ test('a draft that the agent corrects while it waits gives its place to the corr
   assert.equal(readFileSync(path.join(root, '4.md'), 'utf8'), '第二稿');
 });
 
+test('a file that waits isn’t saved with what a later answer has written in its place', async (t) => {
+  const { registry, event, write, decide, root, listed } = openRegistry(t);
+  const [first] = registry.notePresented(event([write('收费合同.md', '委托人：张三')]));
+  const contract = write('收费合同.md', '委托人：李四');
+  const [next] = registry.notePresented(event([contract], { turnId: 'dshs_1:turn:2' }));
+  assert.deepEqual(listed(), ['收费合同.md', '收费合同.md']);
+  assert.deepEqual(await decide(first), { outcome: 'validation-failed', reason: 'CONTENT_MUTATED' });
+  assert.partialDeepStrictEqual(await decide(next), { outcome: 'created' });
+  assert.equal(readFileSync(path.join(root, '收费合同.md'), 'utf8'), '委托人：李四');
+});
+
 test('files of one event may come one by one, in any order', (t) => {
   const { registry, event, write, store } = openRegistry(t);
   const { presentedEventSeq } = event([]);

@@ -106,6 +106,7 @@ export interface PendingArtifactCandidate {
     readonly displayName: string;
     readonly mediaType: string;
     readonly sizeBytes: number;
+    readonly contentHash: string;
     readonly extension: ArtifactExtension;
   };
   /** Neither time nor another engine takes a candidate away while it is being saved. */

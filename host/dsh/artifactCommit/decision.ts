@@ -78,7 +78,7 @@ function readAgain({ deps, io }: RegistryState, entry: PendingArtifactCandidate)
   const verdict = verifyArtifactContent(validated.extension, read.bytes);
   if (!verdict.ok) return invalid(verdict.code, verdict.code);
   if (read.size > maxArtifactBytes(validated.extension)) return invalid('FILE_TOO_LARGE', 'FILE_TOO_LARGE');
-  if (read.size !== validated.sizeBytes) return invalid('CONTENT_MUTATED', 'CONTENT_MUTATED');
+  if (read.contentHash !== validated.contentHash) return invalid('CONTENT_MUTATED', 'CONTENT_MUTATED');
   return verdict.mediaType.startsWith('text/') ? withNamedFiles(read) : read;
 }
 

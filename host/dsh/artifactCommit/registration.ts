@@ -145,6 +145,7 @@ function checkFile(
       ),
       mediaType,
       sizeBytes: read.size,
+      contentHash: read.contentHash,
       extension,
     },
     state: 'proposed',

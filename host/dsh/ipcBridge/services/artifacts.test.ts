@@ -33,7 +33,7 @@ function openBridge(
   client: Partial<EngineClient> = {},
   deps: Partial<DshIpcBridgeDeps> = {},
 ) {
-  const { store, scope, root, folder } = openTestWorkspace(t);
+  const { store, scope, root, folder, clock: storeClock } = openTestWorkspace(t);
   const { ownerScope, workspaceId } = scope;
   const sandbox = path.join(folder, 'sandbox');
   const otherRoot = path.join(folder, 'other');
@@ -78,6 +78,7 @@ function openBridge(
     ...bridge,
     state,
     store,
+    storeClock,
     open,
     otherId,
     sandbox,
@@ -217,7 +218,7 @@ test('an answer doesn’t wait for its files to be saved, and names one that can
 });
 
 test('what the case has of the agent or its tools isn’t named as missing; what it has of the user is', async (t) => {
-  const { store, open, prompt, session, subscribe, hand, ends, clock } = openBridge(t);
+  const { store, storeClock, open, prompt, session, subscribe, hand, ends, clock } = openBridge(t);
   const put = (relativePath: string, area: 'my_file' | 'output_file') =>
     store.createBinaryDocument({
       ownerScope: open.ownerScope,
@@ -237,11 +238,16 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     [{ '合同.md': null }, null, missing('合同.md')],
     // There is a new one, and it is broken.
     [{ '律师函.md': '' }, null, missing('律师函.md')],
+    // No real document. A tool makes one, but none of what comes next.
+    [{ '协议.docx': '第一稿' }, '协议.docx', ''],
+    [{ '协议.docx': '第二稿' }, null, missing('协议.docx')],
   ];
   await put('答辩状.md', 'my_file');
   await put('合同.md', 'my_file');
   const view = await subscribe();
   for (const [index, [files, made]] of turns.entries()) {
+    await clock.advance(1);
+    storeClock.now = clock.now();
     await prompt(`r${index}`);
     session.start();
     hand(files);
@@ -284,7 +290,8 @@ test('files that have waited too long are named when the conversation is opened 
 });
 
 test('a file that is handed over twice in one step is saved once', async (t) => {
-  const { prompt, session, subscribe, hand, filesIn, waiting, artifacts, ends, clock } = openBridge(t);
+  const { store, open, prompt, session, subscribe, hand, filesIn, waiting, artifacts, ends, clock } =
+    openBridge(t);
   const view = await subscribe();
   await prompt('r1');
   session.start();
@@ -296,18 +303,21 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
   assert.deepEqual(filesIn()[0], ['1.md', '2.md', '3.md']);
   const [fourth, ...others] = await waiting();
   assert.deepEqual([others, ends(view)], [[], ['1 completed']]);
-  // Who doesn't want one isn't told that it is missing.
+  // Who doesn't want one, now or later, isn't told that it is missing.
   await artifacts({ op: 'decide', candidateId: fourth.candidateId, decision: 'reject' });
-  // Unless he asks for it again: it has left the sandbox.
+  const workspace = { ownerScope: open.ownerScope, workspaceId: open.id! };
+  for (const { id: fileId } of store.listFiles({ ...workspace, area: 'output_file' }))
+    await store.deleteDocument({ ...workspace, fileId });
+  // Unless he asks for them again: they have left the sandbox.
   await prompt('r2');
   session.start();
-  hand({ '4.md': null });
+  hand({ '1.md': null, '4.md': null });
   session.end();
   const later = await subscribe();
   await clock.advance(0);
   assert.deepEqual(ends(later), [
     '1 completed',
-    '2 completed 没有交付《4.md》。可以请助手只把没交付的再交付一次，或换一种格式',
+    '2 completed 没有交付《1.md》、《4.md》。可以请助手只把没交付的再交付一次，或换一种格式',
   ]);
 });
 

@@ -80,33 +80,36 @@ async function findMissing(
   const taken = ledger
     .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ['proposed', 'created', 'rejected'] })
     .map((row) => ({ ...row, forms: formsOf(row.display_name ?? '') }));
-  // What was saved may have been deleted since, and asked for again, as what was refused in an earlier turn.
-  const unsaved = taken.filter(
-    ({ status, turn_id }) => status === 'proposed' || (status === 'rejected' && turn_id === event.turnId),
-  );
+  // What an earlier turn has saved may have been deleted since, and asked for again, as what was refused there.
+  const offered = taken.filter(({ status, turn_id }) => status === 'proposed' || turn_id === event.turnId);
   const place = { ownerScope, workspaceId: workspaceId ?? context.activeWorkspaceId() ?? '' };
   const made = await findMade(ledger, place, new Set(lost.map(({ name }) => formOf(name))));
-  const there = new Set([...unsaved.flatMap(({ forms }) => forms), ...made]);
+  const there = new Set([...offered, ...made].flatMap(({ forms }) => forms));
+  const startedAt = turnsOf(bridge, sessionId).startTimes.get(event.turnId) ?? Number.POSITIVE_INFINITY;
+  const madeByTools = made.filter(
+    ({ id, updated_at }) => Date.parse(updated_at) >= startedAt && !taken.some((row) => row.file_id === id),
+  );
   const isThere = ({ name, isNew, row }: (typeof lost)[number]) => {
     const form = formOf(name);
     if (!isNew) return there.has(form);
-    // What was there before is another file.
+    // What was there before is another file. For a draft that was refused, a tool may have made the real one.
     const later = taken.filter((other) => row && other.ledger_row_id > row.ledger_row_id);
-    return later.some(({ forms }) => forms.includes(form));
+    const others = row?.status === 'failed' ? [...later, ...madeByTools] : later;
+    return others.some(({ forms }) => forms.includes(form));
   };
   return lost.filter((file) => !isThere(file)).map(({ name }) => name);
 }
 
-/** The names of what the agent and its tools have made there, as far as they are wanted. */
+/** What the agent and its tools have made there, as far as its names are wanted. */
 async function findMade(
   ledger: ArtifactLedger,
   place: { readonly ownerScope: string; readonly workspaceId: string },
   wanted: ReadonlySet<string>,
-): Promise<readonly string[]> {
+) {
   const isWanted = ({ name }: { readonly name: string }) => formsOf(name).some((form) => wanted.has(form));
   try {
     const found = await ledger.findFilesByName({ ...place, area: 'output_file', isWanted, limit: MAX_FOUND });
-    return found.flatMap(({ name }) => formsOf(name));
+    return found.map((file) => ({ ...file, forms: formsOf(file.name) }));
   } catch {
     // The case is gone.
     return [];

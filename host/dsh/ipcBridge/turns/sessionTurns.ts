@@ -47,6 +47,8 @@ const SILENCE_OF_LOST_PROMPTS_MS = 30_000;
 
 export class SessionTurns {
   readonly files = createHandedFiles();
+  /** By turn, in milliseconds since the epoch. */
+  readonly startTimes = new Map<string, number | undefined>();
   readonly #now: () => number;
   #prompts: PromptOnItsWay[] = [];
   /** By request id, for good: the engine may have a prompt whose sending failed, and starts one turn for each id. */
@@ -150,6 +152,7 @@ export class SessionTurns {
    * prompts come first; one that is no longer open has the turn if the page repeats it.
    */
   noteStart(turnId: string, startedAtMs: number | undefined, isReplayed: boolean): void {
+    this.startTimes.set(turnId, startedAtMs);
     if (this.#ends.has(turnId) || this.#sent.values().some((sent) => sent.turnId === turnId)) return;
     const mayBeItsOwn = (sent: SentPrompt | null) =>
       sent?.turnId === null && (!isReplayed || (startedAtMs ?? 0) >= sent.sentAt);
