@@ -1,7 +1,7 @@
 // How the texts of a turn grow. Live frames append to them; what the engine keeps (a final text, an attempt,
 // the baseline of a stream followed anew) is compared with what was shown, which it completes or replaces.
 import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
-import { isFilled } from '../../../src/services/dsh/text.ts';
+import { isBlank, isFilled } from '../../../src/services/dsh/text.ts';
 import {
   type DshWireDurableEvent,
   extractAssistantFinalText,
@@ -109,7 +109,6 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
     fold.log('warn', 'assistant-message-without-running-turn', message, event);
     return;
   }
-  fold.mayWriteOpinion = false;
   const said = extractAssistantFinalText(event.data);
   if (said === null) {
     countUp(fold.state.ignoredKnownEventCounts, 'assistant/message(no-text)');
@@ -119,8 +118,8 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
   const text = nameMarkedFiles(said);
   if (!isWordAbout(fold.opinion, text)) {
     fold.opinion = text;
-    fold.mayWriteOpinion = true;
-  }
+    fold.opinionFiles = new Set();
+  } else if (!isBlank(text)) fold.opinionFiles = null;
   const isNewStep = takeOverFromDelegation(fold, turn) || turn.finalTextProjected;
   turn.finalTextProjected = true;
   if (isNewStep) {

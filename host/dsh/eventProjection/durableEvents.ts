@@ -1,6 +1,7 @@
 // Folds the engine's durable events: one handler for each type that has a meaning here, the others counted.
 import { ENGINE_PRESENT_TOOL } from '../engineProfile/enginePackages.ts';
 import {
+  comparedFileName,
   type DshWireDurableEvent,
   extractAttemptFailure,
   extractPresentedFiles,
@@ -9,6 +10,7 @@ import {
   extractToolResult,
   extractTurnNumber,
   extractUserPrompt,
+  extractWrittenFile,
   parseWireDurableEvent,
   withParsedStream,
 } from './adapter.ts';
@@ -163,6 +165,7 @@ function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
   }
   const { callId, toolId, summary } = call;
   fold.state.toolCalls.set(callId, toolId);
+  fold.callsToWrite.set(callId, extractWrittenFile(toolId, event.data));
   fold.emit('tool.proposed', { callId, toolId, summary });
   fold.emit('tool.started', { callId, toolId });
 }
@@ -178,15 +181,18 @@ function takeToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   if (turn?.finalTextProjected) turn.nextLiveDeltaReplaces = true;
   const { callId, isError, errorCode } = result;
   const toolId = result.toolId ?? fold.state.toolCalls.get(callId) ?? 'unknown-tool';
-  const hasChangedNothing = toolId === ENGINE_PRESENT_TOOL || (toolId === 'write' && isError);
-  if (!hasChangedNothing) weighOpinion(fold, toolId);
+  const writtenFile = fold.callsToWrite.get(callId);
+  fold.callsToWrite.delete(callId);
+  const hasChangedNothing = toolId === ENGINE_PRESENT_TOOL || (writtenFile !== undefined && isError);
+  if (!hasChangedNothing) weighOpinion(fold, writtenFile);
   fold.emit('tool.completed', { callId, toolId, isError, ...(errorCode === null ? {} : { errorCode }) });
 }
 
-/** The opinion's own file may be written once, in its step. After any other call it may be out of date. */
-function weighOpinion(fold: SessionFold, toolId: string): void {
-  if (toolId === 'write' && fold.mayWriteOpinion) fold.mayWriteOpinion = false;
-  else fold.opinion = '';
+/** Files may be written without another word, each name once. After anything else the opinion may be out of date. */
+function weighOpinion(fold: SessionFold, writtenFile?: string): void {
+  const { opinionFiles } = fold;
+  if (writtenFile === undefined || !opinionFiles || opinionFiles.has(writtenFile)) fold.opinion = '';
+  else opinionFiles.add(writtenFile);
 }
 
 /** The text of a prompt is never projected; only the turn it belongs to is remembered. */
@@ -214,6 +220,10 @@ function takePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void
     return;
   }
   fold.state.presentedEventCount += 1;
+  // Engines may tell the results of a step at its end. What is being written was written before it was handed over.
+  const beingWritten = new Set(fold.callsToWrite.values());
+  for (const name of presented.files.map((file) => comparedFileName(file.path)))
+    if (!beingWritten.has(name)) fold.opinionFiles?.add(name);
   const turn = fold.runningTurn();
   if (turn !== null && presented.turn !== turn.turnNumber) {
     const message = `presented turn index ${presented.turn} != derived turnNumber ${turn.turnNumber}`;

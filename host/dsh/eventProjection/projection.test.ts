@@ -139,7 +139,13 @@ test('an opinion beside the call that hands over its file stands before the last
     [[[opinion, 'write'], ['更正：应为3万。', 'edit'], ['', 'present'], [words]], words],
     [[[opinion, 'present'], ['', 'write', 'present'], [words]], words],
     [[[opinion, 'write', 'write', 'present'], [words]], words],
-    [[[opinion, 'write refused'], ['再试一次。', 'write refused'], [words]], whole],
+    [[[opinion, 'write 意见.md presented', 'present'], [words]], whole],
+    [[[opinion, 'document_capability 律师函'], [words]], whole],
+    [[[opinion, 'write'], ['\n', 'write 律师函.md', 'present'], [words]], whole],
+    [[[opinion, 'write'], ['另拟一函。', 'write 律师函.md'], [words]], words],
+    [[[opinion, 'document_capability 意见'], ['', 'document_capability 意见.DOCX'], [words]], words],
+    [[[opinion, 'document_capability 意见 read'], [words]], words],
+    [[[opinion, 'write 意见.md refused'], ['再试一次。', 'write 意见.md refused'], [words]], whole],
     [[[opinion, 'write'], [`改：${opinion}`, 'present'], [words]], `改：${whole}`],
     [[[opinion, 'present'], [opinion.slice(0, 7501)]], opinion.slice(0, 7501)],
     [[[short, 'present'], [words]], words],
@@ -151,11 +157,16 @@ test('an opinion beside the call that hands over its file stands before the last
       const said = [durable('turn/start')];
       for (const [text, ...calls] of steps) {
         said.push(final(text));
-        for (const [toolId, refused] of calls.map((call) => call.split(' ')))
+        for (const call of calls) {
+          const [toolId, name = '意见.md', action = 'generate'] = call.split(' ');
+          const callId = 'c';
           said.push(
-            durable('tool/call', { toolId }),
-            durable('tool/result', { toolId, isError: refused !== undefined }),
+            durable('tool/call', { callId, toolId, arguments: { path: name, fileName: name, action } }),
           );
+          if (toolId === 'present' || action === 'presented')
+            durable('deliverables/presented', { turn: 1, callId, files: [{ path: name }] });
+          said.push(durable('tool/result', { callId, toolId, isError: action === 'refused' }));
+        }
       }
       said.push(durable('turn/end', { reason: { kind } }), durable('turn/end'));
       let answer = '';
@@ -164,6 +175,9 @@ test('an opinion beside the call that hands over its file stands before the last
         .map((event) => /^answer\.(\w+) (.*)$/s.exec(String(event)) ?? []))
         if (how) answer = how === 'delta' ? answer + text : text;
       assert.equal(answer, expected, `${kind} ${steps.map(([text, ...calls]) => [text.length, ...calls])}`);
+      durable('turn/start');
+      final('不客气。');
+      assert.deepEqual(durable('turn/end'), ['turn.completed'], 'nothing comes back in the next turn');
     }
 });
 

@@ -30,8 +30,10 @@ export class SessionFold {
   unshown: TextChange = NO_TEXT;
   /** The model's own text that counts in the current turn: later ones only speak about it. Empty once it works on. */
   opinion = '';
-  /** Whether the opinion's own file may still be written: once, in the opinion's step. */
-  mayWriteOpinion = false;
+  /** The files written or handed over since the opinion; null once anything else was said. */
+  opinionFiles: Set<string> | null = null;
+  /** What each call that goes on writes, if it does just that, by its id. */
+  readonly callsToWrite = new Map<string, string | undefined>();
   readonly #writeLog: (entry: ProjectionLogEntry) => void;
   #events: ProjectedEvent[] = [];
 

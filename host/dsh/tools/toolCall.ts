@@ -18,8 +18,8 @@ export interface ToolCall {
   readonly input: Readonly<Record<string, unknown>>;
 }
 
-/** For what goes into a document: there, a file's name stands where the model quotes the file's marker. */
-export function withFileNames<Call extends ToolCall>(call: Call): Call {
+/** For documents and the user's eyes: there, a file's name stands where the model quotes the file's marker. */
+export function withFileNames<Call extends Pick<ToolCall, 'input'>>(call: Call): Call {
   const named = (_key: string, value: unknown) =>
     typeof value === 'string' ? nameMarkedFiles(value) : value;
   return { ...call, input: JSON.parse(JSON.stringify(call.input), named) };

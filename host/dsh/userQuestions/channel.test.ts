@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { encodeDurableResourceMarkerV2 } from '../../../src/services/dsh/resourceMarker.ts';
 import {
   buildQuestionId,
   createUserQuestionChannel,
@@ -119,6 +120,30 @@ test('of what the model wrote, the card keeps what can be shown', () => {
     ],
   ];
   for (const [name, raw, items] of cases) assert.deepEqual(normalizeQuestionItems(raw), items, name);
+});
+
+test('the card names the files whose markers the model quotes, and the model gets its own option back', async () => {
+  const { ask, answer, sent, cards } = startChannel();
+  const marker = (displayName: string, digit: string) => {
+    const uri = `local://lws_${'1'.repeat(32)}/lf_${digit.repeat(32)}`;
+    const contentVersion = `sha256:${digit.repeat(64)}`;
+    const file = { resourceIndex: 1, displayName, contentVersion, truncated: false, uri };
+    return `${encodeDurableResourceMarkerV2(file)}`;
+  };
+  const labels = [marker('借条.pdf', '2'), marker('合同.docx', '3'), marker('合同.docx', '4')];
+  const options = labels.map((label) => ({ label }));
+  const id = ask('e1', [
+    { id: 'file', question: `除了${labels[0]}还有哪份？`, header: labels[1], options },
+    COURT,
+  ]);
+  const names = ['借条.pdf', '合同.docx', '合同.docx'];
+  const file = { id: 'file', question: '除了借条.pdf还有哪份？', header: '合同.docx' };
+  assert.deepEqual(cards[0]?.questions, [{ ...file, options: names.map((label) => ({ label })) }, COURT]);
+
+  assert.equal(await answer(id, [{ id: 'file', selected: names.slice(0, 2) }, ...ANSWER]), 'answered');
+  // Nobody can tell which of two files of one name is meant.
+  const given = [{ id: 'file', selected: [labels[0], '合同.docx'] }, ...ANSWER];
+  assert.deepEqual(sent, [`e1 ${JSON.stringify(given)}`]);
 });
 
 test('each question is answered once, and something is said', () => {

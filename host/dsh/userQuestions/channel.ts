@@ -14,7 +14,8 @@ import {
   realDeskClock,
 } from '../permissionBroker/decisionDesk.ts';
 import type { UserQuestionWaterfallFrame } from '../sidecarClient/sidecarStreams.ts';
-import { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
+import { withFileNames } from '../tools/toolCall.ts';
+import { inModelsWords, normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
 
 export { normalizeQuestionItems, validateQuestionAnswers } from './questionItems.ts';
 
@@ -48,6 +49,8 @@ export interface UserQuestionChannelDeps {
 }
 
 interface QuestionRequest extends DeskRequest<QuestionAnswers> {
+  /** As the model wrote them. */
+  readonly asked: readonly unknown[];
   readonly questions: readonly DshQuestionItemDto[];
 }
 
@@ -81,7 +84,7 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
   function noteWaterfall({ eventId, agentId: sessionId, request }: UserQuestionWaterfallFrame): void {
     const id = desk.identify(eventId, sessionId, request.questions);
     if (id === null || desk.find(id)) return;
-    const questions = normalizeQuestionItems(request.questions ?? []);
+    const questions = normalizeQuestionItems(withFileNames({ input: request }).input.questions);
     if (questions === null) {
       desk.reply(eventId, NO_ANSWERS);
       logger?.warn('question waterfall dropped: malformed questions payload; answered empty');
@@ -93,7 +96,8 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
       desk.reply(eventId, NO_ANSWERS);
       logger?.warn('question pending cap reached; new ask answered empty');
     } else {
-      desk.place({ id, eventId, sessionId, askedBy: sessionId, askedAt: clock.now(), questions });
+      const asked = request.questions;
+      desk.place({ id, eventId, sessionId, askedBy: sessionId, askedAt: clock.now(), asked, questions });
       onQuestionRequested({ sessionId, questionId: id, questions });
     }
   }
@@ -108,7 +112,8 @@ export function createUserQuestionChannel(deps: UserQuestionChannelDeps) {
       const question = desk.findUnanswered(questionId);
       if (question && !validateQuestionAnswers(question.questions, answers))
         return { status: desk.isSettled(questionId) ? 'settled' : 'invalid-answers' };
-      const { status, ...reason } = await desk.answer(questionId, { answers });
+      const given = question ? inModelsWords(question.asked, answers) : answers;
+      const { status, ...reason } = await desk.answer(questionId, { answers: given });
       return { status: status === 'duplicate' ? 'settled' : status, ...reason };
     },
   };

@@ -7,7 +7,8 @@ import type {
   DshQuestionOptionDto,
 } from '../../../src/services/dsh/protocol/projectedEvents.ts';
 import { filledText, tellingText, text, type Unchecked } from '../../../src/services/dsh/recordShape.ts';
-import { isBlank, isFilled, isListOf, isRecord } from '../../../src/services/dsh/text.ts';
+import { nameMarkedFiles } from '../../../src/services/dsh/resourceMarker.ts';
+import { isBlank, isFilled, isListOf, isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
 
 const LIMITS = DSH_BRIDGE_LIMITS;
 const isItemId = filledText(LIMITS.maxIdLength);
@@ -80,4 +81,18 @@ function answersOneOf(
     selected.every((label) => !item.options || item.options.some((option) => option.label === label)) &&
     (custom === undefined || isCustomAnswer(custom))
   );
+}
+
+/** Where the card shows a file's name, the model may know the option by the file's marker. */
+export function inModelsWords(asked: readonly unknown[], answers: readonly UserQuestionAnswer[]) {
+  return answers.map((answer) => {
+    const { options } = asked.filter(isRecord).find(({ id }) => id === answer.id) ?? {};
+    const labels = Array.isArray(options) ? options.map((option) => textOrEmpty(option?.label)) : [];
+    const selected = answer.selected.map((shown) => {
+      // Two files may have one name.
+      const [label = shown, ...others] = labels.filter((written) => nameMarkedFiles(written) === shown);
+      return others.length === 0 ? label : shown;
+    });
+    return { ...answer, selected };
+  });
 }
