@@ -207,6 +207,8 @@ describe('files of a model that doesn’t do as it says', () => {
   const write = (file: string, content: string) => ['write', { path: file, content }] as const;
   const present = (...files: string[]) =>
     ['present', { files: files.map((file) => ({ path: file })) }] as const;
+  const pleading = (action: string, values?: object) =>
+    ['element_indictment', { action, templateId: 'sales-contract-complaint', values }] as const;
   const letters = [...'甲乙丙丁戊'].map((party) => `律师函${party}.md`);
   const subAgent = (party: string) => [
     { calls: [write('答辩状.md', party)] },
@@ -224,6 +226,12 @@ describe('files of a model that doesn’t do as it says', () => {
       ],
       替甲方写: subAgent('甲方'),
       替乙方写: subAgent('乙方'),
+      改金额: [
+        { calls: [pleading('save', { plaintiff_name: '张三', claim: '十万元' })] },
+        { calls: [pleading('save', { claim: 120000 })] },
+        { calls: [pleading('render')] },
+        { text: '金额没有改' },
+      ],
       写五份: [
         { calls: letters.map((name) => write(name, name)) },
         { calls: [present(...letters)] },
@@ -253,6 +261,14 @@ describe('files of a model that doesn’t do as it says', () => {
       readFileSync(path.join(clicked.folder, 'user/workspaces', workspace, name), 'utf8'),
     );
     assert.deepEqual(texts.sort(), ['乙方', '甲方']);
+  });
+
+  test('a pleading is written once the model has read that a value wasn’t taken', async () => {
+    await clicked.ask('改金额');
+    await clicked.turn('改金额').getByText('金额没有改').waitFor();
+    const [workspace = ''] = readdirSync(path.join(clicked.folder, 'user/workspaces'));
+    const names = readdirSync(path.join(clicked.folder, 'user/workspaces', workspace));
+    assert.equal(names.filter((name) => name.endsWith('.docx')).length, 1);
   });
 
   test('a file that has waited too long stays until the user decides, and he is told', async () => {

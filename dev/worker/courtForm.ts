@@ -79,6 +79,16 @@ export async function elementRender(params: Params, signal: AbortSignal): Promis
     `## ${section}`,
     ...fields.map(({ field_id: id, label }) => `${label}：${markdownOf(textForm(values[id]))}`),
   ]);
-  const document = await writeDocument([`# ${FORM.title}`, ...parts], 'docx', signal);
+  const repeated = Array.isArray(params.repeat_groups) ? params.repeat_groups : [];
+  const others = repeated.flatMap((part, index) => [`## 其他当事人（${index + 1}）`, ...linesOf(part)]);
+  const document = await writeDocument([`# ${FORM.title}`, ...parts, ...others], 'docx', signal);
   return { artifact_b64: document.toString('base64'), filename: `${FORM.title}.docx` };
+}
+
+/** Of what is given for a further party, however deep it stands: the form doesn't say how. */
+function linesOf(part: unknown, name = '内容'): string[] {
+  if (Array.isArray(part)) return part.flatMap((member) => linesOf(member, name));
+  if (!isRecord(part)) return [markdownOf(`${name}：${textForm(part)}`)];
+  const labelOf = (key: string) => FORM.fields.find(({ field_id: id }) => id === key)?.label ?? key;
+  return Object.entries(part).flatMap(([key, value]) => linesOf(value, labelOf(key)));
 }

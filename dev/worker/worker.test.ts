@@ -309,9 +309,13 @@ test('a pleading has its values as they were typed', async (t) => {
   const { extract } = createTestExtraction(t);
   const call = await manager.ensure();
   const values = { claim: '*十万元*\n1. 利息' };
-  const pleading = fileOf(await call('element_render', { template_id: 'sales-contract-complaint', values }));
-  const read = await extract('docx', pleading);
-  assert.match(read.ok ? read.text : '', /诉讼请求：\*十万元\*\s*1\. 利息/);
+  const repeat_groups = [{ plaintiff_name: '王五', 住所: [{ 市: '上海*' }] }, { plaintiff_name: '赵六' }];
+  const filled = { template_id: 'sales-contract-complaint', values, repeat_groups };
+  const read = await extract('docx', fileOf(await call('element_render', filled)));
+  assert.match(
+    read.ok ? read.text : '',
+    /诉讼请求：\*十万元\*\s*1\. 利息[\s\S]*（1）\s*原告姓名：王五\s*市：上海\*\s*其他当事人（2）\s*原告姓名：赵六/,
+  );
 });
 
 test('what is asked for must be possible, and of the file as it is', async () => {

@@ -1,7 +1,7 @@
 // The tool with which the model fills in a court's form: it looks for the form, keeps the values, and has the document
 // written. Reading the material, which comes in between, is the reading tools' work.
 import path from 'node:path';
-import { isRecord, textOrEmpty } from '../../../src/services/dsh/text.ts';
+import { isRecord, parseJson, textOrEmpty } from '../../../src/services/dsh/text.ts';
 import { isStoreError } from '../../localWorkspace/store/errors.ts';
 import { placeOf } from '../documentWorker/documentTool.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
@@ -40,9 +40,12 @@ export function createElementActions(deps: MaterialToolDeps) {
   const { readElementDrafts, writeElementDrafts } = createElementDrafts(deps.draftFolder);
   const saves = createPleadingSaves();
 
-  /** A sub-agent fills in the form of the conversation that it works for. */
-  const draftsOf = (sessionId: string, templateId: string) =>
-    readElementDrafts(askingSessionOf(sessionId), templateId);
+  /** A sub-agent fills in the form of the conversation that it works for, and goes on with what it has saved itself. */
+  const draftsOf = (sessionId: string, templateId: string) => {
+    const kept = readElementDrafts(askingSessionOf(sessionId), templateId);
+    const own = kept.drafts.filter(({ subAgents }) => subAgents.includes(sessionId));
+    return own.length > 0 ? { ...kept, drafts: own } : kept;
+  };
   const formOf = ({ sessionId, input }: MaterialCall) =>
     idKey(askingSessionOf(sessionId), textOrEmpty(input.templateId));
 
@@ -85,7 +88,8 @@ export function createElementActions(deps: MaterialToolDeps) {
     allGone: () => boolean,
   ): Promise<ToolEndpointOutcome> {
     const templateId = textOrEmpty(input.templateId);
-    const { values: sent = {} } = input;
+    const { values = {} } = input;
+    const sent = typeof values === 'string' ? parseJson(values) : values;
     if (templateId === '' || !isRecord(sent)) return refuse('BAD_REQUEST');
     const loaded = await loadTemplate(templateId);
     if ('status' in loaded) return loaded;
@@ -100,7 +104,11 @@ export function createElementActions(deps: MaterialToolDeps) {
     const conversation = askingSessionOf(sessionId);
     const kept = readElementDrafts(conversation, templateId);
     const leaveOpen = () => writeElementDrafts(conversation, templateId, { ...kept, answer: null });
-    const owner = findDraft(fields, kept, given, said);
+    const isSubAgent = sessionId !== conversation;
+    const savedBy = kept.drafts[0]?.subAgents ?? [];
+    // Another sub-agent may work for another client, and its answer says nothing of this save.
+    const isOthers = isSubAgent && savedBy.length > 0 && !savedBy.includes(sessionId);
+    const owner = findDraft(fields, isOthers ? { ...kept, answer: null } : kept, given, said);
     if ('question' in owner) {
       leaveOpen();
       return refuse('BAD_REQUEST', { message: owner.question });
@@ -117,7 +125,8 @@ export function createElementActions(deps: MaterialToolDeps) {
       });
     }
     const updatedAt = new Date().toISOString();
-    const saved = { templateId, sessionId: conversation, ...change.draft, updatedAt };
+    const subAgents = isSubAgent ? [...new Set([...(draft?.subAgents ?? []), sessionId])] : [];
+    const saved = { templateId, sessionId: conversation, ...change.draft, updatedAt, subAgents };
     const drafts = [saved, ...kept.drafts.filter((other) => other !== draft)];
     const isWritten = writeElementDrafts(conversation, templateId, { drafts, hasNews: false, answer: said });
     if (!isWritten) return refuse('UNAVAILABLE', { message: NO_DRAFTS });
@@ -137,7 +146,7 @@ export function createElementActions(deps: MaterialToolDeps) {
     const { sessionId, input } = call;
     const templateId = textOrEmpty(input.templateId);
     const place = placeOf(deps, sessionId);
-    const areSaved = saves.watch(formOf(call));
+    const areSaved = () => saves.areRead(formOf(call), call);
     const isSaved = await areSaved();
     const kept = draftsOf(sessionId, templateId);
     if (kept.drafts.length === 0 || isOwnerUnclear(kept))
@@ -211,12 +220,14 @@ export function createElementActions(deps: MaterialToolDeps) {
   }
 
   return {
+    noteModelCall: saves.noteModelCall,
+
     async handle(call: MaterialCall, allGone: () => boolean): Promise<ToolEndpointOutcome> {
       const action = textOrEmpty(call.input.action);
       if (action === 'query') return query(call);
       if (action === 'save') {
         const ownerScope = deps.ownerScope();
-        return saves.run(formOf(call), () => save(withFileNames(call), ownerScope, allGone));
+        return saves.run(formOf(call), call, () => save(withFileNames(call), ownerScope, allGone));
       }
       if (action === 'render') return render(call, allGone);
       return refuse('BAD_REQUEST', { message: `未知动作：${action}` });

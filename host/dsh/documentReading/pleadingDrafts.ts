@@ -18,6 +18,8 @@ export interface ElementDraft {
   readonly ready: boolean;
   readonly missingCount?: number;
   readonly updatedAt: string;
+  /** Those that have saved it since the conversation itself did. */
+  readonly subAgents: readonly string[];
 }
 
 export interface ElementDrafts {
@@ -123,7 +125,7 @@ function draftsIn(stored: unknown): ElementDrafts {
 
 function readDraft(draft: unknown): ElementDraft | null {
   if (!isRecord(draft) || !isRecord(draft.values)) return null;
-  const { repeatGroups, confirmed, missingCount, updatedAt } = draft;
+  const { repeatGroups, confirmed, missingCount, updatedAt, subAgents } = draft;
   const values = Object.entries(draft.values).filter(([, value]) => isKnownValue(value));
   // Older versions kept a blank one for a form that was only looked at.
   if (values.length === 0 && updatedAt === '') return null;
@@ -136,6 +138,7 @@ function readDraft(draft: unknown): ElementDraft | null {
     ready: draft.ready === true,
     ...(typeof missingCount === 'number' && { missingCount }),
     updatedAt: textOrEmpty(updatedAt),
+    subAgents: Array.isArray(subAgents) ? subAgents.filter(isFilled) : [],
   };
 }
 

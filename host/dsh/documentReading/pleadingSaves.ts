@@ -1,12 +1,14 @@
 // Models save and ask for the document at once. So what concerns one form happens in the order in which it came, and no
-// document is written beside a save that has something to tell the model: the user would take old values for new ones.
+// document is written before the model has read what a save has to tell: the user would take old values for new ones.
 import { isRecord, parseJson } from '../../../src/services/dsh/text.ts';
+import { idKey } from '../tools/idKey.ts';
+import type { ToolCall } from '../tools/toolCall.ts';
 import type { ToolEndpointOutcome } from '../tools/toolServices.ts';
 
 export function createPleadingSaves() {
   const lastOf = new Map<string, Promise<unknown>>();
-  /** By form, how many saves had something to tell. */
-  const told = new Map<string, number>();
+  /** By form and session, the last save with something to tell that the session's model hasn't read yet. */
+  const unread = new Map<string, string>();
 
   function inTurn<Result>(form: string, work: () => Result | Promise<Result>): Promise<Result> {
     const done = (lastOf.get(form) ?? Promise.resolve()).then(work);
@@ -16,17 +18,20 @@ export function createPleadingSaves() {
   }
 
   return {
-    run: (form: string, save: () => Promise<ToolEndpointOutcome>): Promise<ToolEndpointOutcome> =>
+    run: (form: string, { sessionId, callId }: ToolCall, save: () => Promise<ToolEndpointOutcome>) =>
       inTurn(form, async () => {
         const outcome = await save();
-        if (!isAllKept(outcome)) told.set(form, (told.get(form) ?? 0) + 1);
+        if (!isAllKept(outcome)) unread.set(idKey(form, sessionId), callId);
         return outcome;
       }),
 
-    /** The result waits for the form's saves. It says whether all that ended since now have kept what they were given. */
-    watch(form: string): () => Promise<boolean> {
-      const known = told.get(form);
-      return () => inTurn(form, () => told.get(form) === known);
+    /** Waits for the form's saves. False once only for what is unread: the model reads that with the refusal. */
+    areRead: (form: string, { sessionId }: ToolCall): Promise<boolean> =>
+      inTurn(form, () => !unread.delete(idKey(form, sessionId))),
+
+    /** A call to the model names no session, but holds the ids of the tool calls whose answers it brings. */
+    noteModelCall(body: Buffer): void {
+      for (const [own, callId] of unread) if (body.includes(callId)) unread.delete(own);
     },
   };
 }

@@ -8,7 +8,7 @@ import {
   evaluateElementCompletion,
   hasValue,
 } from '../elementIndictment/completion.ts';
-import { partiesIn, withoutLeaving } from '../elementIndictment/parties.ts';
+import { nameForm, partiesIn, withoutLeaving } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
   holdsPlaceholder,
@@ -44,7 +44,8 @@ export function changeDraft(
   const stored = draft?.values ?? {};
   const { values, unclear } = newValues(given.values, stored, drafts);
   const { invalidChoices } = evaluateElementCompletion(fields, values);
-  const merged = { ...withoutLeaving(fields, stored, given.values), ...values };
+  const all = { ...withoutLeaving(fields, stored, given.values), ...values };
+  const merged = Object.fromEntries(Object.entries(all).filter(([, text]) => text !== ''));
   const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
   const newlyConfirmed = Array.isArray(given.confirmed) ? given.confirmed : [];
   const confirmed = [...new Set([...(draft?.confirmed ?? []), ...newlyConfirmed])].filter(
@@ -75,7 +76,11 @@ export function changeDraft(
   };
 }
 
+/** Given for a value that has to go. An empty text isn't enough: some models give one for whatever they don't know. */
+const DELETED = '（删除）';
+
 interface NewValues {
+  /** Empty where the stored one has to go. */
   readonly values: ElementValues;
   /** Fields that stay as they were, though something else may have been meant. */
   readonly unclear: readonly string[];
@@ -89,7 +94,7 @@ export function newValues(
 ): NewValues {
   const texts = Object.entries(given)
     .filter((entry): entry is [string, string] => hasValue(entry[1]))
-    .map(([id, text]) => [id, text.trim()] as const);
+    .map(([id, text]) => [id, nameForm(text) === nameForm(DELETED) ? '' : text.trim()] as const);
   const isPart = ([id, text]: readonly [string, string]) =>
     holdsPlaceholder(text) ||
     isCut(text, ownValue(stored, id)) ||
@@ -132,7 +137,7 @@ const MAX_UNKNOWN = 10;
 export function messageAbout(
   fields: readonly ElementFieldView[],
   given: Readonly<Record<string, unknown>>,
-  { unchanged, areGroupsLost }: Pick<DraftChange, 'unchanged' | 'areGroupsLost'>,
+  { draft, unchanged, areGroupsLost }: Pick<DraftChange, 'draft' | 'unchanged' | 'areGroupsLost'>,
 ): string {
   const labels = new Map([
     [REPEATED, '可重复部分'],
@@ -143,6 +148,9 @@ export function messageAbout(
   const filled = Object.keys(given).filter((id) => !isEmpty(given[id]));
   const noTexts = filled.filter((id) => isKnown(id) && typeof given[id] !== 'string');
   const unknown = filled.filter((id) => !isKnown(id));
+  // A save that gives nothing else is meant to delete.
+  const emptied = filled.length === 0 ? Object.keys(given).filter((id) => ownValue(draft.values, id)) : [];
+  const stay = [...new Set([...unchanged, ...emptied])];
   // Anything may stand there, a number of somebody's as well.
   const unknownNames = unknown.slice(0, MAX_UNKNOWN).map(shownValue).join('、');
   return [
@@ -152,8 +160,8 @@ export function messageAbout(
       `模板没有以下 ${unknown.length} 个字段编号，其内容不会写入文书：${unknownNames}。请改用模板给出的编号`,
     areGroupsLost &&
       '没有收到可重复部分的列表（repeatGroups），草稿中的这一部分已清空。仍然需要的，请给出全部再保存',
-    unchanged.length > 0 &&
-      `以下各项没有更新：${namesOf(unchanged)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；长文字确实要删短的，先将该项存为“（略）”，再保存新的文字`,
+    stay.length > 0 &&
+      `以下各项没有更新：${namesOf(stay)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；用户要删去的，将该项存为“${DELETED}”；长文字确实要删短的，先这样删去，再保存新的文字`,
   ]
     .filter(Boolean)
     .join('。');

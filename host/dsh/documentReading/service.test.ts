@@ -23,7 +23,7 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
   const chosen = { settings: null as DesensitizeTurnSettings | null };
   const localTools: string[] = [];
   const clock = createTestClock();
-  const { handleDocumentReading } = createDocumentReadingToolService({
+  const { handleDocumentReading, noteModelCall } = createDocumentReadingToolService({
     ...deps,
     noteLocalTool: (sessionId) => void localTools.push(sessionId),
     settingsOf: () => chosen.settings,
@@ -31,13 +31,19 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
     clock,
   });
   let calls = 0;
+  let running = 0;
   /** The answer's members, with the model's text in place of its marker; or the refusal in one line. */
   const call = async (toolId: string, input: object = {}): Promise<Record<string, unknown>> => {
     calls += 1;
     const requestId = `${scope.workspaceId}-${calls}`;
     const body = JSON.stringify({ toolId, sessionId: MATERIAL_SESSION, requestId, ...input });
     const isAbandoned = () => state.isGone;
-    const outcome = await handleDocumentReading({ authOk: true, body, isAbandoned });
+    // What isn't called at once with others is the model's next step.
+    if (running === 0) noteModelCall(Buffer.from(''));
+    running += 1;
+    const outcome = await handleDocumentReading({ authOk: true, body, isAbandoned }).finally(() => {
+      running -= 1;
+    });
     const { marker, error, ...answer } = JSON.parse(outcome.body);
     if (error)
       return { refusal: [outcome.status, error.code.slice(17), error.message].filter(Boolean).join(' ') };
@@ -45,7 +51,7 @@ function openTools(t: TestContext, files: Materials[1], answer?: Materials[2]) {
     return { ...answer, ...(entry && { text: entry.injection }) };
   };
   const refusal = async (toolId: string, input?: object) => (await call(toolId, input)).refusal;
-  return { ...materials, call, refusal, chosen, drafts, localTools, clock };
+  return { ...materials, call, refusal, noteModelCall, chosen, drafts, localTools, clock };
 }
 
 const snapshot = (...texts: string[]) => ({
@@ -629,6 +635,54 @@ test('a document that is asked for beside a save holds its values, or isn’t wr
       .map(({ name }) => name),
     ['张三', '李四'],
   );
+});
+
+test('no document is written before the model has read what its own save had to tell', async (t) => {
+  const { act, noteModelCall } = openForm(t);
+  const render = async () => (await act('render')).status;
+  await act('save', { values: ZHANG });
+  await act('save', { values: { facts: 120000 }, callId: 'call_2' });
+  // For a title, or in another session.
+  noteModelCall(Buffer.from('{"tool_call_id":"call_1"}'));
+  assert.equal(await render(), undefined);
+  // Even if that save's answer got lost, this one's didn't.
+  assert.equal(await render(), 'rendered');
+  await act('save', { values: { facts: 120000 }, callId: 'call_3' });
+  noteModelCall(Buffer.from('{"tool_call_id":"call_3"}'));
+  assert.equal(await render(), 'rendered');
+});
+
+test('sub-agents that fill in one form for a client each keep and write his own', async (t) => {
+  const { act, asked } = openForm(t);
+  const parentOf = (id: string) => (id === MATERIAL_SESSION ? null : MATERIAL_SESSION);
+  registerSharedSpawnAgentToolService({ parentOf } as unknown as SubAgentService);
+  t.after(resetSharedToolServices);
+  const li = { name: '李四', other: '远山公司', facts: '运费未付' };
+  const written = async (sessionId: string) => {
+    assert.equal((await act('render', { sessionId })).status, 'rendered');
+    return asked.at(-1)!.params.values;
+  };
+  await act('save', { sessionId: 'sub-1', values: ZHANG });
+  const { refusal } = await act('save', { sessionId: 'sub-2', values: { facts: li.facts } });
+  assert.match(String(refusal), /“张三、远山公司”/);
+  await act('save', { sessionId: 'sub-2', values: { ...li, draft: '另起' } });
+  assert.deepEqual([await written('sub-1'), await written('sub-2')], [ZHANG, li]);
+  // The conversation goes on with the last one, whoever has saved it.
+  assert.deepEqual(await written(MATERIAL_SESSION), li);
+});
+
+test('a save that gives only empty values says what stays, and how it is deleted', async (t) => {
+  const { act, save, written } = openForm(t);
+  await save(ZHANG);
+  assert.match(
+    await save({ id: '', sex: null, place: '' }),
+    /没有更新：证件号码（id）、性别（sex）。.*“（删除）”/,
+  );
+  assert.equal(await save({ id: '', sex: '女' }), '');
+  const { name, other, facts } = ZHANG;
+  const deleted = await act('save', { values: JSON.stringify({ id: '（删除）', sex: '(删除)' }) });
+  assert.deepEqual([deleted.filledCount, deleted.missingLabels], [3, ['性别', '证件号码', '被告住所地']]);
+  assert.deepEqual(await written(), { name, other, facts });
 });
 
 test('a save says which values the form doesn’t have, and that the repeated parts are gone', async (t) => {

@@ -168,6 +168,8 @@ export function createDocumentReadingToolService(deps: MaterialToolDeps) {
   }
 
   return {
+    noteModelCall: elements.noteModelCall,
+
     async handleDocumentReading({
       authOk,
       body,

@@ -133,7 +133,7 @@ export const { register: registerSharedCloudAgentToolService, get: getSharedClou
 export const { register: registerSharedDocumentToolService, get: getSharedDocumentToolService } =
   serviceSlot<'handleDocumentTool'>('document');
 export const { register: registerSharedDocumentReadingService, get: getSharedDocumentReadingService } =
-  serviceSlot<'handleDocumentReading'>('document-reading');
+  serviceSlot<'handleDocumentReading', { noteModelCall?(body: Buffer): void }>('document-reading');
 export const { register: registerSharedCaseSearchService, get: getSharedCaseSearchService } =
   serviceSlot<'handleCaseSearch'>('case-search');
 export const { register: registerSharedLegalRetrievalService, get: getSharedLegalRetrievalService } =

@@ -18,6 +18,7 @@ import { type BoundedLogger, consoleSink, createBoundedLogger } from '../../boun
 import { MODEL_UNREACHABLE_CODE } from '../../eventProjection/errorCodes.ts';
 import type { ModelGatewayRoute } from '../../runtimeConfig.ts';
 import { TOOL_ROUTES } from '../../tools/toolRoutes.ts';
+import { getSharedDocumentReadingService } from '../../tools/toolServices.ts';
 import { getSharedDshResourceContextStore, type ResourceContextStore } from '../contextStore.ts';
 import { MorvelinRedactionError } from './contentRedaction.ts';
 import { mutateChatCompletionsBody, sessionsOf } from './modelCallRewriting.ts';
@@ -134,6 +135,7 @@ export function createDshLoopbackProxy(options: DshLoopbackProxyOptions): DshLoo
     received: Buffer,
   ): Promise<void> {
     const { method = 'GET', url = '/' } = request;
+    getSharedDocumentReadingService()?.noteModelCall?.(received);
     const rewritten = mutateChatCompletionsBody(received, contextStore);
     const body = rewritten ?? received;
     const headers = { ...forwardedHeaders(request.rawHeaders), 'content-length': String(body.length) };
