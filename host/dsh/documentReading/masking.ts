@@ -231,10 +231,10 @@ function allTerms(panelTerms: readonly string[], modelTerms: unknown): string[] 
   return [...new Set(terms)];
 }
 
-/** Some models send their list as one text, plain or JSON. */
+/** Some models send their list as one text, plain or JSON, and some a list of lists. */
 function listOf(terms: unknown): string | readonly string[] {
   const list = Array.isArray(terms) ? terms : parseJson(textOrEmpty(terms));
-  return Array.isArray(list) ? list.filter(isFilled) : textOrEmpty(terms);
+  return Array.isArray(list) ? list.flat().filter(isFilled) : textOrEmpty(terms);
 }
 
 /**

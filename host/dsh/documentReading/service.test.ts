@@ -309,6 +309,10 @@ test('a model’s words are masked in whatever form it sends them, and the copy�
       ['1. 张三丰、李四光', '2. 北京 3 号院'],
       ['张三丰', '李四光', '北京 3 号院'],
     ],
+    [
+      [['张三丰', '李四光'], ['北京 3 号院']],
+      ['张三丰', '李四光', '北京 3 号院'],
+    ],
     [names.slice(1), names.slice(1)],
     [names, names, true],
   ] as const) {

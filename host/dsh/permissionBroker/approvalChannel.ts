@@ -53,8 +53,8 @@ export interface LocalApprovalAsk {
   readonly dataEgress?: GrantCapabilitySource['dataEgress'];
   /** The user is asked about each such call, whatever he has granted. */
   readonly isAskedEachTime?: boolean;
-  /** Called where the turn ends before he answers. He has refused nothing then, though the answer is no leave. */
-  noteTurnOver?(): void;
+  /** Called where he refuses, also too late. Without his answer the call gets no leave, but he has refused nothing. */
+  noteRefused?(): void;
 }
 
 export interface ApprovalChannelDeps {
@@ -220,8 +220,8 @@ export function createApprovalChannel(deps: ApprovalChannelDeps) {
       if (desk.isKnown(id)) return 'rejected';
       logger?.info(`approval local ask pending: ${id}`);
       return new Promise((resolve) => {
-        raise(id, null, ask, (answer, isTurnOver) => {
-          if (isTurnOver) ask.noteTurnOver?.();
+        raise(id, null, ask, (answer) => {
+          if (answer === 'rejected') ask.noteRefused?.();
           resolve(answer ?? 'rejected');
         });
       });

@@ -31,8 +31,8 @@ export interface DeskRequest<Answer> {
   readonly expiresAt?: number;
   /** The engine's event that waits for the answer; null where a tool of the host asks. */
   readonly eventId: string | null;
-  /** Tells that tool; null when nobody answered, and whether that is because the turn is over. */
-  tell?(answer: Answer | null, isTurnOver?: boolean): void;
+  /** Tells that tool; null when nobody answered, and then also what the user answers too late. */
+  tell?(answer: Answer | null): void;
 }
 
 export interface EngineAnswer<Answer> {
@@ -76,6 +76,8 @@ interface Settlement<Request> {
   readonly answer: string | null;
   /** Set where only the connection was lost: an engine that asks again is still waiting. */
   readonly mayReturn: Held<Request> | null;
+  /** Set where nobody answered. The user may still do so, as long as his page shows it. */
+  readonly unanswered?: Request;
 }
 
 const DEFAULT_RETENTION = 256;
@@ -193,6 +195,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
       if (settlement === undefined) return { status: 'not-found' };
       if (settlement.mayReturn)
         settlement.mayReturn.answerLate ??= () => void this.answer(id, value, onAnswered);
+      settlement.unanswered?.tell?.(value);
       return { status: settlement.answer === answer ? 'duplicate' : 'settled' };
     }
     if (held.sending !== null)
@@ -242,7 +245,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
 
   failClosed(reason: FailClosedReason): void {
     this.#isConnected = false;
-    for (const held of [...this.#pending.values()]) this.#withdraw(held, { mayReturn: held });
+    for (const held of [...this.#pending.values()]) this.#withdraw(held, held);
     if (reason === 'generation-reset') {
       this.#clientId = null;
       this.#run = randomUUID();
@@ -254,8 +257,7 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
   endTurn(sessionId: string, endedAt = Number.POSITIVE_INFINITY): void {
     for (const held of [...this.#pending.values()]) {
       const { sessionId: shownIn, askedBy, askedAt } = held.request;
-      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt)
-        this.#withdraw(held, { isTurnOver: true });
+      if ((shownIn === sessionId || askedBy === sessionId) && askedAt <= endedAt) this.#withdraw(held);
     }
   }
 
@@ -284,12 +286,11 @@ export class DecisionDesk<Request extends DeskRequest<Answer>, Answer> {
     return own.length;
   }
 
-  #withdraw(
-    held: Held<Request>,
-    { mayReturn = null, isTurnOver }: { mayReturn?: Held<Request> | null; isTurnOver?: boolean } = {},
-  ): void {
-    this.#settle(held, { answer: null, mayReturn: held.request.eventId === null ? null : mayReturn });
-    held.request.tell?.(null, isTurnOver);
+  #withdraw(held: Held<Request>, mayReturn: Held<Request> | null = null): void {
+    const { request } = held;
+    const returning = request.eventId === null ? null : mayReturn;
+    this.#settle(held, { answer: null, mayReturn: returning, unanswered: request });
+    request.tell?.(null);
   }
 
   #settle(held: Held<Request>, settlement: Settlement<Request>): void {

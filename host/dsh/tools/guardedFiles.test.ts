@@ -35,11 +35,10 @@ function openDesk() {
         ({ kind: 'allow', via: 'read-only-workspace', capabilityKey: toolId }) as const,
     },
     channel: {
-      async askLocal({ noteTurnOver }) {
+      async askLocal({ noteRefused }) {
         state.asked += 1;
-        if (state.answer !== 'turn-over') return state.answer;
-        noteTurnOver?.();
-        return 'rejected';
+        if (state.answer === 'rejected') noteRefused?.();
+        return state.answer === 'turn-over' ? 'rejected' : state.answer;
       },
     },
   } satisfies ToolAuthority;
@@ -115,6 +114,39 @@ test('what a sub-agent was refused, the conversation was, unless the end of a tu
     await refuse('b', answer, 'dshs_sub');
     assert.equal(await isAsked('workspace_read', 'b'), isRefused);
   }
+});
+
+test('only a card that the user has answered refuses a file', async (t) => {
+  t.after(() => forgetRefusedFiles(SESSION));
+  const cards: string[] = [];
+  const channel = createApprovalChannel({
+    broker: createPermissionBroker({ grants: createApprovalGrants() }),
+    sendResult: async () => {},
+    onApprovalRequested: ({ approvalId }) => void cards.push(approvalId),
+    maxPending: 3,
+  });
+  const authority = { broker: { decide: () => ({ kind: 'ask', capabilityKey: '' }) as const }, channel };
+  const files = ['refused', 'refused late', 'left', 'without a card'];
+  const calls = files.map((fileId) =>
+    authorizeFileCall(
+      authority,
+      { ...CALL, toolId: 'contract_review' },
+      { reason: '' },
+      { fileIds: [fileId] },
+    ),
+  );
+  await channel.decide({ approvalId: cards[0] ?? '', decision: 'reject' });
+  channel.failClosed('stream-down');
+  assert.ok((await Promise.all(calls)).every(({ ok }) => !ok));
+  // The page still shows the card.
+  await channel.decide({ approvalId: cards[1] ?? '', decision: 'reject' });
+  const { isAsked } = openDesk();
+  assert.deepEqual(await Promise.all(files.map((fileId) => isAsked('workspace_read', fileId))), [
+    true,
+    true,
+    false,
+    false,
+  ]);
 });
 
 test('a file that is only to be masked is asked about before it is read for the model', async () => {

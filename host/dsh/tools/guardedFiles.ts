@@ -43,13 +43,9 @@ export async function authorizeFileCall(
     isOnlyToBeMasked(asking, inQuestion) ||
     inQuestion.some((fileId) => refusedFiles.get(asking)?.has(fileId));
   async function askLocal(ask: LocalApprovalAsk) {
-    let isTurnOver = false;
-    const noteTurnOver = () => {
-      isTurnOver = true;
-    };
-    const answer = await channel.askLocal({ ...ask, noteTurnOver });
     const isReading = ask.dataEgress?.contentClass === 'full-content';
-    if (answer === 'rejected' && !isTurnOver) refuseFiles(asking, fileIds, isReading);
+    const noteRefused = () => refuseFiles(asking, fileIds, isReading);
+    const answer = await channel.askLocal({ ...ask, noteRefused });
     // Leave to make a copy here is none to send the text.
     if (answer === 'allowed-once' && isReading) allowFiles(asking, fileIds);
     return answer;

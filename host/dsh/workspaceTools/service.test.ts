@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { pdf } from '../../common/testDocuments.ts';
 import { registerLocalWorkspaceEntryPoints } from '../../localWorkspace/access.ts';
 import { openTestWorkspace } from '../../localWorkspace/testStore.ts';
+import type { LocalApprovalAsk } from '../permissionBroker/approvalChannel.ts';
 import type { ClientToolRequest } from '../permissionBroker/toolDecision.ts';
 import { createTestExtraction } from '../resourceContext/fileText/testExtraction.ts';
 import {
@@ -58,8 +59,9 @@ function openTools(
           : { kind: 'allow', via: 'read-only-workspace', capabilityKey: `tool:${toolId}` },
     },
     channel: {
-      async askLocal({ reason, target, dataEgress }) {
+      async askLocal({ reason, target, dataEgress, noteRefused }) {
         asked.push([reason, target, dataEgress?.contentClass].filter(Boolean).join(' '));
+        if (state.answer === 'rejected') noteRefused?.();
         return state.answer;
       },
       pendingCount: () => 2,
@@ -278,7 +280,12 @@ test('a text that was read while the user refused the file to another tool doesn
   assert.match(substituteWorkspaceReadMarkersInText(answer.marker), /八十万/);
   const authority = {
     broker: { decide: () => ({ kind: 'ask', capabilityKey: '' }) as const },
-    channel: { askLocal: async () => 'rejected' as const },
+    channel: {
+      async askLocal({ noteRefused }: LocalApprovalAsk) {
+        noteRefused?.();
+        return 'rejected' as const;
+      },
+    },
   };
   const other = { sessionId: SESSION, requestId: 'r', callId: '', arguments: {}, capabilityVersion: '' };
   const refuse = (toolId: string, card: Partial<ApprovalCardText> = {}) =>

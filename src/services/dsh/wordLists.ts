@@ -12,10 +12,21 @@ const NUMERAL = `(?:[\\d０-９]{1,2}|${DIGIT}?十${DIGIT}?|${DIGIT})`;
 const NUMBER = new RegExp(`^${NUMERAL}$`);
 /** Before a word: （2） 2） 2. ② and dashes. 1.5万元 and 58.com have none. */
 const MARKS = new RegExp(`^(?:(?:[（(]?${NUMERAL}(?:[）)]|[.．](?!\\d|com))|\\p{No}|[-*•●·])\\s*)+`, 'u');
-/** 原告：张三 stands so in the heading only. 张三：北京市朝阳区 tells two things, and stays whole. */
-const LABELS = /^(?:[^：:]*[告方人名称址][）)\d一二三四五六七八九]?[：:]\s*)+(?=\D{2})/;
+/** 甲方（盖章）：张三 stands so in the heading only. 张三：北京市朝阳区 tells two things, and stays whole. */
+const LABELS =
+  /^(?:[^：:]*(?:[告方人名称址]|单位)["”）)\d一二三四五六七八九]*(?:[（(][^（()）：:]*[)）]\d?)?[：:])+(?=[^\d)）]{2})/;
 /** So does 张三（原告）. What else stands in brackets may be a name, too. */
-const ROLE = /(?<=..)[（(][^（()）]*[告方人][)）]$/;
+const ROLE = /(?<=..)[（(][^（()）]*[告方人][\d一二三四五六七八九]?[)）]$/;
+/** 远山公司（以下简称“甲方”） tells no other word. */
+const SHORT_NAME = /[（(](?:以下|[下简合统]称)[^（()）]*[)）](?![：:\p{L}])/gu;
+/**
+ * 原告：张三（电话：1） tells two words. 合同（编号：1） stays whole, or 合同 would go from the whole text. Surely a name is what
+ * stands behind a colon, 远山公司, and whoever has another name or, unlike 甲方, an identity number.
+ */
+const BEFORE_SECOND =
+  /(?=[（(][^（()）：:]+[：:])(?<=[：:][^：:]*|..公司)|(?<![告方人])(?=[（(](?:曾用名|原名|别名|身份|公民))/;
+/** From 公司（负责人：张三） the first part goes as a label. This is the bracket that it leaves behind 张三. */
+const CLOSING = /[)）]$(?<=[（(][^（()）：:]*[告方人名称址][：:]\D{2}.*.)/;
 /** Around a word, but not inside. Some models put square brackets around the whole list. */
 const QUOTED = ['"“”「」『』', "'‘’", '\\[\\]'].map(
   (signs) => new RegExp(`^[${signs}]?([^${signs}]*)[${signs}]?$`),
@@ -24,8 +35,11 @@ const QUOTED = ['"“”「」『』', "'‘’", '\\[\\]'].map(
 /** Each once. Joined by Chinese commas, they give the same words again. */
 export function wordsOf(list: string | readonly string[]): string[] {
   const between = typeof list === 'string' ? BETWEEN_WORDS : WITHIN_ENTRY;
-  const parts = [list].flat().flatMap((text) => withNamesJoined(text).split(between));
-  const bare = parts.map((part) => bareWord(part.trim().replace(ROLE, '')));
+  const parts = [list]
+    .flat()
+    .flatMap((text) => withNamesJoined(text.replace(SHORT_NAME, '、')).split(between))
+    .flatMap((part) => part.split(BEFORE_SECOND));
+  const bare = parts.map((part) => bareWord(part.trim().replace(ROLE, '').replace(CLOSING, '')));
   const words = [...new Set(bare)].filter((word) => /[\p{L}\p{N}]/u.test(word));
   // Numbers that only count the others would go from every sum.
   const isNumbered = words.some((word) => /^(?:0?1|１|一)$/.test(word));

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import type { LocalApprovalAsk } from '../../permissionBroker/approvalChannel.ts';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
 import { SidecarRpcError } from '../../sidecarProtocol.ts';
@@ -426,8 +427,9 @@ test('a refused file stays so, also in a conversation that was left, until it is
       decide: () => ({ kind: 'allow', via: 'read-only-workspace', capabilityKey: '' }) as const,
     },
     channel: {
-      async askLocal() {
+      async askLocal({ noteRefused }: LocalApprovalAsk) {
         cards += 1;
+        noteRefused?.();
         return 'rejected' as const;
       },
     },
