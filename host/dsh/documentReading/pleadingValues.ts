@@ -44,7 +44,7 @@ export function changeDraft(
   const stored = draft?.values ?? {};
   const { values, unclear } = newValues(given.values, stored, drafts);
   const { invalidChoices } = evaluateElementCompletion(fields, values);
-  const all = { ...withoutLeaving(fields, stored, given.values), ...values };
+  const all = { ...withoutLeaving(fields, stored, { ...given.values, ...values }), ...values };
   const merged = Object.fromEntries(Object.entries(all).filter(([, text]) => text !== ''));
   const { ready, missingCount, missingLabels } = evaluateElementCompletion(fields, merged);
   const newlyConfirmed = Array.isArray(given.confirmed) ? given.confirmed : [];
@@ -78,6 +78,7 @@ export function changeDraft(
 
 /** Given for a value that has to go. An empty text isn't enough: some models give one for whatever they don't know. */
 const DELETED = '（删除）';
+const isDeleted = (text: string) => nameForm(text) === nameForm(DELETED);
 
 interface NewValues {
   /** Empty where the stored one has to go. */
@@ -94,7 +95,7 @@ export function newValues(
 ): NewValues {
   const texts = Object.entries(given)
     .filter((entry): entry is [string, string] => hasValue(entry[1]))
-    .map(([id, text]) => [id, nameForm(text) === nameForm(DELETED) ? '' : text.trim()] as const);
+    .map(([id, text]) => [id, isDeleted(text) ? '' : text.trim()] as const);
   const isPart = ([id, text]: readonly [string, string]) =>
     holdsPlaceholder(text) ||
     isCut(text, ownValue(stored, id)) ||
@@ -119,7 +120,7 @@ export function newRepeatGroups(
 
 /** However deep it stands. */
 function withoutPlaceholders(value: unknown): unknown {
-  if (typeof value === 'string') return holdsPlaceholder(value) ? '' : value;
+  if (typeof value === 'string') return holdsPlaceholder(value) || isDeleted(value) ? '' : value;
   if (Array.isArray(value)) return value.map(withoutPlaceholders);
   if (!isRecord(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withoutPlaceholders(member)]));

@@ -676,7 +676,7 @@ test('sub-agents that fill in one form for a client each keep and write his own'
 });
 
 test('a save that gives only empty values says what stays, and how it is deleted', async (t) => {
-  const { act, save, written } = openForm(t);
+  const { act, asked, save, written } = openForm(t);
   await save(ZHANG);
   assert.match(
     await save({ id: '', sex: null, place: '' }),
@@ -687,6 +687,13 @@ test('a save that gives only empty values says what stays, and how it is deleted
   const deleted = await act('save', { values: JSON.stringify({ id: '（删除）', sex: '(删除)' }) });
   assert.deepEqual([deleted.filledCount, deleted.missingLabels], [3, ['性别', '证件号码', '被告住所地']]);
   assert.deepEqual(await written(), { name, other, facts });
+
+  // A party goes with all that is known of it, and no word of this gets into the document.
+  const repeatGroups = [{ name: '王五', id: '（删除）' }];
+  await act('save', { values: { place: '上海' }, repeatGroups });
+  await act('save', { values: { other: '（删除）', draft: '张三、远山公司' }, repeatGroups });
+  assert.deepEqual(await written(), { name, facts });
+  assert.deepEqual(asked.at(-1)!.params.repeat_groups, [{ name: '王五', id: '' }]);
 });
 
 test('a save says which values the form doesn’t have, and that the repeated parts are gone', async (t) => {
