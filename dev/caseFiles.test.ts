@@ -1,5 +1,7 @@
 // The agent and the files of the case, in the built application. Needs `npm run build` first.
 import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { docx, pdf, pptx, xlsx } from '../host/common/testDocuments.ts';
 import { ClickedPage, LAST_WORDS } from './clickedPage.ts';
@@ -65,6 +67,16 @@ describe('files of the case', () => {
     await ask('聊天从哪一天开始？');
     await answers('聊天从哪一天开始', LAST_WORDS);
     assert.match(heard('聊天从哪一天开始？'), /name="聊天记录\.txt".* truncated=true.*\n.+\n早上好/);
+  });
+
+  test('what others put into a folder that nobody has opened, the next question finds', async () => {
+    const folder = path.join(clicked.folder, '远山案/证据');
+    mkdirSync(folder);
+    writeFileSync(path.join(folder, '起诉状.txt'), '');
+    await button(/起诉状/).waitFor();
+    writeFileSync(path.join(folder, '送达回证.txt'), '签收于三月一日');
+    await ask('《送达回证.txt》写了什么？');
+    await answers('《送达回证.txt》', '签收于三月一日');
   });
 
   test('the agent stays in the case in which it was asked', async () => {

@@ -88,7 +88,9 @@ export function fileTools(session: Session): EngineTool[] {
     const target = inside(file);
     // What was handed over and saved has left the folder.
     if (!existsSync(target))
-      throw new Error(`工作目录中没有 ${file}。已交付的文件要改，请用 write 写出全文再交付`);
+      throw new Error(
+        `工作目录中没有 ${file}。已交付的文件用户可能改过，要改请先读工作空间里的那份，再用 write 写出全文交付`,
+      );
     return target;
   };
   const tool = (

@@ -13,6 +13,7 @@ export interface LocalWorkspaceAccess {
 export interface LocalWorkspaceEntryPoints {
   /** Null while the store is not ready. */
   getDshLocalWorkspaceAccess(): LocalWorkspaceAccess | null;
+  findChanges?(workspaceId: string): Promise<void>;
   notifyDshArtifactsWritten?(written: {
     readonly workspaceId: string;
     readonly names: readonly string[];
@@ -72,6 +73,11 @@ export async function createDefaultApprovalWorkspaceContext(): Promise<ApprovalW
     },
     activeWorkspaceId: () => workspace.getDshLocalWorkspaceAccess()?.activeWorkspaceId() ?? null,
   };
+}
+
+/** Takes up what others did in the folder. Never fails, and keeps nobody waiting for long: the rest follows. */
+export async function findChanges(workspaceId: string | null): Promise<void> {
+  if (workspaceId !== null) await entryPoints.get()?.findChanges?.(workspaceId);
 }
 
 /** Tells the local workspace that the agent wrote a file. Never fails. */

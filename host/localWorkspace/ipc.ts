@@ -115,6 +115,7 @@ export function createLocalWorkspaceHost(deps: LocalWorkspaceDeps) {
   let service: LocalWorkspaceService | null = null;
   const entryPoints: LocalWorkspaceEntryPoints = {
     getDshLocalWorkspaceAccess: (): LocalWorkspaceAccess | null => service?.access() ?? null,
+    findChanges: async (workspaceId) => service?.findChanges(workspaceId),
     notifyDshArtifactsWritten: (written) => service?.notifyArtifactsWritten(written),
   };
   return {

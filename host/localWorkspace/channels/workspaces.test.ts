@@ -4,6 +4,7 @@ import path from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { PublicWorkspace, WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
+import { findChanges } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { answerLooks } from '../testStore.ts';
 
@@ -52,6 +53,33 @@ test('where the page scans a new case by itself, its files are read once', async
     ['WORKSPACE_LEFT', 'null'],
   );
   assert.deepEqual(pushes, []);
+});
+
+test('a question finds what has changed in its case, and waits three seconds at most', async (t) => {
+  const clock = createTestClock();
+  const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
+  await signIn('1');
+  const [{ id: opened }] = await ask<[PublicWorkspace]>('listWorkspaces');
+  const rootPath = path.join(folder, '案卷');
+  mkdirSync(path.join(rootPath, '证据'), { recursive: true });
+  const { id: workspaceId } = (await ask<WorkspaceCreation>('createWorkspaceAt', { name: '', rootPath }))
+    .workspace;
+  for (let number = 0; number < 1001; number += 1)
+    writeFileSync(path.join(rootPath, `证据/${number}.txt`), '');
+  await ask('setActiveWorkspace', { workspaceId: opened });
+  await findChanges(workspaceId);
+  const { store, ownerScope } = workspace.getDshLocalWorkspaceAccess()!;
+  assert.equal(store.countWorkspaceFiles({ ownerScope: ownerScope(), workspaceId }), 1001);
+
+  answerLooks(t, () => new Promise(() => {}));
+  let isWaiting = true;
+  const finding = findChanges(workspaceId).then(() => {
+    isWaiting = false;
+  });
+  await clock.advance(2999);
+  assert.ok(isWaiting);
+  await clock.advance(1);
+  await finding;
 });
 
 test('while a file server is away, one look serves all who ask for a folder, and no two are under way', async (t) => {

@@ -48,13 +48,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     const { ownerScope, workspaceId } = request;
     const isActive = () => bootstrap?.getBootstrapState({ ownerScope }).activeWorkspaceId === workspaceId;
     const wasActive = isActive();
-    const assertWanted = () => {
-      const isLeft = requireOwnerScope() !== ownerScope || (wasActive && !isActive());
-      if (isLeft || isOver()) throw new Error('WORKSPACE_LEFT');
-    };
-    await service.assertFolder(request);
-    assertWanted();
-    return requireStore().scanWorkspaceInSlices(request, assertWanted);
+    return service.scan(request, () => (wasActive && !isActive()) || isOver());
   }
 
   /** By their ids. There the page's own scan takes the place of the first one, lest both read all files. */

@@ -1,6 +1,7 @@
 // The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
 // written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
 import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
+import type { WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -14,6 +15,7 @@ import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { storeError } from '../store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 import type { WorkspaceRequest } from '../store/records.ts';
+import type { ScanRequest } from '../store/workspace-scan.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
@@ -24,6 +26,8 @@ import type { SyncParts } from './syncParts.ts';
 
 /** The process may end before the cloud has answered that this PC is signed off. */
 const MAX_REVOCATION_WAIT_MS = 1500;
+/** A question waits so long for what has changed in its case. */
+const MAX_SCAN_WAIT_MS = 3000;
 /** The window has just gone, and its page still hands over what was being written in it. */
 const LAST_WRITES_MS = 300;
 
@@ -100,6 +104,16 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
   async function assertFolder(request: WorkspaceRequest): Promise<void> {
     const isThere = await isFolderThere(requireStore().resolveWorkspaceRecordedRoot(request));
     if (!isThere) throw storeError('WORKSPACE_UNAVAILABLE');
+  }
+
+  /** Ends with the stay of the user, or when it is over for another reason. */
+  async function scan(request: ScanRequest, isOver = () => false): Promise<WorkspaceScanSummary> {
+    const assertWanted = () => {
+      if (requireOwnerScope() !== request.ownerScope || isOver()) throw new Error('WORKSPACE_LEFT');
+    };
+    await assertFolder(request);
+    assertWanted();
+    return requireStore().scanWorkspaceInSlices(request, assertWanted);
   }
 
   function broadcastArtifactsWritten(payload: WorkspaceNews<'onArtifactsWritten'>): void {
@@ -186,6 +200,7 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     tempDir: () => shell.app.getPath('temp'),
     isFolderThere,
     assertFolder,
+    scan,
     /** Empty while nobody is signed in. */
     currentOwnerScope: () => currentOwnerScope,
     /** Another number for each sign-in; null after a sign-out. What is begun before the first one belongs to it. */
@@ -198,6 +213,13 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     /** Reads the identity at each use, so it can be kept over a sign-out. Null while the store is missing. */
     access: (): LocalWorkspaceAccess | null =>
       store && { store, ownerScope: requireOwnerScope, activeWorkspaceId },
+
+    /** For a question, which stays in its case though the user may leave that. Never fails. */
+    async findChanges(workspaceId: string): Promise<void> {
+      const request = { ownerScope: currentOwnerScope, workspaceId, limit: Number.POSITIVE_INFINITY };
+      const timeout = () => new Error('scan goes on');
+      await withTimeLimit(scan(request), MAX_SCAN_WAIT_MS, timeout, clock).catch(() => {});
+    },
 
     /** Never fails. */
     notifyArtifactsWritten({ workspaceId, names }: { workspaceId: string; names: readonly string[] }): void {

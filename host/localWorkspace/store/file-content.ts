@@ -1,6 +1,8 @@
 // Reads files, within the size that their kind may have: whole, or in pieces for whoever needs no more than the hash.
 import { createHash } from 'node:crypto';
-import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { closeSync, createReadStream, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { finished } from 'node:stream/promises';
+import { withTimeLimit } from '../../common/clock.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionForStat } from './disk-identity.ts';
 import { storeError } from './errors.ts';
@@ -12,6 +14,8 @@ interface FileState {
   readonly size: number;
   readonly mtimeNs: bigint;
   readonly birthtimeNs: bigint;
+  /** It takes no room on the disk: a sync client may have yet to fetch it. On some disks, small files take none either. */
+  readonly isAway: boolean;
 }
 
 export interface FileContent extends FileState {
@@ -27,6 +31,11 @@ export interface HashedContent extends FileState {
 /** A slow file server needs a moment for each. */
 const PIECE_BYTES = 256 * 1024;
 
+/** Each needs one of the four threads that serve the whole network, and where a file server is gone, it keeps that. */
+const MAX_FETCHES = 3;
+const MAX_FETCH_MS = 60_000;
+const fetches = new Map<string, Promise<void>>();
+
 export function readContent(target: string, maxBytes: number): FileContent {
   const state = stateOf(target, maxBytes);
   return { ...state, bytes: readFileSync(target) };
@@ -37,11 +46,26 @@ function stateOf(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
   const { mtimeNs, birthtimeNs } = stat;
-  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs };
+  const isAway = stat.size > 0n && stat.blocks === 0n;
+  return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isAway };
+}
+
+/** The client fetches a file as somebody reads it. Nobody waits any more for one that takes too long, but it goes on. */
+async function fetchFile(target: string): Promise<void> {
+  if (!fetches.has(target)) {
+    if (fetches.size === MAX_FETCHES) throw new Error('EBUSY');
+    const fetching = finished(createReadStream(target).resume()).finally(() => fetches.delete(target));
+    const timeout = () => new Error('ETIMEDOUT');
+    fetches.set(target, withTimeLimit(fetching, MAX_FETCH_MS, timeout));
+  }
+  await fetches.get(target);
 }
 
 /** Fails with a conflict where the file has changed while this waited. */
 export function* hashContent(target: string, maxBytes: number, needsText: boolean): Steps<HashedContent> {
+  const failures: unknown[] = [];
+  if (stateOf(target, maxBytes).isAway) yield () => fetchFile(target).catch((error) => failures.push(error));
+  if (failures.length > 0) throw failures[0];
   const state = stateOf(target, maxBytes);
   const hash = createHash('sha256');
   const texts: Buffer[] = [];

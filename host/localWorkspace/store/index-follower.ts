@@ -5,7 +5,7 @@ import { foldedName } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import type { KnownFile } from './file-index.ts';
 import { findFileRow, requireWorkspace, type WorkspaceRequest } from './records.ts';
-import type { Steps } from './slices.ts';
+import type { Errand, Steps } from './slices.ts';
 
 export class IndexFollower {
   readonly #context: StoreContext;
@@ -25,10 +25,10 @@ export class IndexFollower {
   }
 
   /** A place to wait; tells whether it did. Fails when the workspace or its folder is gone by then. */
-  *pause(): Steps<boolean> {
+  *pause(errand?: Errand): Steps<boolean> {
     // Until here, all changes were the work's own.
     this.#changed.clear();
-    const hasWaited = yield;
+    const hasWaited = yield errand;
     if (!hasWaited) return false;
     this.assertFolder();
     for (const id of this.#changed) {

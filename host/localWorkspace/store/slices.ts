@@ -4,8 +4,11 @@ import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
 const SLICE_MS = 30;
 
-/** Wherever it yields it can wait, and hears whether it has. */
-export type Steps<Result> = Generator<undefined, Result, boolean>;
+/** Takes long, and never fails. */
+export type Errand = () => Promise<unknown>;
+
+/** Wherever it yields it can wait, for an errand if it names one, and hears whether it has. */
+export type Steps<Result> = Generator<Errand | undefined, Result, boolean>;
 
 export function runAtOnce<Result>(steps: Steps<Result>): Result {
   for (;;) {
@@ -21,9 +24,9 @@ export async function runInSlices<Result>(steps: Steps<Result>, check: () => voi
   for (;;) {
     const step = steps.next(hasWaited);
     if (step.done) return step.value;
-    hasWaited = performance.now() - sliceStart >= SLICE_MS;
+    hasWaited = step.value !== undefined || performance.now() - sliceStart >= SLICE_MS;
     if (!hasWaited) continue;
-    await nextTurnOfLoop();
+    await (step.value?.() ?? nextTurnOfLoop());
     try {
       check();
     } catch (error) {

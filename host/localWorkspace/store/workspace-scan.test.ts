@@ -12,6 +12,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { Readable } from 'node:stream';
 import { type TestContext, test } from 'node:test';
 import { openTestWorkspace } from '../testStore.ts';
 
@@ -311,6 +312,58 @@ test('a file that is moved while a scan waits keeps its id', async (t) => {
       assert.equal(place, `${to}/a.txt`, `after wait ${moment}`);
     }
   }
+});
+
+test('files that a sync client has yet to fetch hold up nothing, and none that fails to come is forgotten', async (t) => {
+  const { store, scope, addFile } = openTestWorkspace(t);
+  addFile('lost.txt');
+  store.scanWorkspace(scope);
+  const [known] = store.listFiles(scope);
+  for (const name of ['new.txt', 'slow.txt', 'lost.txt', 'here.txt']) addFile(name, 'text');
+
+  const asked = Promise.withResolvers<void>();
+  const arrival = Promise.withResolvers<void>();
+  const fetched = ['here.txt'];
+  async function* fetchFile(name: string) {
+    if (name === 'lost.txt') throw new Error('EIO');
+    if (name === 'slow.txt') {
+      asked.resolve();
+      await arrival.promise;
+    }
+    fetched.push(name);
+    yield '';
+  }
+  const { openSync, statSync } = fs;
+  t.mock.method(fs, 'createReadStream', (target: string) => Readable.from(fetchFile(path.basename(target))));
+  t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
+    assert.ok(fetched.includes(path.basename(`${given[0]}`)), `${given[0]}`);
+    return openSync(...given);
+  });
+  // What takes no room differs from disk to disk.
+  t.mock.method(fs, 'statSync', (target: string) =>
+    Object.assign(statSync(target, { bigint: true }), path.basename(target) !== 'here.txt' && { blocks: 0n }),
+  );
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+
+  const scan = () => store.scanWorkspaceInSlices(scope, () => {});
+  const names = () => store.listFiles(scope).map(({ name }) => name);
+  const first = scan();
+  await Promise.race([asked.promise, first]);
+  assert.ok(names().includes('here.txt'));
+  t.mock.timers.tick(60_000);
+  await assert.rejects(first);
+  assert.deepEqual(names().sort(), ['here.txt', 'lost.txt', 'new.txt']);
+  await assert.rejects(scan());
+  arrival.resolve();
+  await new Promise(setImmediate);
+  await assert.rejects(scan(), { message: 'EIO' });
+  assert.ok(names().includes('slow.txt'));
+  assert.deepEqual(store.findFileRowById({ ...scope, fileId: known.id }), known);
 });
 
 test('what a scan has found is on disk before its id is told or a file changes', async (t) => {

@@ -25,7 +25,7 @@ import {
   requireWorkspace,
   type WorkspaceRequest,
 } from './records.ts';
-import { runAtOnce, runInSlices, type Steps } from './slices.ts';
+import { type Errand, runAtOnce, runInSlices, type Steps } from './slices.ts';
 
 const DEFAULT_SCAN_LIMIT = 1000;
 /** Each commit writes most of the word index anew, wherever in it the words of these files stand. */
@@ -69,7 +69,7 @@ function* scanSteps(context: StoreContext, request: ScanRequest): Steps<Workspac
   const workspace = requireWorkspace(context, request);
   const follower = new IndexFollower(context, request, workspace.root);
   try {
-    const summary = yield* scanFolder({ context, workspace, follower }, request.limit);
+    const summary = yield* scanFolder({ context, workspace, follower, away: new Set() }, request.limit);
     yield* save(gathered, follower);
     if (gathered.lastLoss !== lastLoss) throw gathered.lastLoss;
     return summary;
@@ -83,6 +83,8 @@ interface Scan {
   readonly context: StoreContext;
   readonly workspace: DecodedWorkspace;
   readonly follower: IndexFollower;
+  /** Files that have to be fetched. They come last, since each may take long. */
+  readonly away: Set<string>;
 }
 
 function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScanSummary> {
@@ -105,7 +107,7 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
   const kept = new Set<KnownFile>();
   const takeMoved = findMoved(scan, known, kept);
   let parsed = 0;
-  for (const relativePath of paths) {
+  for (const relativePath of [paths, scan.away].values().flatMap((some) => some.values())) {
     yield* follower.pause();
     const atPath = rowsAt(relativePath);
     for (const file of atPath) kept.add(file);
@@ -269,17 +271,22 @@ function* indexFound(
 
 /** Null for a file that is recorded as it is, or can't be read. */
 function* readFound(
-  { context, workspace, follower }: Scan,
+  { context, workspace, follower, away }: Scan,
   relativePath: string,
   atPath: readonly KnownFile[],
   failures: unknown[],
 ): Steps<HashedContent | null> {
   const reading = readUnlessHashed(context, workspace, relativePath, atPath);
-  for (let hasWaited = false; ; hasWaited = yield* follower.pause()) {
+  let errand: Errand | undefined;
+  for (let hasWaited = false; ; hasWaited = yield* follower.pause(errand)) {
     // What the file throws costs only itself; what the pause throws ends the scan.
     try {
       const step = reading.next(hasWaited);
       if (step.done) return step.value;
+      errand = step.value;
+      if (!errand || away.has(relativePath)) continue;
+      away.add(relativePath);
+      return null;
     } catch (error) {
       // Somebody is writing it: a later scan reads what it becomes.
       if (!isStoreError(error, 'VERSION_CONFLICT')) failures.push(error);

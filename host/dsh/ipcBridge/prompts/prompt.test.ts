@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { registerLocalWorkspaceEntryPoints } from '../../../localWorkspace/access.ts';
 import type { LocalApprovalAsk } from '../../permissionBroker/approvalChannel.ts';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { isAiReadAuthorizedForSession } from '../../resourceContext/index.ts';
@@ -205,6 +206,30 @@ test('a waiting prompt keeps its files, settings and intent until its own turn h
 for (const moment of ['before', 'after'] as const)
   test(`a waiting prompt begins with its turn, though the page has left ${moment} it was sent`, () =>
     askTwice(moment));
+
+test('a case is looked through before its question goes, and again when that has waited behind another', async (t) => {
+  let activeWorkspace: string | null = 'w1';
+  const getApprovalWorkspaceContext = async () => ({
+    ownerScope: () => 'user',
+    activeWorkspaceId: () => activeWorkspace,
+  });
+  const { session, prompt, subscribe, calls } = createTestBridge({ deps: { getApprovalWorkspaceContext } });
+  const findChanges = async (workspaceId: string) => void calls.push(`look through ${workspaceId}`);
+  t.after(registerLocalWorkspaceEntryPoints({ getDshLocalWorkspaceAccess: () => null, findChanges }));
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  activeWorkspace = 'w2';
+  await prompt('r2');
+  assert.deepEqual(calls.splice(0), ['look through w1', 'prompt r1', 'look through w2', 'prompt r2']);
+  activeWorkspace = null;
+  session.end();
+  assert.deepEqual(calls.splice(0), ['look through w2']);
+  session.start();
+  session.end();
+  await prompt('r3');
+  assert.deepEqual(calls, ['prompt r3']);
+});
 
 test('a turn from before a prompt takes nothing of it', async () => {
   const { session, prompt, subscribe, clock, contextStore } = createTestBridge({

@@ -11,7 +11,7 @@ import {
   dshRuntimeFailureCopy,
 } from '../../../../src/services/dsh/runtimeFailureCopy.ts';
 import { cutText } from '../../../../src/services/dsh/text.ts';
-import { createDefaultApprovalWorkspaceContext } from '../../../localWorkspace/access.ts';
+import { createDefaultApprovalWorkspaceContext, findChanges } from '../../../localWorkspace/access.ts';
 import type { PromptFileResolution } from '../../resourceContext/attachedFiles.ts';
 import { buildResourceTurnContext, resolveWorkspaceResourceRefs } from '../../resourceContext/index.ts';
 import { GATEWAY_ROUTE_ID } from '../../runtimeConfig.ts';
@@ -41,6 +41,7 @@ export async function handlePrompt(bridge: Bridge, input: PromptInput): Promise<
   const askedIn = openWorkspaceId(bridge);
   retryFailedEngine(bridge);
   try {
+    await handover.unlessStopped(askedIn.then(findChanges));
     const stoppedOrReady = await waitFor(
       bridge,
       () => handover.isStopped || clientForNewTurn(bridge),

@@ -7,10 +7,11 @@ import type {
 } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { isOneOf } from '../../../../src/services/dsh/protocol/index.ts';
 import { parseWorkspaceFileRefUri } from '../../../../src/services/dsh/workspaceResourceRef.ts';
+import { findChanges } from '../../../localWorkspace/access.ts';
 import { allowFiles, noteFilesToMask } from '../../tools/guardedFiles.ts';
 import { getSharedCloudAgentToolService } from '../../tools/toolServices.ts';
 import { DSH_TURN_CONTEXT_RUNTIMES } from '../../turnContext/turnContext.ts';
-import type { Bridge } from '../bridge.ts';
+import { type Bridge, turnsOf } from '../bridge.ts';
 import { noteAttachedForDrafts } from '../services/documentReading.ts';
 import type { OpenPrompt } from '../turns/sessionTurns.ts';
 
@@ -26,6 +27,7 @@ export function openPromptOf(
   workspaceId: string | null,
 ): OpenPrompt {
   const { sessionId, requestId, localToolIntent } = choices;
+  const hasToWait = turnsOf(bridge, sessionId).isAtWork;
   return {
     requestId,
     isForMasking: isForMasking(localToolIntent),
@@ -36,6 +38,7 @@ export function openPromptOf(
       noteAttachedFiles(choices);
     },
     begins() {
+      if (hasToWait) void findChanges(workspaceId);
       noteAttachedFiles(choices);
       bridge.contextStore.begin(sessionId, requestId);
       noteAttachedForDrafts(bridge, sessionId);
