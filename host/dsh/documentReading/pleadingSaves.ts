@@ -25,9 +25,14 @@ export function createPleadingSaves() {
         return outcome;
       }),
 
-    /** Waits for the form's saves. False once only for what is unread: the model reads that with the refusal. */
+    /** Waits for the form's saves. Once this was false, the next call to the model counts, whatever ids it holds. */
     areRead: (form: string, { sessionId }: ToolCall): Promise<boolean> =>
-      inTurn(form, () => !unread.delete(idKey(form, sessionId))),
+      inTurn(form, () => {
+        const own = idKey(form, sessionId);
+        const isUnread = unread.has(own);
+        if (isUnread) unread.set(own, '');
+        return !isUnread;
+      }),
 
     /** A call to the model names no session, but holds the ids of the tool calls whose answers it brings. */
     noteModelCall(body: Buffer): void {

@@ -648,7 +648,7 @@ test('no document is written before the model has read what its own save had to 
   await act('save', { values: { facts: 120000 }, callId: 'call_2' });
   // For a title, or in another session.
   noteModelCall(Buffer.from('{"tool_call_id":"call_1"}'));
-  assert.equal(await render(), undefined);
+  assert.deepEqual(await Promise.all([render(), render()]), [undefined, undefined]);
   // Even if that save's answer got lost, this one's didn't.
   assert.equal(await render(), 'rendered');
   await act('save', { values: { facts: 120000 }, callId: 'call_3' });
