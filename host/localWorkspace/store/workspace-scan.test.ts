@@ -319,7 +319,8 @@ test('files that a sync client has yet to fetch hold up nothing, and none that f
   addFile('lost.txt');
   store.scanWorkspace(scope);
   const [known] = store.listFiles(scope);
-  for (const name of ['new.txt', 'slow.txt', 'lost.txt', 'here.txt']) addFile(name, 'text');
+  for (const name of ['new.txt', 'small.txt', 'lost.txt', 'here.txt']) addFile(name, 'text');
+  addFile('slow.txt', 'a longer text');
 
   const asked = Promise.withResolvers<void>();
   const arrival = Promise.withResolvers<void>();
@@ -354,10 +355,10 @@ test('files that a sync client has yet to fetch hold up nothing, and none that f
   const names = () => store.listFiles(scope).map(({ name }) => name);
   const first = scan();
   await Promise.race([asked.promise, first]);
-  assert.ok(names().includes('here.txt'));
+  assert.ok(names().includes('here.txt') && names().includes('small.txt'));
   t.mock.timers.tick(60_000);
   await assert.rejects(first);
-  assert.deepEqual(names().sort(), ['here.txt', 'lost.txt', 'new.txt']);
+  assert.deepEqual(names().sort(), ['here.txt', 'lost.txt', 'new.txt', 'small.txt']);
   await assert.rejects(scan());
   arrival.resolve();
   await new Promise(setImmediate);

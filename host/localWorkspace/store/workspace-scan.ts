@@ -69,7 +69,7 @@ function* scanSteps(context: StoreContext, request: ScanRequest): Steps<Workspac
   const workspace = requireWorkspace(context, request);
   const follower = new IndexFollower(context, request, workspace.root);
   try {
-    const summary = yield* scanFolder({ context, workspace, follower, away: new Set() }, request.limit);
+    const summary = yield* scanFolder({ context, workspace, follower, away: new Map() }, request.limit);
     yield* save(gathered, follower);
     if (gathered.lastLoss !== lastLoss) throw gathered.lastLoss;
     return summary;
@@ -83,8 +83,8 @@ interface Scan {
   readonly context: StoreContext;
   readonly workspace: DecodedWorkspace;
   readonly follower: IndexFollower;
-  /** Files that have to be fetched. They come last, since each may take long. */
-  readonly away: Set<string>;
+  /** Files that have to be fetched, with their sizes. They come last, since each may take long. */
+  readonly away: Map<string, number>;
 }
 
 function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScanSummary> {
@@ -107,7 +107,7 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
   const kept = new Set<KnownFile>();
   const takeMoved = findMoved(scan, known, kept);
   let parsed = 0;
-  for (const relativePath of [paths, scan.away].values().flatMap((some) => some.values())) {
+  for (const relativePath of awayLast(paths, scan.away)) {
     yield* follower.pause();
     const atPath = rowsAt(relativePath);
     for (const file of atPath) kept.add(file);
@@ -122,6 +122,12 @@ function* scanFolder(scan: Scan, limit: number | undefined): Steps<WorkspaceScan
   );
   if (failures.length > 0) throw failures[0];
   return { success: true, scanned: paths.size, parsed, unchanged: paths.size - parsed };
+}
+
+/** Of those that are away, the smallest first: on some disks they are here all the same. */
+function* awayLast(paths: Iterable<string>, away: ReadonlyMap<string, number>): Generator<string> {
+  yield* paths;
+  for (const [relativePath] of [...away].sort(([, one], [, another]) => one - another)) yield relativePath;
 }
 
 function* save(gathered: GatheredChanges, follower: IndexFollower): Steps<void> {
@@ -285,7 +291,7 @@ function* readFound(
       if (step.done) return step.value;
       errand = step.value;
       if (!errand || away.has(relativePath)) continue;
-      away.add(relativePath);
+      away.set(relativePath, lstatSync(path.join(workspace.root, relativePath)).size);
       return null;
     } catch (error) {
       // Somebody is writing it: a later scan reads what it becomes.
