@@ -17,7 +17,7 @@ const LABELS =
   /^(?:[^：:]*(?:[告方人名称址]|单位)["”）)\d一二三四五六七八九]*(?:[（(][^（()）：:]*[)）]\d?)?[：:])+(?=[^\d)）]{2})/;
 /** So does 张三（原告）. What else stands in brackets may be a name, too. */
 const ROLE = /(?<=..)[（(][^（()）]*[告方人][\d一二三四五六七八九]?[)）]$/;
-/** 远山公司（以下简称“甲方”） tells no other word. */
+/** 远山公司（以下简称“甲方”） tells no other word. Before 等 it stays: alone, 等 would go from the whole text. */
 const SHORT_NAME = /[（(](?:以下|[下简合统]称)[^（()）]*[)）](?![：:\p{L}])/gu;
 /**
  * 原告：张三（电话：1） tells two words. 合同（编号：1） stays whole, or 合同 would go from the whole text. Surely a name is what
