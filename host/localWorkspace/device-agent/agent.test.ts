@@ -481,14 +481,13 @@ test('files from the web are copied into the workspace once, and never in place 
   assert.equal(anew!.file_name, '照片.png', 'as the instruction calls it');
 });
 
-test('a file that the cloud has left to another server is fetched there once, without the token', async (t) => {
+test('a redirect to another server is followed once, without the token', async (t) => {
   const logged: string[] = [];
   const { agent, anna, clock, queue, claimed, store, scope, answers, requests } = startAgent(t, {
     log: (line) => void logged.push(line),
   });
   const redirect = (place: string) => () =>
     new Response(null, { status: 302, headers: { location: Buffer.from(place).toString('latin1') } });
-  const address = (data: unknown) => () => Response.json({ success: true, data });
   Object.assign(answers, {
     '/%E5%90%88%E5%90%8C': () => Buffer.from('金额 100 元'),
     '/next': redirect('https://files.test/合同'),
@@ -498,10 +497,8 @@ test('a file that the cloud has left to another server is fetched there once, wi
   for (const [name, answer, isCopied] of [
     ['甲.txt', redirect('https://files.test/合同?key=secret'), true],
     ['乙.txt', redirect('http://files.test:80/合同?key=secret'), true],
-    ['丙.txt', address({ name: '丙.txt', url: 'https://files.test/合同?key=secret' }), true],
     ['丁.txt', redirect('https://files.test/next?key=secret'), false],
     ['页面.html', redirect('/login?key=secret'), false],
-    ['证据.json', address('https://files.test/合同?key=secret'), true],
   ] as const) {
     answers['/download'] = answer;
     const before = requests.length;
@@ -510,13 +507,12 @@ test('a file that the cloud has left to another server is fetched there once, wi
     const [file] = claimed.at(-1)!.required_file_refs as { local_file_id: string }[];
     assert.equal(file !== undefined, isCopied, name);
     const elsewhere = requests.slice(before).filter(({ path: place }) => place.includes('secret'));
-    // What is a message in itself names addresses that are none of the cloud's.
-    assert.equal(elsewhere.length, name === '证据.json' ? 0 : 1, name);
+    assert.equal(elsewhere.length, 1, name);
     for (const { token, path: place } of elsewhere) {
       assert.equal(token, '');
       assert.match(place, /^(https:|\/login)/);
     }
-    if (file && elsewhere.length > 0)
+    if (file)
       assert.equal(store.readDocumentById({ ...scope, fileId: file.local_file_id }).content, '金额 100 元');
   }
   assert.match(logged.join(), /download failed: 302.*download failed: 200/);

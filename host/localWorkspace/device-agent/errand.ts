@@ -15,7 +15,6 @@ import type { SyncIdentity } from '../cloud-sync/sync-loop.ts';
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
 /** No message of a service is longer, and reading a large file as one would take time for nothing. */
 const MAX_ENVELOPE_BYTES = 64 * 1024;
-const MESSAGE_TYPE = 'application/json';
 
 /** The cloud refused a request, or nobody is signed in who could ask. */
 export class DeviceRequestError extends Error {
@@ -95,8 +94,8 @@ export function createErrands(
         const limits = { timeoutMs, clock, http, maxBytes: MAX_FILE_BYTES };
         const headers = tokenHeader.device(token);
         const answer = await fetchBackendBytes({ url, headers, json: body, ...limits });
-        // Whoever knows such an address gets the file: the user's token isn't needed there, and no message names it.
-        const place = placeElsewhere(answer, url, type);
+        // Anybody who knows the address of a redirect gets the file: don't send the user's token there or log the address.
+        const place = redirectTarget(answer, url);
         const { status, bytes, failure, header } = place
           ? await fetchBackendBytes({ url: place, ...limits })
           : answer;
@@ -113,35 +112,18 @@ export function createErrands(
   };
 }
 
-/** Where the backend has left the file, if it answers with a redirect, or with an address in the file's place. */
-function placeElsewhere(
-  { status, bytes, header }: BackendBytes,
-  asked: string,
-  type: string,
-): string | undefined {
-  let address: unknown = null;
-  if (status >= 300 && status <= 399) {
-    // Each byte of a header comes as a letter, also those of a file's Chinese name.
-    address = Buffer.from(header('location') ?? '', 'latin1').toString();
-  } else if (header('content-type')?.startsWith(MESSAGE_TYPE) && !type.startsWith(MESSAGE_TYPE)) {
-    const { success, data } = (bytes && messageIn(bytes)) ?? {};
-    if (success === true) address = [data, ...Object.values(isRecord(data) ? data : {})].find(isWebAddress);
-  }
-  const place = address ? URL.parse(textForm(address), asked) : null;
-  // What was asked for by a closed way doesn't come by an open one.
+function redirectTarget({ status, header }: BackendBytes, asked: string): string | null {
+  if (status < 300 || status > 399) return null;
+  // Each byte of a header comes as a character, also those of a file's Chinese name.
+  const place = URL.parse(Buffer.from(header('location') ?? '', 'latin1').toString(), asked);
+  // A file that was requested over HTTPS isn't fetched over HTTP.
   if (place && asked.startsWith('https:')) place.protocol = 'https:';
-  return place?.href;
+  return place?.href ?? null;
 }
-
-const isWebAddress = (value: unknown) => /^https?:/.test(textForm(value));
 
 /** Some services refuse with a status of success and a message in the file's place. */
 function isRefusal(bytes: Uint8Array): boolean {
-  return messageIn(bytes)?.success === false;
-}
-
-function messageIn(bytes: Uint8Array): Record<string, unknown> | null {
-  if (bytes.length > MAX_ENVELOPE_BYTES) return null;
+  if (bytes.length > MAX_ENVELOPE_BYTES) return false;
   const answer = parseJson(Buffer.from(bytes).toString());
-  return isRecord(answer) ? answer : null;
+  return isRecord(answer) && answer.success === false;
 }

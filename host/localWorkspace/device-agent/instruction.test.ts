@@ -36,7 +36,7 @@ test('of several files the longest name that was written is meant', () => {
   }
 });
 
-test('of files with one name the folder that is named decides, and where none is, the one at the top', () => {
+test('of files with the same name, the one in all named folders is taken, or the one at the top', () => {
   const [zhang, li, evidence, top] = [
     '案件/张三案/借条.txt',
     '案件/李四案/借条.txt',
@@ -47,8 +47,17 @@ test('of files with one name the folder that is named decides, and where none is
     ['阅读案件／张三案／借条.txt', [zhang, li, top], [zhang]],
     ['阅读李四案/借条.txt', [zhang, li, top], [li]],
     ['总结李四案的借条.txt', [zhang, li, top], [li]],
-    ['对比张三案和李四案的借条.txt', [zhang, li, top], [zhang, li]],
-    ['张三案的借条.txt', [evidence, zhang, li], [zhang]],
+    ['对比张三案/借条.txt和李四案/借条.txt', [zhang, li, top], [zhang, li]],
+    ['对比张三案和李四案的借条.txt', [zhang, li, top], []],
+    ['张三案的借条.txt', [evidence, zhang, li], []],
+    ['总结张三案证据里的借条.txt', [evidence, '远山公司/证据/借条.txt'], [evidence]],
+    ['总结张三案证据里的借条.txt', [zhang, '远山公司/证据/借条.txt'], []],
+    ['总结张三案证据里的借条.txt', ['张三案/证据/合同.txt', '远山公司/证据/借条.txt'], []],
+    [
+      '用张三案的合同.txt和模板.docx写起诉状',
+      ['张三案/合同.txt', '模板/模板.docx'],
+      ['张三案/合同.txt', '模板/模板.docx'],
+    ],
     ['证据里的借条.txt', [evidence, zhang, li], [evidence]],
     ['总结借条.txt', [zhang, li, top], [top]],
     ['总结借条.txt', [zhang, li], []],

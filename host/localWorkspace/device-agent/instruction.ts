@@ -103,45 +103,44 @@ function takeOut(text: string, name: string, isOther: (before: string) => boolea
   return text.split(name).reduce((before, after) => before + (isOther(before) ? name : '，') + after);
 }
 
-/** Whether a folder that has none of these files stands right before the name: another is meant, which isn't here. */
+/** True if the folders right before the name hold none of these files: the text means another file, which isn't here. */
 function isElsewhere(text: string, alike: readonly Placed<object>[], folders: readonly string[]): boolean {
   const end = text.slice(-300);
   if (ENDS_IN_FOLDER.test(end)) return true;
-  const place = end.replace(LEADS_TO_FILE, '');
-  const named = folders.find((folder) => place.endsWith(folder) && isNamedIn(place, folder));
-  return named !== undefined && alike.every((one) => one.folders.length > 0 && !one.folders.includes(named));
+  const named = foldersAtEnd(end, folders);
+  return named.length > 0 && alike.every((one) => one.folders.length > 0 && !isSubset(named, one.folders));
+}
+
+/** Returns 张三案 and 证据 for 总结张三案证据里的. */
+function foldersAtEnd(text: string, folders: readonly string[]): string[] {
+  const place = text.replace(LEADS_TO_FILE, '');
+  const last = folders.find((folder) => place.endsWith(folder) && isNamedIn(place, folder));
+  return last ? [...foldersAtEnd(place.slice(0, -last.length), folders), last] : [];
 }
 
 /**
- * Among several files those are meant of whose folders the text names most; of several in one such folder, and where it
- * names none, the first that lies directly there. None where that doesn't tell: it could be another client's.
+ * Of several files with the same name, returns the one that lies in all the folders that the text names, or at the top
+ * of the workspace if it names none. Returns none if that isn't exactly one file: the others may be another client's.
  */
 function tellApart<File>(alike: readonly Placed<File>[], text: string): readonly File[] {
-  const isNamed = namedFolders(text, longestFirst(alike.flatMap(({ folders }) => folders)));
-  const told = alike.map(({ file, folders }) => ({ file, folders, named: folders.filter(isNamed) }));
-  const most = Math.max(...told.map(({ named }) => named.length));
-  const places = Map.groupBy(
-    told.filter(({ named }) => named.length === most),
-    ({ named }) => named.join('/'),
+  if (alike.length === 1) return [alike[0].file];
+  const named = namedFolders(text, longestFirst(alike.flatMap(({ folders }) => folders)));
+  const meant = alike.filter(({ folders }) =>
+    named.length > 0 ? isSubset(named, folders) : folders.length === 0,
   );
-  const meant = [...places.values()].map((there) =>
-    there.length === 1 ? there : there.filter(({ folders, named }) => folders.at(-1) === named.at(-1)),
-  );
-  const isOneFolder = (there: typeof told) =>
-    new Set(there.map(({ folders }) => folders.join('/'))).size === 1;
-  return meant.every(isOneFolder) ? meant.map(([first]) => first!.file) : [];
+  return meant.length === 1 ? [meant[0].file] : [];
 }
 
+const isSubset = (some: readonly string[], all: readonly string[]) => some.every((one) => all.includes(one));
+
 /** The longest first: 张三丰案 doesn't name the folder 张三. */
-function namedFolders(text: string, folders: readonly string[]): (folder: string) => boolean {
-  const named = new Set<string>();
+function namedFolders(text: string, folders: readonly string[]): string[] {
   let rest = text;
-  for (const folder of folders) {
-    if (!isNamedIn(rest, folder)) continue;
-    named.add(folder);
+  return folders.filter((folder) => {
+    if (!isNamedIn(rest, folder)) return false;
     rest = rest.replaceAll(folder, '，');
-  }
-  return (folder) => named.has(folder);
+    return true;
+  });
 }
 
 /** A folder A isn't named by every word with that letter. */

@@ -68,15 +68,12 @@ export async function gatherMaterials(
     );
   }
 
-  // What came along with the instruction is meant by its name, and not a file of that name that was here before.
+  // A file that came with the instruction is meant by its name, and not the file that was at that path before.
   const attached = task.serverFileRefs.map(({ fileName }) => ({ relative_path: path.basename(fileName) }));
   const isListed = (file: object): file is PublicFile => 'id' in file;
   const older = isAllListed ? [] : await olderFiles(around, errand, task, instruction);
-  const known = new Map([...listed, ...older].map((file) => [file.id, file]));
-  const named = findNamedFiles<PublicFile | (typeof attached)[number]>(instruction, [
-    ...attached,
-    ...known.values(),
-  ]);
+  const filesByPath = new Map([...listed, ...older, ...attached].map((file) => [file.relative_path, file]));
+  const named = findNamedFiles(instruction, [...filesByPath.values()]);
   for (const { id, relative_path } of named.found.filter(isListed)) {
     if (!texts.some(({ fileId }) => fileId === id))
       texts.push(readText(around, errand, task, id, copyNameOf(relative_path)));
