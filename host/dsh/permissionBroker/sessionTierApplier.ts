@@ -30,8 +30,6 @@ interface Session {
   preset: string | null;
   /** `pending`: a change of the tier waits for the end of the running turn. */
   status: 'none' | 'applied' | 'failed' | 'pending';
-  /** Steps that are under way or wait for their turn; the last one settles with them all. */
-  steps: number;
   lastStep: Promise<void>;
 }
 
@@ -51,16 +49,12 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
     const session: Session = sessions.get(sessionId) ?? {
       preset: null,
       status: 'none',
-      steps: 0,
       lastStep: Promise.resolve(),
     };
     sessions.set(sessionId, session);
-    session.steps += 1;
-    const done = session.lastStep
-      .then(() => (sessions.get(sessionId) === session ? step(session) : undefined))
-      .finally(() => {
-        session.steps -= 1;
-      });
+    const done = session.lastStep.then(() =>
+      sessions.get(sessionId) === session ? step(session) : undefined,
+    );
     session.lastStep = done.then(
       () => {},
       () => {},
@@ -105,8 +99,6 @@ export function createSessionTierApplier(deps: SessionTierApplierDeps) {
     ): Promise<{ readonly ok: true } | { readonly ok: false; readonly reason: string }> {
       if (!enabled) return { ok: true };
       if (!isFilled(sessionId)) return { ok: false, reason: 'invalid session id' };
-      const session = sessions.get(sessionId);
-      if (session?.steps === 0 && isOnPreset(session, desiredPreset())) return { ok: true };
       for (;;) {
         await apply(sessionId);
         const applied = sessions.get(sessionId);

@@ -96,11 +96,43 @@ test('an entry that names a part of the code leads to no other part', () => {
     ['《民法典》第四编 人格权/隐私权', [article, ...parts], '[3]'],
     ['《民法典》人格权编第九百九十条', [code, ...parts], '[3]'],
     ['《民法典》人格权编第一百一十条', [...parts, article], '[3]'],
+    ['《民法典》人格权编第九百九十条', parts.slice(0, 1), ''],
+    ['《民法典》第五百八十五条', parts.slice(0, 1), '[1]'],
     ['《民法典》侵权责任编', [article, ...parts], ''],
-    ['《民法典》', [...parts, article], '[3]'],
-    ['《民法典》合同编/违约责任', [article, source('民法典第五百七十七条')], '[2]'],
+    ['《民法典》', [...parts, article], ''],
+    ['《民法典》合同编/违约责任', [article, source('民法典第五百七十七条')], ''],
   ];
   for (const [entry, found, expected] of cases)
+    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+});
+
+test('an entry leads to no other article, version, court or case', () => {
+  const guidance = '高级人民法院关于审理劳动争议案件若干问题的解答';
+  const found = [
+    source('中华人民共和国公司法（2018修正）', '第四十七条 董事会会议由董事长召集'),
+    source('中华人民共和国公司法（2023修订）', '第四十七条 注册资本\n第四十八条 出资。依照本法第八十八条'),
+    source(`上海市${guidance}`),
+    source(`江苏省高级人民法院关于印发《江苏省${guidance}》的通知`),
+    source('（2024）苏05执异118号'),
+    source('中华人民共和国民法典第五百八十四条'),
+    source('中华人民共和国民法典第五百八十五条'),
+    { ...source('员工手册（2024版）.docx', '第三条 迟到'), citation_id: 'kb-1' },
+    { ...source('员工手册（2024版）.docx', '第九条 加班'), citation_id: 'kb-2' },
+  ];
+  const cases: [entry: string, expected: string][] = [
+    ['《公司法》（2018年修正）第四十七条', '[1]'],
+    ['《公司法》（2023年修订）第四十七条/出资', '[2]'],
+    ['《公司法》第八十八条', ''],
+    [`《江苏省${guidance}》`, '[4]'],
+    [`上海高院《${guidance.slice('高级人民法院'.length)}》`, '[3]'],
+    [`《浙江省${guidance}》`, ''],
+    ['（2024）苏05执异118号执行裁定书', '[5]'],
+    ['（2023）苏05执异118号', ''],
+    ['《民法典》违约金', ''],
+    ['《员工手册》第九条', '[9]'],
+    ['《员工手册》第十条', ''],
+  ];
+  for (const [entry, expected] of cases)
     assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 

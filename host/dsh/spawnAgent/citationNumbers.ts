@@ -1,17 +1,16 @@
-// Numbers of sources. A sub-agent counts its sources from 1 and lists them at the end of its conclusion; here its numbers
-// become those under which the page shows the same sources.
+// A sub-agent counts its sources from 1 and lists them at the end of its conclusion. Here its numbers become those
+// under which the page shows the same sources.
 import { isLegalCitation } from '../../../src/services/dsh/citationGate/gateCitation.ts';
 import {
   ARTICLE_NO_PATTERN,
-  type Article,
   articleOf,
   normalizeLawName,
-  parseArticleNumber,
-  parseCitationTitle,
 } from '../../../src/services/dsh/citationGate/normalize.ts';
 
 export const SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING = '【引用清单】';
 const KEYED_EXCERPT_LENGTH = 80;
+/** At most this much of a title or an entry is read: some longer texts would take seconds to normalise. */
+const MAX_NAME_LENGTH = 500;
 
 export interface NumberedCitation {
   readonly document_title: string;
@@ -65,22 +64,21 @@ export function normalizeConclusionCitations(
   batches: readonly SubCitationBatch[],
   numbering: CitationNumberingRegistry = createCitationNumberingRegistry(),
 ): { readonly text: string; readonly citations: readonly SubAgentCitation[] } {
-  const found = batches.flatMap(({ citations }) => citations);
-  const numbers = found.map(numbering.numberFor);
   const byNumber = new Map<number, SubAgentCitation>();
-  for (const [index, number] of numbers.entries())
-    if (!byNumber.has(number)) byNumber.set(number, found[index]);
+  for (const citation of batches.flatMap(({ citations }) => citations)) {
+    const number = numbering.numberFor(citation);
+    if (!byNumber.has(number)) byNumber.set(number, citation);
+  }
   const citations = [...byNumber].sort(([one], [other]) => one - other).map(([, citation]) => citation);
 
   const heading = text.lastIndexOf(SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING);
   if (heading === -1) return { text, citations };
-  const sources = found.map(sourceToMatch);
+  const sources = Array.from(byNumber, ([number, citation]) => ({ number, ...readSource(citation) }));
   const newNumbers = new Map<number, number>();
-  for (const { marker, description } of bibliographyIn(
-    text.slice(heading + SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING.length),
-  )) {
-    const place = bestMatch(description, sources);
-    if (place !== -1) newNumbers.set(marker, numbers[place]);
+  for (const line of text.slice(heading + SPAWN_CONCLUSION_BIBLIOGRAPHY_HEADING.length).split(/\r?\n/)) {
+    const [, marker, entry = ''] = /^\[(\d{1,3})\](.+)$/s.exec(line.trim()) ?? [];
+    const source = findSource(entry.trimStart().slice(0, MAX_NAME_LENGTH), sources);
+    if (source && Number(marker) > 0) newNumbers.set(Number(marker), source.number);
   }
   const body = text
     .slice(0, heading)
@@ -93,153 +91,103 @@ export function normalizeConclusionCitations(
   return { text: body, citations };
 }
 
-interface BibliographyEntry {
-  readonly marker: number;
-  readonly description: string;
-}
+/**
+ * Returns the source with the entry's name that has most of its articles, never one that has only other articles. A
+ * source that is only a piece of what the entry names, such as one article, must be the only one found of that law.
+ */
+function findSource<S extends Source>(entryText: string, sources: readonly S[]): S | undefined {
+  const entry = readName(entryText);
+  // Of two versions of a law, the entry means the one of its year.
+  const [year = ''] = /(?:19|20)\d\d/.exec(entryText) ?? [];
+  const versions = sources.filter((source) => hasSameName(entry, source));
+  const ofYear = versions.filter(({ title }) => title.includes(year));
+  const named = ofYear.length > 0 ? ofYear : versions;
+  // Some entries write 第3款 for an article.
+  const wanted = entry.articles.length > 0 ? entry.articles : articlesIn(entryText.replaceAll('款', '条'));
+  const shared = named.map(({ articles }) => wanted.filter((one) => articles.includes(one)).length);
+  const most = Math.max(...shared);
+  if (most > 0) return named[shared.indexOf(most)];
 
-function bibliographyIn(text: string): BibliographyEntry[] {
-  return text.split(/\r?\n/).flatMap((line) => {
-    const [, marker, description = ''] = /^\[(\d{1,3})\](.*)$/s.exec(line.trim()) ?? [];
-    const entry = { marker: Number(marker), description: description.trimStart() };
-    return entry.marker > 0 && entry.description !== '' ? [entry] : [];
-  });
+  const possible = named.filter(({ articles }) => entry.articles.length === 0 || articles.length === 0);
+  const text = normalizeName(entryText);
+  const [whole] = possible
+    .filter(({ issuer, law, piece }) => text.includes(issuer + law) && text.includes(piece))
+    .sort((one, other) => (other.law + other.piece).length - (one.law + one.piece).length);
+  const isOnlyPiece = possible.length === 1 && (entry.part === '' || possible[0].piece === '');
+  return whole ?? (isOnlyPiece ? possible[0] : undefined);
 }
 
 /**
- * An entry may be set in bold, or begin with words such as 参见. Those with 关于 belong to the name: 关于适用《民法典》……
+ * A law must have exactly the entry's name, because its regulations' names contain that name, too. Pages, documents and
+ * judgments are often cited by a part of their title.
  */
-const BEFORE_NAME = /^(?:(?:(?!关于)[^《])*(?=《)|[^\p{L}《]+)/u;
-/** A name in marks that doesn't go on behind them, as that of 《劳动合同法》实施条例 does. */
-const WHOLE_NAME =
-  /^《(?:[^《》]|《[^《》]*》)*》(?![^第\P{L}]*(?:解释|条例|规定|细则|办法|意见|修正案)[一二三四五]?(?:第|\P{L}|$))/u;
+function hasSameName({ issuer, law }: Name, source: Source): boolean {
+  if (law === '' || source.law === '') return false;
+  if (!source.isLaw) return law.includes(source.law) || source.law.includes(law);
+  // An entry may omit or shorten the issuer: 人社部 is 人力资源社会保障部. Two provinces may issue guidance of the same name.
+  const [shorter, longer] = [issuer, source.issuer].sort((one, other) => one.length - other.length);
+  return law === source.law && [...shorter].every((character) => longer.includes(character));
+}
 
-/** 民法典合同编, 民法典第三编合同; but not …关于刑法第九章……的解释. */
-const PART_OF_LAW = /^((?:(?!关于).)+?)(?:第[\d一二三四五六七八九十]{1,3}[编章].*|(?<=法典).{2,8}编)$/;
-/** With its issuers and the names inside, no law's name is longer. Of other texts, some would take seconds to compare. */
-const MAX_NAME_LENGTH = 500;
+/** An article begins a line or a sentence of its law. Elsewhere, the text only refers to the article. */
+const ARTICLE_OF_EXCERPT = new RegExp(`(?<![^\\s。])${ARTICLE_NO_PATTERN.source}`, 'g');
+/** The site behind a page's title, or the extension of a file's name. */
+const END_OF_TITLE = /[-_|–—][^-_|–—]*$|\.\w+$/;
 
-/** The parts of the Civil Code, and the article with which each begins. */
-const PARTS_OF_CODE: readonly (readonly [name: string, firstArticle: number])[] = [
-  ['总则', 1],
-  ['物权', 205],
-  ['合同', 463],
-  ['人格权', 989],
-  ['婚姻家庭', 1040],
-  ['继承', 1119],
-  ['侵权责任', 1164],
-];
+type Source = ReturnType<typeof readSource>;
 
-const partOfArticle = (number: number) => PARTS_OF_CODE.findLastIndex(([, first]) => number >= first);
+/** Reads what a source is. Its `piece` is the article or the part of the law that the title names. */
+function readSource(citation: SubAgentCitation) {
+  const { document_title, chunk_text = '' } = citation;
+  const title = document_title.slice(0, MAX_NAME_LENGTH);
+  const name = readName(title);
+  const isLaw = isLegalCitation(citation) && !/[案书号]$/.test(name.law);
+  const pageName = { issuer: '', law: normalizeName(title.replace(END_OF_TITLE, '')), part: '' };
+  const { issuer, law, part } = isLaw ? name : pageName;
+  const excerpted = (chunk_text.match(ARTICLE_OF_EXCERPT) ?? []).flatMap(articlesIn);
+  const articles = name.articles.length > 0 ? name.articles : excerpted;
+  return { title, isLaw, issuer, law, piece: name.articles[0] ?? part, articles };
+}
 
-/** The part that a text names, 人格权编 or 第四编; -1 for none. */
-function partOfCodeIn(text: string): number {
-  const normalized = canonicalizeArticleNumbers(normalizeCitationText(text));
-  return PARTS_OF_CODE.findIndex(
-    ([name], index) => normalized.includes(`${name}编`) || normalized.includes(`第${index + 1}编`),
+/** Words before a name in marks that don't belong to it: 参见, 国务院. In 江苏省实施《工会法》办法, they do. */
+const BEFORE_MARKS = /^(?:(?!关于|实施)[^《])*(?=《(?!关于))/;
+/** The name of a law ends before its article or its topic: 《民法典》第585条/违约金. */
+const END_OF_NAME = new RegExp(`${ARTICLE_NO_PATTERN.source}|/`);
+/** A name in marks, with what precedes it. The name may contain another law's name in marks. */
+const NAME_IN_MARKS = /^[^《》]*《(?:[^《》]|《[^《》]*》)*》/;
+/** Words behind the marks that belong to the name: 《劳动合同法》实施条例, 《民法典》合同编. Other words are a topic. */
+const REST_OF_NAME = /(?:^|解释|条例|规定|细则|办法|意见|决定|编)[一二三四五六七八九十]*$/;
+/** The issuer ends before 关于. A part is named as in 民法典合同编 or 民法典第三编合同. */
+const ISSUER_LAW_PART = /^(.*?(?=关于))?(.*?)(?:第.编(.+)|(?<=法典|法(?!典))(.{2,4})编)?$/;
+
+type Name = ReturnType<typeof readName>;
+
+/** Reads the title of a source, or an entry of the list. */
+function readName(text: string) {
+  const [beforeArticle] = text.replace(BEFORE_MARKS, '').split(END_OF_NAME, 1);
+  const [marked = ''] = NAME_IN_MARKS.exec(beforeArticle) ?? [];
+  const rest = normalizeName(beforeArticle.slice(marked.length));
+  const name = normalizeName(marked) + (marked === '' || REST_OF_NAME.test(rest) ? rest : '');
+  const [, issuer = '', law = '', namedPart = '', part = namedPart] = ISSUER_LAW_PART.exec(name) ?? [];
+  return { issuer, law, part, articles: articlesIn(text) };
+}
+
+/** Returns a name without the country, the year and the like. A case number keeps its year: （2024）苏05执异118号. */
+function normalizeName(text: string): string {
+  return (
+    normalizeLawName(text.replace(/^[（(]/, ''))
+      .replaceAll('中华人民共和国', '')
+      .replace(/^两高(一部)?/, (_, ministry) => `最高人民法院最高人民检察院${ministry ? '公安部' : ''}`)
+      // A notice counts as what it issues. If that begins with 关于, the notice's issuer belongs to its name.
+      .replace(/关于印发(?=关于)/, '')
+      .replace(/^.*关于印发(?:修.后的)?|的通知$/g, '')
   );
 }
 
-/** What the entries are compared with. */
-function sourceToMatch(citation: SubAgentCitation) {
-  const { document_title, chunk_text = '' } = citation;
-  const title = normalizeCitationText(document_title);
-  const text = canonicalizeArticleNumbers(`${normalizeCitationText(chunk_text)}|${title}`);
-  const isStatute = isLegalCitation(citation);
-  const articles = new Set(Array.from(text.matchAll(/第([0-9]+)条/g), ([, number]) => Number(number)));
-  const part = partOfCodeIn(document_title);
-  return {
-    title,
-    isStatute,
-    own: isStatute
-      ? statuteIn(document_title)
-      : { ...parseCitationTitle(document_title.slice(0, MAX_NAME_LENGTH)), partKey: '' },
-    articles,
-    /** Of the Civil Code, by the title or else by the articles; empty where neither tells. */
-    parts: part === -1 ? Array.from(articles, partOfArticle) : [part],
-  };
-}
-
-type SourceToMatch = ReturnType<typeof sourceToMatch>;
-
-/**
- * The source that the entry means: of those with its title the one that has its articles, and of these the one that is the
- * same part of the law. -1 where there is none.
- */
-function bestMatch(description: string, sources: readonly SourceToMatch[]): number {
-  const title = normalizeCitationText(/《([^》]{1,80})》/.exec(description)?.[1] ?? description);
-  const { lawKey, partKey } = statuteIn(description.replace(BEFORE_NAME, ''));
-  const articles = articleNumbersIn(description);
-  const named = [...description.matchAll(ARTICLE_NO_PATTERN)].map(articleOf);
-  const part = lawKey === '民法典' ? partOfCodeIn(description) : -1;
-  let best = -1;
-  let mostHits = 0;
-  for (const [index, source] of sources.entries()) {
-    const isSame = source.isStatute ? isSameLaw(lawKey, source) : isSameTitle(title, source);
-    if (!isSame || isAnotherArticle(named, source)) continue;
-    // Where the entry has a wrong name for the part of its article, the article counts.
-    const hasArticle = named.some(({ articleNo }) => articleNo !== null && source.articles.has(articleNo));
-    if (part !== -1 && !hasArticle && source.parts.length > 0 && !source.parts.includes(part)) continue;
-    const isAnotherPart = source.isStatute && source.own.partKey !== partKey;
-    const hits = articles.filter((number) => source.articles.has(number)).length - (isAnotherPart ? 0.5 : 0);
-    if (best !== -1 && hits <= mostHits) continue;
-    best = index;
-    mostHits = hits;
-  }
-  return best;
-}
-
-/** The name of a law is part of those of its regulations and interpretations. */
-function isSameLaw(lawKey: string, { own }: SourceToMatch): boolean {
-  return lawKey !== '' && lawKey === own.lawKey;
-}
-
-function isSameTitle(title: string, { title: own }: SourceToMatch): boolean {
-  return title !== '' && own !== '' && (own.includes(title) || title.includes(own));
-}
-
-/** A source that is one article is none of the others that an entry may name. */
-function isAnotherArticle(
-  named: readonly Article[],
-  { own: { articleNo, articleBranch } }: SourceToMatch,
-): boolean {
-  if (articleNo === null || named.length === 0) return false;
-  return !named.some((one) => one.articleNo === articleNo && one.articleBranch === articleBranch);
-}
-
-/**
- * The law with which a title or an entry begins, and its article. Its name may hold that of another law, and even an
- * article of that: 关于《刑法》第三十条的解释. Few name the court that gave an interpretation.
- */
-function statuteIn(wholeText: string): Article & { readonly lawKey: string; readonly partKey: string } {
-  const text = wholeText.slice(0, MAX_NAME_LENGTH);
-  const [quoted = ''] = WHOLE_NAME.exec(text) ?? [];
-  const isOwn = ({ 0: article, index }: RegExpExecArray) =>
-    index > 0 && (index === quoted.length || /^(?:第|\P{L}|$)/u.test(text.slice(index + article.length)));
-  const own = text.matchAll(ARTICLE_NO_PATTERN).find(isOwn);
-  const isQuoted = quoted !== '' && !(own && own.index < quoted.length);
-  const name = isQuoted ? quoted : text.slice(0, own?.index);
-  const partKey = normalizeLawName(name.replaceAll('中华人民共和国', ''))
-    // A notice counts as what it issues.
-    .replace(/^.*?印发(?:修.后的)?(.+)的通知$/, '$1')
-    .replace(/^最高.*?(?=关于)/, '');
-  return {
-    lawKey: partKey.replace(PART_OF_LAW, '$1'),
-    partKey,
-    ...(own ? articleOf(own) : { articleNo: null }),
-  };
-}
-
-/** 第十二条 and 第 12 条 both become 第12条. */
-function canonicalizeArticleNumbers(text: string): string {
-  const numbered = /第\s*([0-9一二三四五六七八九十百千零两]+)\s*([条款项目章节编])/g;
-  return text.replace(numbered, (whole, numeral: string, unit: string) => {
-    const number = parseArticleNumber(numeral);
-    return number ? `第${number}${unit}` : whole;
-  });
-}
-
-function articleNumbersIn(description: string): number[] {
-  const numbered = /第\s*([0-9]{1,4})\s*[条款项目章节编]/g;
-  return [...canonicalizeArticleNumbers(description).matchAll(numbered)].map(([, digits]) => Number(digits));
+/** Returns the articles that a text names, in a form that is the same for 第五条 and 第 5 条. */
+function articlesIn(text: string): string[] {
+  return Array.from(text.matchAll(ARTICLE_NO_PATTERN), articleOf).flatMap(
+    ({ articleNo, articleBranch = 0 }) =>
+      articleNo !== null && articleNo < 10_000 ? [`${articleNo}-${articleBranch}`] : [],
+  );
 }
