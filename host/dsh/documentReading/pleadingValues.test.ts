@@ -20,7 +20,14 @@ test('what the model knows only in part never replaces the whole', () => {
     ['a masked number', '请按[已脱敏:手机号]联系张三。', 'asked for'],
     ['the whole with another name', rename(FACTS), 'new'],
     ['the whole without its end', FACTS.slice(0, FACTS.indexOf('张三为此')), 'new'],
-    ['other words', '张三供应钢材一百二十吨，被告尚欠货款四十五万元，一再拖延。', 'new'],
+    ['the beginning in other words', '张三分六批供应钢材一百二十吨，被告确认尚欠货款五十万元。', 'asked for'],
+    [
+      'the beginning in other words, with the usual end',
+      '张三供应钢材一百二十吨，被告尚欠货款五十万元。为维护原告的合法权益，特诉至贵院。',
+      'asked for',
+    ],
+    ['the whole in few words', '被告尚欠张三货款，仅支付五万元，余款至今未付。', 'new'],
+    ['something else', '运费未付', 'new'],
   ];
   for (const [what, facts, becomes] of cases) {
     const { values, unclear } = newValues({ facts }, { facts: FACTS }, []);

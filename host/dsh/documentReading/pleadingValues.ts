@@ -8,7 +8,7 @@ import {
   evaluateElementCompletion,
   hasValue,
 } from '../elementIndictment/completion.ts';
-import { nameForm, partiesIn, withoutLeaving } from '../elementIndictment/parties.ts';
+import { partiesIn, withoutLeaving } from '../elementIndictment/parties.ts';
 import {
   DSH_REDACTION_PLACEHOLDERS,
   holdsPlaceholder,
@@ -78,7 +78,8 @@ export function changeDraft(
 
 /** Given for a value that has to go. An empty text isn't enough: some models give one for whatever they don't know. */
 const DELETED = '（删除）';
-const isDeleted = (text: string) => nameForm(text) === nameForm(DELETED);
+/** True also for 删除, 【已删除】 and 删去。: only the letters count. */
+const isDeleted = (text: string) => /^已?删[除去]$/.test(text.replace(/\P{L}/gu, ''));
 
 interface NewValues {
   /** Empty where the stored one has to go. */
@@ -162,7 +163,7 @@ export function messageAbout(
     areGroupsLost &&
       '没有收到可重复部分的列表（repeatGroups），草稿中的这一部分已清空。仍然需要的，请给出全部再保存',
     stay.length > 0 &&
-      `以下各项没有更新：${namesOf(stay)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；用户要删去的，将该项存为“${DELETED}”；长文字确实要删短的，先这样删去，再保存新的文字`,
+      `以下各项没有更新：${namesOf(stay)}。号码不会提供给你，草稿中的长文字只显示开头。需要填写或更正的，请写出全文再保存，号码先向用户询问；用户要删去的，将该项存为“${DELETED}”；长文字确实要改写或删短的，先这样删去，再保存新的文字`,
   ]
     .filter(Boolean)
     .join('。');
@@ -185,24 +186,19 @@ function isAsShown(text: string, stored?: string): boolean {
   return shown !== stored && text === shown;
 }
 
-const PIECE = 4;
+/** Sentences about the court, the costs and somebody's rights stand in every pleading. Anybody can add them. */
+const FORMULA = /院|诉讼|权益/;
 
-/**
- * Most of what was shown of a long text, also with another name, and neither what follows there nor most of the rest.
- * Lists repeat themselves, so each piece of the given text stands for one piece of the stored one.
- */
+/** True if the model saw only the beginning: its text has something in common with that, but hardly with the rest. */
 function isCut(text: string, stored = ''): boolean {
-  const { length: end } = shownValue(stored);
-  const masked = redactSensitiveContent(stored).text;
-  // Only who knows more than was shown has these letters in one piece.
-  const aroundEnd = masked.slice(end - 20, end + 6);
-  if (end === masked.length || text.includes(aroundEnd)) return false;
-  const given = Map.groupBy(piecesOf(text), (piece) => piece);
-  const isHeld = piecesOf(masked).map((piece) => given.get(piece)?.pop() !== undefined);
-  const holdsMost = (part: readonly boolean[]) => 2 * part.filter(Boolean).length > part.length;
-  const rest = end + 1 - PIECE;
-  return holdsMost(isHeld.slice(0, rest)) && !holdsMost(isHeld.slice(rest));
+  const beginning = new Set(piecesOf(shownValue(stored)));
+  const sentences = redactSensitiveContent(stored).text.split(/(?<=[。；\n])/);
+  const facts = sentences.filter((sentence) => !FORMULA.test(sentence)).join('');
+  const rest = piecesOf(facts).filter((piece) => !beginning.has(piece));
+  const given = new Set(piecesOf(text));
+  const isHeld = (piece: string) => given.has(piece);
+  return [...beginning].some(isHeld) && 10 * rest.filter(isHeld).length < Math.min(rest.length, 200);
 }
 
-const piecesOf = (text: string): string[] =>
-  Array.from({ length: Math.max(text.length + 1 - PIECE, 0) }, (_, at) => text.slice(at, at + PIECE));
+/** Every three characters that stand together. */
+const piecesOf = (text: string) => Array.from(text.slice(2), (_, at) => text.slice(at, at + 3));

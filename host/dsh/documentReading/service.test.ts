@@ -684,14 +684,14 @@ test('a save that gives only empty values says what stays, and how it is deleted
   );
   assert.equal(await save({ id: '', sex: '女' }), '');
   const { name, other, facts } = ZHANG;
-  const deleted = await act('save', { values: JSON.stringify({ id: '（删除）', sex: '(删除)' }) });
+  const deleted = await act('save', { values: JSON.stringify({ id: '（删除）', sex: '【已删除】' }) });
   assert.deepEqual([deleted.filledCount, deleted.missingLabels], [3, ['性别', '证件号码', '被告住所地']]);
   assert.deepEqual(await written(), { name, other, facts });
 
   // A party goes with all that is known of it, and no word of this gets into the document.
-  const repeatGroups = [{ name: '王五', id: '（删除）' }];
+  const repeatGroups = [{ name: '王五', id: '删除' }];
   await act('save', { values: { place: '上海' }, repeatGroups });
-  await act('save', { values: { other: '（删除）', draft: '张三、远山公司' }, repeatGroups });
+  await act('save', { values: { other: '删去。', draft: '张三、远山公司' }, repeatGroups });
   assert.deepEqual(await written(), { name, facts });
   assert.deepEqual(asked.at(-1)!.params.repeat_groups, [{ name: '王五', id: '' }]);
 });

@@ -5,15 +5,19 @@ import { isBlank, ownValue } from '../../../src/services/dsh/text.ts';
 import { holdsPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
-const ROLE = /原告|被告|第三人|当事人|申请人|上诉人|申诉人|答辩人|执行人/;
-/** They may act for several clients, or belong to neither. */
-const SOMEBODY_ELSE = /代理|代表|负责|联系|监护|证人|工作单位/;
+/** Representatives, contacts, witnesses and payees aren't parties. */
+const SOMEBODY_ELSE = /代理|代表|负责|联系|监护|辩护|证人|收款|收件|代收|工作单位/;
+/** A role (原告, 出借方, 用人单位), perhaps with a number, a word for a name, or both. */
+const PARTY =
+  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全称).*)?$/;
 
-/** "姓名" in a party's own part of the form, "被告名称", or nothing but "原告". */
-function namesParty({ label, group_label: group }: ElementFieldView): boolean {
-  if (SOMEBODY_ELSE.test(group + label)) return false;
-  if (/^(?:单位)?(?:姓名|名称)/.test(label)) return true;
-  return ROLE.test(label) && (/姓名|名称/.test(label) || label.replace(ROLE, '') === '');
+/** The label without notes in brackets, spaces, signs and digits. */
+const wordsOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
+
+function namesParty(field: ElementFieldView): boolean {
+  const { section, group_label: group, label } = field;
+  // The facts name other people: children, guarantors.
+  return PARTY.test(wordsOf(field)) && !SOMEBODY_ELSE.test(group + label) && !section.includes('事实');
 }
 
 /** Names by their fields. An empty one says that there is no such party. */
@@ -30,26 +34,24 @@ export function partiesIn(
   return new Map(names);
 }
 
-/** Each field about a party, and the one with his name, which it follows in the same part of the form. */
-function fieldsOfParties(fields: readonly ElementFieldView[]): ReadonlyMap<string, string> {
-  const parties = new Map<string, string>();
-  let party: ElementFieldView | null = null;
-  for (const field of fields) {
-    if (namesParty(field)) party = field;
-    if (party && isAboutParty(field, party)) parties.set(field.field_id, party.field_id);
-  }
-  return parties;
+/** For each field about a party, the field above it in the same part of the form that holds the party's name. */
+function fieldsOfParties(fields: readonly ElementFieldView[]): ReadonlyMap<string, string | undefined> {
+  const names: ElementFieldView[] = [];
+  const partyOf = (field: ElementFieldView) => {
+    if (namesParty(field)) names.push(field);
+    const beside = names.filter((name) => name === field || areBeside(name, field));
+    // 原告电话 may follow 被告名称.
+    const isSameRole = (name: ElementFieldView) => wordsOf(field).startsWith(wordsOf(name).slice(0, 2));
+    return beside.findLast(isSameRole) ?? beside.at(-1);
+  };
+  return new Map(fields.map((field) => [field.field_id, partyOf(field)?.field_id]));
 }
 
-function isAboutParty(field: ElementFieldView, party: ElementFieldView): boolean {
-  if (field === party) return true;
-  const { table_index: table, section, group_label: group } = party;
-  const isBeside = field.table_index === table && field.section === section && field.group_label === group;
-  return isBeside && section + group !== '' && ['', roleIn(party)].includes(roleIn(field));
+function areBeside(one: ElementFieldView, other: ElementFieldView): boolean {
+  const { table_index: table, section, group_label: group } = one;
+  const isSamePart = other.table_index === table && other.section === section && other.group_label === group;
+  return isSamePart && section + group !== '';
 }
-
-/** "第二原告" in "第二原告证件号码"; empty where the label names none. */
-const roleIn = ({ label }: ElementFieldView) => new RegExp(`^.*?(?:${ROLE.source})`).exec(label)?.[0] ?? '';
 
 /**
  * Empty texts say that a party leaves, and are about nobody else. Otherwise they don't count: some models give one for
