@@ -118,8 +118,8 @@ export function takeAssistantMessage(fold: SessionFold, event: DshWireDurableEve
   const text = nameMarkedFiles(said);
   if (!isWordAbout(fold.opinion, text)) {
     fold.opinion = text;
-    fold.opinionFiles = new Set();
-  } else if (!isBlank(text)) fold.opinionFiles = null;
+    fold.hasSpokenSince = false;
+  } else if (!isBlank(text)) fold.hasSpokenSince = true;
   const isNewStep = takeOverFromDelegation(fold, turn) || turn.finalTextProjected;
   turn.finalTextProjected = true;
   if (isNewStep) {

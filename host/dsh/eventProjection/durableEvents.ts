@@ -1,7 +1,6 @@
 // Folds the engine's durable events: one handler for each type that has a meaning here, the others counted.
 import { ENGINE_PRESENT_TOOL } from '../engineProfile/enginePackages.ts';
 import {
-  comparedFileName,
   type DshWireDurableEvent,
   extractAttemptFailure,
   extractPresentedFiles,
@@ -10,7 +9,7 @@ import {
   extractToolResult,
   extractTurnNumber,
   extractUserPrompt,
-  extractWrittenFile,
+  isFileWriting,
   parseWireDurableEvent,
   withParsedStream,
 } from './adapter.ts';
@@ -165,7 +164,7 @@ function takeToolCall(fold: SessionFold, event: DshWireDurableEvent): void {
   }
   const { callId, toolId, summary } = call;
   fold.state.toolCalls.set(callId, toolId);
-  fold.callsToWrite.set(callId, extractWrittenFile(toolId, event.data));
+  if (isFileWriting(toolId, event.data)) fold.writingCalls.add(callId);
   fold.emit('tool.proposed', { callId, toolId, summary });
   fold.emit('tool.started', { callId, toolId });
 }
@@ -181,18 +180,10 @@ function takeToolResult(fold: SessionFold, event: DshWireDurableEvent): void {
   if (turn?.finalTextProjected) turn.nextLiveDeltaReplaces = true;
   const { callId, isError, errorCode } = result;
   const toolId = result.toolId ?? fold.state.toolCalls.get(callId) ?? 'unknown-tool';
-  const writtenFile = fold.callsToWrite.get(callId);
-  fold.callsToWrite.delete(callId);
-  const hasChangedNothing = toolId === ENGINE_PRESENT_TOOL || (writtenFile !== undefined && isError);
-  if (!hasChangedNothing) weighOpinion(fold, writtenFile);
+  const isWriting = fold.writingCalls.delete(callId);
+  // After anything but writing and handing over files without a word, the opinion may be out of date.
+  if (isWriting ? fold.hasSpokenSince && !isError : toolId !== ENGINE_PRESENT_TOOL) fold.opinion = '';
   fold.emit('tool.completed', { callId, toolId, isError, ...(errorCode === null ? {} : { errorCode }) });
-}
-
-/** Files may be written without another word, each name once. After anything else the opinion may be out of date. */
-function weighOpinion(fold: SessionFold, writtenFile?: string): void {
-  const { opinionFiles } = fold;
-  if (writtenFile === undefined || !opinionFiles || opinionFiles.has(writtenFile)) fold.opinion = '';
-  else opinionFiles.add(writtenFile);
 }
 
 /** The text of a prompt is never projected; only the turn it belongs to is remembered. */
@@ -220,10 +211,6 @@ function takePresentedFiles(fold: SessionFold, event: DshWireDurableEvent): void
     return;
   }
   fold.state.presentedEventCount += 1;
-  // Engines may tell the results of a step at its end. What is being written was written before it was handed over.
-  const beingWritten = new Set(fold.callsToWrite.values());
-  for (const name of presented.files.map((file) => comparedFileName(file.path)))
-    if (!beingWritten.has(name)) fold.opinionFiles?.add(name);
   const turn = fold.runningTurn();
   if (turn !== null && presented.turn !== turn.turnNumber) {
     const message = `presented turn index ${presented.turn} != derived turnNumber ${turn.turnNumber}`;

@@ -30,10 +30,10 @@ export class SessionFold {
   unshown: TextChange = NO_TEXT;
   /** The model's own text that counts in the current turn: later ones only speak about it. Empty once it works on. */
   opinion = '';
-  /** The files written or handed over since the opinion; null once anything else was said. */
-  opinionFiles: Set<string> | null = null;
-  /** What each call that goes on writes, if it does just that, by its id. */
-  readonly callsToWrite = new Map<string, string | undefined>();
+  /** Whether the model has said anything after the opinion. */
+  hasSpokenSince = false;
+  /** The ids of the running calls that write a file. */
+  readonly writingCalls = new Set<string>();
   readonly #writeLog: (entry: ProjectionLogEntry) => void;
   #events: ProjectedEvent[] = [];
 

@@ -1,7 +1,5 @@
 // Reads tool calls and their results. Of a call's arguments the user sees only a short summary, and only for tools whose
 // question he may see.
-import path from 'node:path';
-import { comparingForm } from '../../../src/services/dsh/nameSpellings.ts';
 import {
   DSH_CLOUD_DELEGATE_TOOL_ID,
   DSH_TOOL_FAILURE_COPY,
@@ -57,18 +55,11 @@ export function extractToolCall(data: unknown, seq: number): ToolCallInfo | null
   };
 }
 
-/** The file that the call writes, as `comparedFileName` has it; undefined where the call does anything else. */
-export function extractWrittenFile(toolId: string, data: unknown): string | undefined {
-  const parsed = isRecord(data) ? parseMaybeJson(data.arguments) : null;
-  const args = isRecord(parsed) ? parsed : {};
-  if (toolId === 'write') return comparedFileName(textOrEmpty(args.path));
-  if (toolId !== 'document_capability' || args.action !== 'generate') return undefined;
-  const name = comparedFileName(textOrEmpty(args.fileName));
-  const extension = comparingForm(`.${textOrEmpty(args.format) || 'docx'}`);
-  return name.endsWith(extension) ? name : name + extension;
+/** Whether the call only writes a file, which shows the model nothing new. */
+export function isFileWriting(toolId: string, data: unknown): boolean {
+  const args = isRecord(data) ? parseMaybeJson(data.arguments) : null;
+  return toolId === 'write' || (toolId === 'document_capability' && isRecord(args) && args.action !== 'read');
 }
-
-export const comparedFileName = (file: string) => comparingForm(path.basename(file));
 
 export function extractToolResult(data: unknown, seq: number): ToolResultInfo | null {
   if (!isRecord(data)) return null;

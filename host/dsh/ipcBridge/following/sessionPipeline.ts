@@ -11,7 +11,7 @@ import { firstTurnNumber } from '../../eventProjection/turnId.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
 import { cancelAtEngine } from '../engineCalls.ts';
 import { notePresentedFiles } from '../services/artifacts.ts';
-import { noteHandOver, refusedFiles } from '../services/missingFiles.ts';
+import { noteHandOver } from '../services/missingFiles.ts';
 
 type PipelineHandlers = Pick<SubscriptionPipelineOptions, 'sessionId' | 'onEvents' | 'onRunningTurnsChange'>;
 
@@ -32,11 +32,7 @@ export function createSessionPipeline(
     logger,
     onPresented: (presented) => notePresentedFiles(bridge, presented),
     onPresentedRefused: (refused) =>
-      noteHandOver(
-        bridge,
-        { sessionId, workspaceId: workspaceOf(bridge, sessionId, null), ...refused },
-        refusedFiles(refused.files),
-      ),
+      noteHandOver(bridge, { sessionId, workspaceId: workspaceOf(bridge, sessionId, null), ...refused }),
     onGatewayGivenUp() {
       // The first view to give up cancels: by the second the engine may be at the next prompt.
       if (turnsOf(bridge, sessionId).isRunning(lastTurnId(), false)) void cancelAtEngine(bridge, sessionId);

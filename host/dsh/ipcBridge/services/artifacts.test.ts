@@ -236,6 +236,9 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     [{ '答辩状.md': null }, '答辩状 (2).md', ''],
     [{ '身份（脱敏）.md': null }, '身份_脱敏.md', ''],
     [{ '合同.md': null }, null, missing('合同.md')],
+    [{ '附件 1-2.md': null }, '附件_1_2.md', ''],
+    [{ '证据11.md': '证' }, null, ''],
+    [{ '证据1-1.md': null }, null, missing('证据1-1.md')],
     // There is a new one, and it is broken.
     [{ '律师函.md': '' }, null, missing('律师函.md')],
     // No real document. A tool makes one, but none of what comes next.
@@ -260,6 +263,36 @@ test('what the case has of the agent or its tools isn’t named as missing; what
     ends(view),
     turns.map(([, , notice], index) => `${index + 1} completed${notice}`),
   );
+});
+
+test('new versions in a list that is refused as too long are named, until they are handed over', async (t) => {
+  const { prompt, session, subscribe, hand, ends, clock } = openBridge(t);
+  const evidence = (count: number, content: string) =>
+    Object.fromEntries(Array.from({ length: count }, (_, index) => [`证据${index + 1}.md`, content]));
+  const turns: [handedOver: Files, notices: string[]][] = [
+    [evidence(3, '第一稿'), ['']],
+    [
+      evidence(33, '第二稿'),
+      ['', '《证据1.md》、《证据2.md》、《证据3.md》、《证据4.md》、《证据5.md》等 33 份文件'],
+    ],
+    [
+      evidence(3, '第二稿'),
+      ['', '《证据4.md》、《证据5.md》、《证据6.md》、《证据7.md》、《证据8.md》等 30 份文件', ''],
+    ],
+  ];
+  for (const [index, [files, notices]] of turns.entries()) {
+    await prompt(`r${index}`);
+    session.start();
+    hand(files);
+    session.end();
+    await clock.advance(0);
+    const view = await subscribe();
+    await clock.advance(0);
+    assert.deepEqual(
+      ends(view).map((end) => /《.*(?=。)/.exec(end)?.[0] ?? ''),
+      notices,
+    );
+  }
 });
 
 test('files that have waited too long are named when the conversation is opened again, until they are handed over', async (t) => {

@@ -1,6 +1,5 @@
 // Files that the agent hands over, as the page knows them: the first few of a turn are saved by themselves, the others
 // wait for the user, and what is saved is shown again whenever somebody follows the session.
-import path from 'node:path';
 import type { AgentRequest, AgentResult } from '../../../../src/services/dsh/protocol/agentRequests.ts';
 import { errorText } from '../../../common/errorText.ts';
 import type { ArtifactDecisionRequest } from '../../artifactCommit/index.ts';
@@ -19,7 +18,7 @@ import {
 } from './artifactService.ts';
 import { autoCommitPresentedArtifacts, tellWorkspaceOf } from './automaticSave.ts';
 import { stageCloudArtifact } from './cloudArtifactStaging.ts';
-import { type HandedFile, type HandOver, noteHandOver, refusedFiles } from './missingFiles.ts';
+import { type HandOver, noteHandOver } from './missingFiles.ts';
 
 export function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverables): void {
   const { sessionId } = presented;
@@ -31,11 +30,8 @@ export function notePresentedFiles(bridge: Bridge, presented: PresentedDeliverab
 type Presented = PresentedDeliverables & HandOver;
 
 export function takeForTurn(bridge: Bridge, presented: Presented): void {
-  const handed = takePresentedFiles(bridge, presented).catch((error) => {
-    noteLoss(bridge, error);
-    return refusedFiles(presented.files);
-  });
-  noteHandOver(bridge, presented, handed);
+  const registration = takePresentedFiles(bridge, presented).catch((error) => noteLoss(bridge, error));
+  noteHandOver(bridge, presented, registration);
 }
 
 const noteLoss = ({ logger }: Bridge, error: unknown) =>
@@ -45,26 +41,16 @@ const noteLoss = ({ logger }: Bridge, error: unknown) =>
  * Whatever the user opens while the agent still writes, its files go where the question was asked. Settles once they are
  * checked: the answer may end before they are saved.
  */
-async function takePresentedFiles(bridge: Bridge, presented: Presented): Promise<readonly HandedFile[]> {
-  const { sessionId, files } = presented;
+async function takePresentedFiles(bridge: Bridge, presented: Presented): Promise<void> {
   const signedIn = await signedInArtifacts(bridge);
-  if (signedIn === null) return [];
+  if (signedIn === null) return;
   const { service, ownerScope } = signedIn;
-  const { registry, ledger } = service;
   const workspaceId = presented.workspaceId ?? service.context.activeWorkspaceId();
-  const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
-  const event = { ...presented, ownerScope, folder, workspaceId };
-  const candidateIds = registry.notePresented(event);
-  const rows = ledger.findArtifactCandidatesForEvent(event);
-  const handed = files.map(({ path: file }, index) => {
-    const row = rows.find(({ presented_file_index }) => presented_file_index === index);
-    const isNew = (row && row.status !== 'failed') || registry.hasNewFileAt(folder, file);
-    return { name: path.basename(file), isNew };
-  });
+  const folder = sessionFolderOf(sandboxRootOf(bridge), presented.sessionId);
+  const candidateIds = service.registry.notePresented({ ...presented, ownerScope, folder, workspaceId });
   autoCommitPresentedArtifacts(bridge, service, { ownerScope, workspaceId }, candidateIds).catch((error) =>
     noteLoss(bridge, error),
   );
-  return handed;
 }
 
 /** Not only on the page that has just begun to follow. */

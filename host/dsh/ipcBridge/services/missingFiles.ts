@@ -6,34 +6,31 @@ import { errorText } from '../../../common/errorText.ts';
 import { ARTIFACT_CANDIDATE_STATUSES } from '../../../localWorkspace/store/artifact-ledger.ts';
 import { wantedNamesOf } from '../../../localWorkspace/store/file-names.ts';
 import type { ArtifactLedger } from '../../artifactCommit/index.ts';
-import type { PresentedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
+import type { RefusedDeliverables } from '../../eventProjection/subscriptionPipeline.ts';
+import { sessionFolderOf } from '../../sidecarSandbox.ts';
 import { type Bridge, turnsOf, workspaceOf } from '../bridge.ts';
-import { signedInArtifacts } from './artifactService.ts';
+import { sandboxRootOf, signedInArtifacts } from './artifactService.ts';
 
 const MAX_FOUND = 500;
 /** Sub-agents' hand-overs get numbers from here on: every session counts its records from the beginning. */
 export const FIRST_SEQ_OF_SUB_AGENTS = 2 ** 47;
 
-export interface HandedFile {
-  readonly name: string;
-  /** Whether the agent had written something there that it hadn't handed over before. */
-  readonly isNew: boolean;
-}
+/** The errors of candidates whose file was never read: the user may have it already. */
+const UNREAD_FILE_ERRORS: readonly (string | null)[] = ['VALIDATION_REJECTED', 'TURN_CANDIDATE_LIMIT'];
 
-export interface HandOver extends Pick<PresentedDeliverables, 'sessionId' | 'turnId' | 'presentedEventSeq'> {
+export interface HandOver extends RefusedDeliverables {
+  readonly sessionId: string;
   /** Where the question was asked; null where nobody knows. */
   readonly workspaceId: string | null;
 }
 
-/** Has the end of the turn name those that nobody gets. */
-export function noteHandOver(
-  bridge: Bridge,
-  handOver: HandOver,
-  files: readonly HandedFile[] | Promise<readonly HandedFile[]>,
-): void {
-  turnsOf(bridge, handOver.sessionId).files.note(handOver.turnId, handOver.presentedEventSeq, async () =>
-    findMissing(bridge, handOver, await files),
-  );
+/** Has the end of the turn name those that nobody gets. `registration` settles once the ledger has the files. */
+export function noteHandOver(bridge: Bridge, handOver: HandOver, registration?: Promise<void>): void {
+  const { sessionId, turnId, presentedEventSeq } = handOver;
+  turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, async () => {
+    await registration;
+    return findMissing(bridge, handOver);
+  });
 }
 
 /** Sub-agents' hand-overs, which stand in no record of the session: those of an earlier run are known from the ledger. */
@@ -46,13 +43,9 @@ export async function noteFilesOfSubAgents(bridge: Bridge, sessionId: string): P
       .listArtifactCandidateRecords({ ownerScope, sessionId, statuses: ARTIFACT_CANDIDATE_STATUSES })
       .filter((row) => row.presented_event_seq >= FIRST_SEQ_OF_SUB_AGENTS);
     const workspaceId = workspaceOf(bridge, sessionId, null);
-    for (const [presentedEventSeq, files] of Map.groupBy(rows, (row) => row.presented_event_seq)) {
-      const handOver = { sessionId, turnId: files[0]!.turn_id, workspaceId, presentedEventSeq };
-      const handed = files.map(({ display_name, error_code }) => ({
-        name: display_name ?? '',
-        isNew: error_code !== 'VALIDATION_REJECTED',
-      }));
-      noteHandOver(bridge, handOver, handed);
+    for (const [presentedEventSeq, handed] of Map.groupBy(rows, (row) => row.presented_event_seq)) {
+      const files = handed.map(({ display_name }) => ({ path: display_name ?? '' }));
+      noteHandOver(bridge, { sessionId, turnId: handed[0]!.turn_id, workspaceId, presentedEventSeq, files });
     }
   } catch (error) {
     bridge.logger.warn(`artifact restore failed for sub-agents: ${errorText(error)}`);
@@ -61,8 +54,7 @@ export async function noteFilesOfSubAgents(bridge: Bridge, sessionId: string): P
 
 async function findMissing(
   bridge: Bridge,
-  { workspaceId, ...event }: HandOver,
-  files: readonly HandedFile[],
+  { workspaceId, files, ...event }: HandOver,
 ): Promise<readonly string[]> {
   const signedIn = await signedInArtifacts(bridge);
   if (signedIn === null) return [];
@@ -72,9 +64,14 @@ async function findMissing(
   // Ends what can't be saved any more.
   registry.listCandidates(ownerScope, sessionId);
   const rows = ledger.findArtifactCandidatesForEvent({ ownerScope, ...event });
+  const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
   const lost = files
     .map((file, index) => ({ ...file, row: rows.find((row) => row.presented_file_index === index) }))
-    .filter(({ row }) => !row || row.status === 'failed' || row.status === 'expired');
+    .filter(({ row }) => !row || row.status === 'failed' || row.status === 'expired')
+    .map(({ path: file, row }) => {
+      const wasRead = row !== undefined && !UNREAD_FILE_ERRORS.includes(row.error_code);
+      return { name: path.basename(file), row, isNew: wasRead || registry.hasNewFileAt(folder, file) };
+    });
   if (lost.length === 0) return [];
 
   const taken = ledger
@@ -116,12 +113,14 @@ async function findMade(
   }
 }
 
-/** Tools leave out signs that the model gives, or have others: 身份_脱敏.txt for its 身份（脱敏）.txt. */
-const formOf = (name: string) => comparingForm(name).replace(/[^\p{L}\p{N}.]/gu, '');
+/**
+ * Tools leave out or replace the signs in a name: 身份_脱敏.txt for 身份（脱敏）.txt. A sign between two digits still counts:
+ * 证据1-1 isn't 证据11.
+ */
+const formOf = (name: string) =>
+  comparingForm(name.replace(/\s+/g, '-'))
+    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/(?<!\p{N})-|-(?!\p{N})/gu, '');
 
 /** Where the wanted name was taken, a file has got a number. */
 const formsOf = (found: string) => wantedNamesOf(found).map(formOf);
-
-/** For a list that isn't taken at all, such as one that is too long. */
-export const refusedFiles = (files: readonly { readonly path: string }[]): readonly HandedFile[] =>
-  files.map((file) => ({ name: path.basename(file.path), isNew: false }));

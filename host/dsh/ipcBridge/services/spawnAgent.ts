@@ -11,7 +11,7 @@ import { type Bridge, signInOf, turnsOf, workspaceOf } from '../bridge.ts';
 import { clearSessionState } from '../turns/clearing.ts';
 import { freeSourcesId } from '../turns/shownCitations.ts';
 import { takeForTurn } from './artifacts.ts';
-import { FIRST_SEQ_OF_SUB_AGENTS, noteHandOver, refusedFiles } from './missingFiles.ts';
+import { FIRST_SEQ_OF_SUB_AGENTS, noteHandOver } from './missingFiles.ts';
 import type { MakeToolService } from './toolAssembly.ts';
 
 export const makeSpawnAgentService: MakeToolService = ({ bridge, ensureSessionTier, showCitations }) => {
@@ -47,6 +47,6 @@ export function takerOfFiles(bridge: Bridge, sessionId: string): (presented: unk
     const handOver = { sessionId, turnId, workspaceId, presentedEventSeq };
     const presented = extractPresentedFiles(data);
     if (presented) takeForTurn(bridge, { ...handOver, ...presented, turnNumber: 0 });
-    else noteHandOver(bridge, handOver, refusedFiles(extractRefusedFiles(data)));
+    else noteHandOver(bridge, { ...handOver, files: extractRefusedFiles(data) });
   };
 }
