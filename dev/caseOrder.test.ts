@@ -150,6 +150,7 @@ describe('files and workspaces', () => {
     await lawyer.drop(lawyer.page.getByLabel('对话', { exact: true }), {
       '录音.mp3': '',
       '说明.txt': '当面交付',
+      '来函.txt': '补发的来函',
       '照片.png': '',
       '现场.zip': '',
     });
@@ -162,13 +163,17 @@ describe('files and workspaces', () => {
     await button('怎么交付的').click();
     for (const reason of ['《来函.txt》：不是 UTF-8 编码', '《现场.zip》：该文件类型暂不支持发送'])
       await shows(lawyer.turn('怎么交付的'), `未发送${reason}`);
+    await lawyer
+      .turn('怎么交付的')
+      .getByText('《说明.txt》 《来函.txt（对话附件）》', { exact: true })
+      .waitFor();
     assert.equal(await lawyer.turn('怎么交付的').getByText('本轮未打开文件核对').count(), 0);
 
     await button('附件').click();
     const attachment = (name: string) => files().getByRole('listitem').filter({ hasText: name });
     await attachment('说明.txt').getByText('存入工作空间').click();
     await isNotified('《说明.txt》已存入工作空间');
-    for (const name of ['照片.png', '现场.zip']) {
+    for (const name of ['来函.txt', '照片.png', '现场.zip']) {
       await attachment(name).getByText('移除').click();
       await lawyer.page.getByRole('status').getByRole('button', { name: '移除' }).click();
       await attachment(name).waitFor({ state: 'detached' });

@@ -166,17 +166,26 @@ describe('writing in a file', () => {
 
   test('whoever writes goes on behind the same words, and undoes only what stands in the present text', async () => {
     const editing = editor('证言.txt');
-    await write('证言.txt', '货已收到\n原告陈述');
-    await editing.press('Control+s');
-    await isNotified('已保存');
-    await lawyer.page.keyboard.press('ArrowUp');
-    await lawyer.page.keyboard.press('End');
-    writeFileSync(path.join(folder, '证言.txt'), '助理的一行\n货已收到\n原告陈述\n助理又写');
-    await lawyer.page.waitForFunction(`document.activeElement.value?.startsWith('助理')`);
-    await lawyer.page.keyboard.press('Control+z');
-    await lawyer.page.keyboard.type('，未验收');
-    await close('证言.txt');
-    assert.equal(textOf('证言.txt'), '助理的一行\n货已收到，未验收\n原告陈述\n助理又写');
+    // The stroke is the cursor.
+    for (const [written, byOthers] of [
+      ['货已收到|\n原告陈述', '助理的一行\n货已收到|\n原告陈述\n助理又写'],
+      ['一期\n一万元\n已付|\n二期\n一万元\n已付', '一期\n两万元\n已付|\n二期\n一万元\n已付'],
+      ['已付\n已付|\n已付', '已付\n已付|\n已付\n已付\n未付'],
+      ['甲方：\n日期：\n乙方：\n日期：|\n完', '甲方（章）：\n日期：\n乙方：\n日期：|\n全文完'],
+    ] as const) {
+      const next = byOthers.replace('|', '');
+      await write('证言.txt', written.replace('|', ''));
+      await editing.press('Control+s');
+      await isNotified('已保存');
+      const cursor = written.indexOf('|');
+      await lawyer.page.evaluate(`document.activeElement.setSelectionRange(${cursor}, ${cursor})`);
+      writeFileSync(path.join(folder, '证言.txt'), next);
+      await lawyer.page.waitForFunction(`document.activeElement.value === ${JSON.stringify(next)}`);
+      await lawyer.page.keyboard.press('Control+z');
+      await lawyer.page.keyboard.type('，未验收');
+      await close('证言.txt');
+      assert.equal(textOf('证言.txt'), byOthers.replace('|', '，未验收'));
+    }
   });
 
   describe('beside another program', () => {

@@ -7,7 +7,6 @@ import { decodeText } from '../../host/dsh/resourceContext/fileText/extractedTex
 import { UNREAD_REST } from '../../host/dsh/resourceContext/fileText/longDocument.ts';
 import { WorkFailure } from './failure.ts';
 import { textOnPicture } from './pictureText.ts';
-import { inColumns, withColumnSigns } from './sheetColumns.ts';
 
 export interface SourceFile {
   readonly name: string;
@@ -53,11 +52,11 @@ export async function textOf(
   if (READ_IMAGE_FORMATS.includes(format)) return textOnPicture(bytes, signal);
   if (['txt', 'md', 'csv', 'html'].includes(format)) return decodeText(bytes);
   const extraction = await extractDocumentText({
-    // What can't be unpacked is for the reader to judge.
-    bytes: format === 'xlsx' ? await withColumnSigns(bytes).catch(() => bytes) : bytes,
+    bytes,
     extension: format,
     byteBudget: MAX_TEXT_BYTES,
     maxPages: MAX_PAGES,
+    keepsColumns: true,
     pdfResourcePaths: {
       cMapUrl: `${PDF_ENGINE}/cmaps/`,
       standardFontDataUrl: `${PDF_ENGINE}/standard_fonts/`,
@@ -75,8 +74,7 @@ export async function textOf(
     },
   });
   if (extraction.ok) {
-    const preface = (isRead && extraction.preface) || '';
-    const text = preface + (format === 'xlsx' ? inColumns(extraction.text) : extraction.text);
+    const text = ((isRead && extraction.preface) || '') + extraction.text;
     return extraction.pagesProcessed < extraction.pageCount ? text + UNREAD_REST : text;
   }
   if (extraction.reason === 'no-text' && format !== 'pdf') return '';

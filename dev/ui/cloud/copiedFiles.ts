@@ -73,8 +73,8 @@ async function copyFiles(workspaceId: string): Promise<void> {
   isRunning = false;
   if (failed.size === 0) retryAfterMs = RETRY_AFTER_MS;
   else if (retry === 0) {
-    retryAfterMs = Math.min(2 * retryAfterMs, MAX_RETRY_AFTER_MS);
     retry = setTimeout(tryAgain, retryAfterMs);
+    retryAfterMs = Math.min(2 * retryAfterMs, MAX_RETRY_AFTER_MS);
   }
 }
 

@@ -3,7 +3,7 @@
 import { useMemo, useState } from 'preact/hooks';
 import type { DshTurnView } from '../../../src/services/dsh/messageProjection.ts';
 import { ownValue } from '../../../src/services/dsh/text.ts';
-import { nameAmong } from '../files/sameNames.ts';
+import { fileCalled, nameAmong } from '../files/sameNames.ts';
 import { Action } from '../frame/action.tsx';
 import { underAnswer } from '../places.ts';
 import { Answer } from './answer.tsx';
@@ -51,7 +51,8 @@ const isLong = (text: string) => text.length > 120 || text.split('\n').length > 
 
 function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
   const { files, unsentFiles = [], unsentReasons = {} } = turn;
-  const sent = files.filter(({ name }) => !unsentFiles.includes(name));
+  const missing = unsentFiles.map((name) => fileCalled(name, files));
+  const sent = files.filter((file) => !missing.includes(file));
   const unsent = unsentFiles.map((name) => {
     const reason = ownValue(unsentReasons, name);
     return `未发送《${name}》${reason ? `：${reason}` : ''}`;
@@ -59,7 +60,7 @@ function QuestionFiles({ turn }: Pick<TurnProps, 'turn'>) {
   return (
     <>
       {sent.length > 0 && (
-        <p class="remark">{sent.map((file) => `《${nameAmong(file, sent)}》`).join(' ')}</p>
+        <p class="remark">{sent.map((file) => `《${nameAmong(file, files)}》`).join(' ')}</p>
       )}
       {unsent.length > 0 && <p class="remark">{unsent.join('\n')}</p>}
     </>

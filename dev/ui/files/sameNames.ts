@@ -18,3 +18,19 @@ export function nameAmong(file: PlacedFile, files: readonly PlacedFile[]): strin
   const folder = isShared ? folderOf(file) : '';
   return folder ? `${file.name}（${folder}）` : file.name;
 }
+
+/**
+ * Returns the file that the host means. If several files have the same name, the host puts folders before it, as in
+ * "李四 借条.txt", except for the topmost file.
+ */
+export function fileCalled<File extends PlacedFile>(
+  hostName: string,
+  files: readonly File[],
+): File | undefined {
+  const words = hostName.split(/[ …]/);
+  const placeOf = ({ name, area, relative_path = name }: File) =>
+    area === 'session_attachment' ? `对话附件/${name}` : relative_path;
+  return files
+    .filter((file) => hostName.endsWith(file.name) && words.every((word) => placeOf(file).includes(word)))
+    .toSorted((one, other) => placeOf(one).length - placeOf(other).length)[0];
+}

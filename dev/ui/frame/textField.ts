@@ -1,10 +1,7 @@
 // A text that takes the place of another one gets a field of its own: in the old one, Ctrl+Z would write into it what
-// belonged to the other. Whoever was reading or writing goes on at the same words.
+// belonged to the other. The cursor stays at its words.
 import type { RefObject } from 'preact';
 import { drawNow } from './drawing.ts';
-
-/** Of the words around the cursor that are looked for. */
-const MOST_LETTERS = 32;
 
 export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () => void): void {
   const old = stage.current;
@@ -26,26 +23,15 @@ export function replaceField(stage: RefObject<HTMLElement | null>, showNext: () 
   field.scrollTop = before.scrollTop;
 }
 
-/** Between the same words, or beside them, wherever lines have come or gone. */
+/** Returns where the cursor belongs in the new text: as far from the beginning or end as before, if that side is the same. */
 function placeIn(text: string, old: string, cursor: number): number {
-  // At the very beginning the words behind the cursor tell.
-  if (text.startsWith(old.slice(0, cursor || MOST_LETTERS))) return cursor;
-  const moved = text.length - old.length;
-  for (let letters = MOST_LETTERS; letters >= 1; letters /= 2)
-    for (const [from, to] of [
-      [Math.max(0, cursor - letters), cursor + letters],
-      [Math.max(0, cursor - letters), cursor],
-      [cursor, cursor + letters],
-    ] as const) {
-      const words = old.slice(from, to);
-      const found = words.length < letters ? -1 : findNear(text, words, from + moved);
-      if (found >= 0) return found + cursor - from;
-    }
-  return cursor;
-}
-
-function findNear(text: string, words: string, place: number): number {
-  const next = text.indexOf(words, place);
-  const last = text.lastIndexOf(words, place);
-  return next < 0 || (last >= 0 && place - last < next - place) ? last : next;
+  if (text.startsWith(old.slice(0, cursor))) return cursor;
+  if (text.endsWith(old.slice(cursor))) return cursor + text.length - old.length;
+  // Both sides have changed: the cursor stays in its line. Of several equal lines, the nearest is taken.
+  const start = old.lastIndexOf('\n', cursor - 1) + 1;
+  const [line] = old.slice(start).split('\n', 1);
+  const next = `\n${text}\n`.indexOf(`\n${line}\n`, start);
+  const last = `\n${text}\n`.lastIndexOf(`\n${line}\n`, start);
+  const found = next < 0 || (last >= 0 && start - last < next - start) ? last : next;
+  return found < 0 ? cursor : found + cursor - start;
 }

@@ -36,6 +36,8 @@ export interface DocumentTextExtractionInput {
   readonly byteBudget: number;
   /** Counts sheets and slides, too. */
   readonly maxPages: number;
+  /** For spreadsheets: keeps empty cells, so that each value stands under its heading, and puts each row on one line. */
+  readonly keepsColumns?: boolean;
   /** For PDF files: reads the pages that hold no text. */
   readonly pdfOcrFallback?: PdfOcrFallbackOptions;
   /** For PDF files: in place of the application's own. */

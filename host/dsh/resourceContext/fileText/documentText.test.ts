@@ -82,6 +82,10 @@ test('cells are read by their kind, and parts without a list by their number', a
     read.ok && read.text,
     '## Sheet: \n甲 &lt;中&nbsp;&#0; | TRUE | FALSE | 和 | 45000.5\n## Sheet: \n十\n月',
   );
+  const distant = sheet('<c r="Z1"><v>1</v></c><c/><c><v>2</v></c><c t="e"><v>#REF!</v></c>');
+  const spreadsheet = xlsx([], { ...parts, 'xl/worksheets/sheet2.xml': distant });
+  const inColumns = await extract('xlsx', spreadsheet, { keepsColumns: true });
+  assert.equal(inColumns.ok && inColumns.text, `## Sheet: \n${' | '.repeat(25)}1 |  | 2\n## Sheet: \n十 月`);
 
   // Only the format of their cells tells that some numbers are dates.
   const formats = [0, 14, 164, 165, 166, 20, 167, 168];

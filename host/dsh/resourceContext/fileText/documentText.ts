@@ -58,10 +58,10 @@ const READERS: Readonly<Record<ExtractableKind, (input: DocumentTextExtractionIn
 
 function readOffice(
   kind: 'docx' | 'xlsx' | 'pptx',
-  { bytes, byteBudget, maxPages }: DocumentTextExtractionInput,
+  { bytes, byteBudget, maxPages, keepsColumns }: DocumentTextExtractionInput,
 ): Reading {
   if (hasMagicPrefix(bytes, ZIP_LOCAL_FILE_HEADER))
-    return (ask) => ask(kind, { bytes, byteBudget, maxPages });
+    return (ask) => ask(kind, { bytes, byteBudget, maxPages, keepsColumns });
   if (!hasMagicPrefix(bytes, OLE2_COMPOUND_MAGIC)) return MISMATCH;
   return kind === 'docx' && !Buffer.from(bytes).includes(SEALED_PART) ? MISMATCH : ENCRYPTED;
 }

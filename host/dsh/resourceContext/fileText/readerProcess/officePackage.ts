@@ -14,6 +14,7 @@ export interface OfficeDocument {
   readonly byteBudget: number;
   /** Sheets or slides. */
   readonly maxPages: number;
+  readonly keepsColumns?: boolean;
 }
 
 export interface OfficePackage {

@@ -15,7 +15,11 @@ import { createDateReader } from './xlsxDates.ts';
 const MAX_ROW_LENGTH = 4 * 1024 * 1024;
 const PIECE_LENGTH = 1024 * 1024;
 
-export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Promise<DocumentTextExtraction> {
+export async function extractXlsxText({
+  bytes,
+  keepsColumns,
+  ...limits
+}: OfficeDocument): Promise<DocumentTextExtraction> {
   const zip = withPlainNames(await loadOoxmlZip(bytes));
   if (!(await ooxmlContentTypeMatches(zip, 'spreadsheetml'))) return { ok: false, reason: 'magic-mismatch' };
   const sheets = await resolveXlsxSheets(zip);
@@ -30,7 +34,7 @@ export async function extractXlsxText({ bytes, ...limits }: OfficeDocument): Pro
     sheets,
     async ({ name, label }) => ({
       heading: `## Sheet: ${label}`,
-      lines: parseXlsxSheetRows(await partOf(name), shared),
+      lines: parseXlsxSheetRows(await partOf(name), shared, keepsColumns),
     }),
     limits,
   );
@@ -99,18 +103,28 @@ interface SharedByCells {
 }
 
 /** Fails for a row of endless length: a few bytes for each cell are enough to repeat a long shared string. */
-function* parseXlsxSheetRows(xml: string, shared: SharedByCells): Generator<string> {
+function* parseXlsxSheetRows(xml: string, shared: SharedByCells, keepsColumns = false): Generator<string> {
   for (const row of xmlElements(xml, 'row')) {
     const values: string[] = [];
     let length = 0;
+    let column = -1;
     for (const cell of xmlElements(row.content, 'c')) {
       const value = cellValue(cell, shared);
-      if (value !== '') values.push(value);
+      column = columnOf(cell) ?? column + 1;
+      while (keepsColumns && value !== '' && values.length < column) values.push('');
+      if (value !== '') values.push(keepsColumns ? value.replaceAll('\n', ' ') : value);
       length += value.length;
       if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }
     if (values.length > 0) yield values.join(' | ');
   }
+}
+
+/** Returns 27 for the cell AB7. Null if the cell doesn't name its place: then it follows the cell before it. */
+function columnOf({ tag }: XmlElement): number | null {
+  const [, letters] = /\sr=["']([A-Z]{1,3})\d/.exec(tag) ?? [];
+  if (!letters) return null;
+  return [...letters].reduce((sum, letter) => sum * 26 + Number.parseInt(letter, 36) - 9, 0) - 1;
 }
 
 function cellValue(
