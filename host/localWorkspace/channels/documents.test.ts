@@ -31,7 +31,7 @@ async function startWithFolder(t: TestContext) {
   return { ...running, write, rootPath, scope, files };
 }
 
-test('a scan ends when its user leaves, be it only the workspace, and goes on beside another one', async (t) => {
+test('a scan ends when its user signs out, but not when he opens another workspace', async (t) => {
   const { ask, scope, signIn } = await startWithFolder(t);
   const workspaces = await ask<PublicWorkspace[]>('listWorkspaces');
   const elsewhere = { workspaceId: workspaces.find(({ is_default }) => is_default)!.id };
@@ -43,12 +43,12 @@ test('a scan ends when its user leaves, be it only the workspace, and goes on be
   });
   await ask('setActiveWorkspace', scope);
   const change = ask('setActiveWorkspace', elsewhere);
-  await assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
-  await change;
   assert.equal((await ask<{ scanned: number }>('scan', scope)).scanned, 1);
-  const foreign = assert.rejects(ask('scan', scope), { message: 'WORKSPACE_LEFT' });
+  await change;
+  // The second request waits for the next scan, which must not begin either.
+  const foreign = [1, 2].map(() => assert.rejects(ask('scan', scope), { message: 'USER_CHANGED' }));
   await signIn('2');
-  await foreign;
+  await Promise.all(foreign);
 });
 
 test('a document lives from its import to its export, and its old text comes back', async (t) => {

@@ -1,18 +1,16 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { type TestContext, test } from 'node:test';
+import { test } from 'node:test';
 import type { PublicWorkspace, WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
 import { createTestClock } from '../../common/testClock.ts';
 import { findChanges } from '../access.ts';
 import { startLocalWorkspace } from '../testLocalWorkspace.ts';
 import { answerLooks } from '../testStore.ts';
 
-/** A new case of 50 files, whose first scan goes on after it has been opened. */
-async function openLargeCase(t: TestContext) {
+test('a new case opens after a second, and whoever asks during its first scan shares the next one', async (t) => {
   const clock = createTestClock();
-  const running = startLocalWorkspace(t, { clock });
-  const { ask, folder, signIn, workspace } = running;
+  const { ask, folder, signIn, workspace } = startLocalWorkspace(t, { clock });
   await signIn('1');
   const rootPath = path.join(folder, '大案');
   mkdirSync(rootPath);
@@ -31,28 +29,12 @@ async function openLargeCase(t: TestContext) {
   const { store, ownerScope } = workspace.getDshLocalWorkspaceAccess()!;
   const scope = { ownerScope: ownerScope(), workspaceId };
   assert.ok(store.countWorkspaceFiles(scope) < 50);
-  const scans = () => store.listAuditEvents(scope).filter(({ operation }) => operation === 'workspace_scan');
-  return { ...running, store, scope, workspaceId, scans };
-}
 
-test('a new case opens after a second, and the page is told when all of its files are known', async (t) => {
-  const { pushes, scans, scope, store, workspaceId } = await openLargeCase(t);
-  assert.deepEqual(pushes, []);
-  while (scans().length === 0) await new Promise(setImmediate);
-  assert.deepEqual(pushes, [['morvelin:local-workspace-tree-changed', { workspaceId, relativePath: '' }]]);
-  assert.equal(store.countWorkspaceFiles(scope), 50);
-});
-
-test('where the page scans a new case by itself, its files are read once', async (t) => {
-  const { ask, pushes, scans, workspaceId } = await openLargeCase(t);
-  assert.equal((await ask<{ scanned: number }>('scan', { workspaceId })).scanned, 50);
-  assert.deepEqual(
-    scans()
-      .map(({ error_code }) => `${error_code}`)
-      .sort(),
-    ['WORKSPACE_LEFT', 'null'],
-  );
-  assert.deepEqual(pushes, []);
+  const questions = [1, 2, 3].map(() => findChanges(workspaceId));
+  assert.equal((await ask<{ unchanged: number }>('scan', { workspaceId })).unchanged, 50);
+  await Promise.all(questions);
+  const scans = store.listAuditEvents(scope).filter(({ operation }) => operation === 'workspace_scan');
+  assert.equal(scans.length, 2);
 });
 
 test('a question finds what has changed in its case, and waits three seconds at most', async (t) => {

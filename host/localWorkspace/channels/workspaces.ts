@@ -2,20 +2,18 @@
 // about each.
 import type { OpenDialogOptions } from 'electron';
 import { textForm } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceCreation, WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
-import { withTimeLimit } from '../../common/clock.ts';
+import type { WorkspaceCreation } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { LocalWorkspaceService } from '../service/localWorkspaceService.ts';
 import { storeError } from '../store/errors.ts';
-import type { ScanRequest } from '../store/workspace-scan.ts';
 import { emptyBootstrapState } from '../workspaceBootstrap.ts';
 import { assertWorkspaceId, type Channels, trimmedText } from './channel.ts';
 
-/** A new workspace is opened after this time, whether or not its first files are known. */
+/** How long the page waits for the first scan of a new workspace. The page scans it again after opening it. */
 const FIRST_SCAN_MS = 1000;
 const ONE_FOLDER: OpenDialogOptions['properties'] = ['openDirectory', 'createDirectory'];
 
 export function createWorkspaceChannels(service: LocalWorkspaceService) {
-  const { bootstrap, clock, desktop, requireOwnerScope, requireStore, sync } = service;
+  const { bootstrap, desktop, requireOwnerScope, requireStore, sync } = service;
 
   async function chooseAndCreate(name: unknown): Promise<WorkspaceCreation | null> {
     const ownerScope = requireOwnerScope();
@@ -43,39 +41,13 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     return { path: path || null };
   }
 
-  /** Ends with the stay of the user, and with that in the workspace where it is the active one. */
-  async function scan(request: ScanRequest, isOver = () => false): Promise<WorkspaceScanSummary> {
-    const { ownerScope, workspaceId } = request;
-    const isActive = () => bootstrap?.getBootstrapState({ ownerScope }).activeWorkspaceId === workspaceId;
-    const wasActive = isActive();
-    return service.scan(request, () => (wasActive && !isActive()) || isOver());
-  }
-
-  /** By their ids. There the page's own scan takes the place of the first one, lest both read all files. */
-  const scannedByPage = new Set<string>();
-
-  /** For a new workspace, which is there whether or not it can be scanned. What is found later the page is told. */
-  async function beginFirstScan(request: ScanRequest): Promise<void> {
-    const { ownerScope, workspaceId } = request;
-    const isTakenOver = () => scannedByPage.has(workspaceId);
-    let isOpen = false;
-    const tellLate = () => {
-      if (!isOpen || isTakenOver() || service.currentOwnerScope() !== ownerScope) return;
-      const change = { workspaceId, relativePath: '' };
-      desktop.announce('onLocalWorkspaceTreeChanged', change, '[local-workspace] tree-changed');
-    };
-    const scanning = scan(request, isTakenOver).then(tellLate, tellLate);
-    await withTimeLimit(scanning, FIRST_SCAN_MS, () => new Error('scan goes on'), clock).catch(() => {});
-    isOpen = true;
-  }
-
   async function createAt(name: unknown, givenPath: unknown): Promise<WorkspaceCreation> {
     const ownerScope = requireOwnerScope();
     const rootPath = trimmedText(givenPath);
     if (rootPath === '') throw new Error('WORKSPACE_ROOT_PATH_REQUIRED');
     const store = requireStore();
     const creation = store.createOrRestoreWorkspace({ ownerScope, name: textForm(name), rootPath });
-    if (!creation.restored) await beginFirstScan({ ownerScope, workspaceId: creation.workspace.id });
+    if (!creation.restored) await service.findChanges(creation.workspace.id, FIRST_SCAN_MS);
     return creation;
   }
 
@@ -134,11 +106,9 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     setIdentityToken: ({ token }) => service.setCurrentIdentity(token),
     chooseAndCreateWorkspace: ({ name }) => chooseAndCreate(name),
     pickWorkspaceFolder: pickFolder,
-    scan(request) {
+    scan({ workspaceId }) {
       requireStore();
-      const ownerScope = requireOwnerScope();
-      scannedByPage.add(textForm(request.workspaceId));
-      return scan({ ...request, ownerScope } as ScanRequest);
+      return service.scan({ ownerScope: requireOwnerScope(), workspaceId: assertWorkspaceId(workspaceId) });
     },
     createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
     getBootstrapState: bootstrapState,

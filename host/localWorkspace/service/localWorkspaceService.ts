@@ -1,7 +1,6 @@
 // The one owner of everything that is stored locally for workspaces, and of the identity under which it is read and
 // written. Which stores there are is settled once, at start-up; who is signed in follows the page's backend token.
 import { isBlank, textForm } from '../../../src/services/dsh/text.ts';
-import type { WorkspaceScanSummary } from '../../../src/services/dsh/workspaceRecords.ts';
 import type { WorkspaceNews } from '../../../src/services/dsh/workspaceRequests.ts';
 import { type Clock, pause, withTimeLimit } from '../../common/clock.ts';
 import { errorText } from '../../common/errorText.ts';
@@ -15,11 +14,11 @@ import type { LinkedWorkspaceStore } from '../linked-workspace-store.ts';
 import { storeError } from '../store/errors.ts';
 import { isMatch, WORKSPACE_ID_PATTERN } from '../store/input.ts';
 import type { WorkspaceRequest } from '../store/records.ts';
-import type { ScanRequest } from '../store/workspace-scan.ts';
 import { createWorkspaceBootstrapService } from '../workspaceBootstrap.ts';
 import { requireCustomerId } from './customerId.ts';
 import { createDesktop } from './desktop.ts';
 import { createFolderLooks } from './folderLooks.ts';
+import { shareScans } from './sharedScans.ts';
 import { localAgentDir, openResourceCache, openWorkspaceStore } from './stores.ts';
 import { startSync, stopSync } from './sync.ts';
 import type { SyncParts } from './syncParts.ts';
@@ -106,15 +105,16 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     if (!isThere) throw storeError('WORKSPACE_UNAVAILABLE');
   }
 
-  /** Ends with the stay of the user, or when it is over for another reason. */
-  async function scan(request: ScanRequest, isOver = () => false): Promise<WorkspaceScanSummary> {
-    const assertWanted = () => {
-      if (requireOwnerScope() !== request.ownerScope || isOver()) throw new Error('WORKSPACE_LEFT');
+  /** Scans all files of a workspace. The scan ends when its user signs out, but not when he opens another workspace. */
+  const scan = shareScans(async ({ ownerScope, workspaceId }, interruption) => {
+    const request = { ownerScope, workspaceId, limit: Number.POSITIVE_INFINITY };
+    const assertSignedIn = () => {
+      if (requireOwnerScope() !== ownerScope) throw new Error('USER_CHANGED');
     };
     await assertFolder(request);
-    assertWanted();
-    return requireStore().scanWorkspaceInSlices(request, assertWanted);
-  }
+    assertSignedIn();
+    return requireStore().scanWorkspaceInSlices(request, assertSignedIn, interruption);
+  });
 
   function broadcastArtifactsWritten(payload: WorkspaceNews<'onArtifactsWritten'>): void {
     desktop.announce('onArtifactsWritten', payload, '[local-workspace] artifacts-written');
@@ -214,11 +214,11 @@ export function createLocalWorkspaceService(deps: LocalWorkspaceDeps, mainWindow
     access: (): LocalWorkspaceAccess | null =>
       store && { store, ownerScope: requireOwnerScope, activeWorkspaceId },
 
-    /** For a question, which stays in its case though the user may leave that. Never fails. */
-    async findChanges(workspaceId: string): Promise<void> {
-      const request = { ownerScope: currentOwnerScope, workspaceId, limit: Number.POSITIVE_INFINITY };
+    /** Scans the workspace, and waits at most `maxWaitMs` for the end. Never fails. */
+    async findChanges(workspaceId: string, maxWaitMs = MAX_SCAN_WAIT_MS): Promise<void> {
+      const scanning = scan({ ownerScope: currentOwnerScope, workspaceId });
       const timeout = () => new Error('scan goes on');
-      await withTimeLimit(scan(request), MAX_SCAN_WAIT_MS, timeout, clock).catch(() => {});
+      await withTimeLimit(scanning, maxWaitMs, timeout, clock).catch(() => {});
     },
 
     /** Never fails. */

@@ -16,9 +16,9 @@ import {
   requireCandidateRow,
   requireProposed,
 } from './artifact-ledger.ts';
-import { changeWithBackup } from './backups.ts';
+import { withBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
-import { assertVersion, versionAt } from './disk-identity.ts';
+import { assertVersion } from './disk-identity.ts';
 import { isStoreError, storeError } from './errors.ts';
 import { assertSize } from './file-content.ts';
 import { findFileByPath, indexFile } from './file-index.ts';
@@ -174,25 +174,19 @@ function placeArtifact(
   const { workspace, target } = location;
   const staging = stagingPath(target, candidateId);
   removeFile(staging);
-  changeWithBackup(context, (backUp) =>
-    writeFileAtomically(target, bytes, {
-      temporaryName: path.basename(staging),
-      lastCheck() {
-        const seen = versionAt(target);
-        if (operation === 'create') {
-          if (seen !== null) throw storeError('FILE_EXISTS');
-          return;
-        }
-        if (seen === null) throw storeError('FILE_NOT_FOUND');
-        if (seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
-        backUp(location, { id: overwriteFileId, area: 'my_file' });
-        assertVersion(target, seen);
-      },
-    }),
-  );
-  return operation === 'create'
-    ? indexNewFile(context, workspace, target, { area: 'output_file' })
-    : indexFile(context, workspace, target, { preferredFileId: overwriteFileId, isReplaced: true });
+  const write = (lastCheck: () => void) =>
+    writeFileAtomically(target, bytes, { temporaryName: path.basename(staging), lastCheck });
+  if (operation === 'create') {
+    write(() => {
+      if (existsSync(target)) throw storeError('FILE_EXISTS');
+    });
+    return indexNewFile(context, workspace, target, { area: 'output_file' });
+  }
+  if (!existsSync(target)) throw storeError('FILE_NOT_FOUND');
+  const assertSeen = () => assertVersion(target, expectedVersion);
+  assertSeen();
+  withBackup(context, location, { id: overwriteFileId, area: 'my_file' }, () => write(assertSeen));
+  return indexFile(context, workspace, target, { preferredFileId: overwriteFileId, isReplaced: true });
 }
 
 /** The file is in its place. Where the disk is too full to write that down, the next start does, as after a crash. */

@@ -9,10 +9,10 @@ import { audited } from './audit-log.ts';
 import {
   type BackupRequest,
   type BackupRow,
-  changeWithBackup,
   dropBackup,
   removeBackups,
   requireBackup,
+  withBackup,
 } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, versionAt } from './disk-identity.ts';
@@ -79,10 +79,10 @@ function restore(
   const seen = versionAt(target);
   if (seen !== null && seen !== expectedVersion) throw storeError('VERSION_CONFLICT');
   const content = openBackup(context, backup);
-  changeWithBackup(context, (backUp) => {
-    if (seen !== null) backUp(location, occupant ?? { id: backup.file_id, area: backup.area }, backup.id);
-    writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
-  });
+  const write = () => writeFileAtomically(target, content, { lastCheck: () => assertVersion(target, seen) });
+  const replaced = occupant ?? { id: backup.file_id, area: backup.area };
+  if (seen === null) write();
+  else withBackup(context, location, replaced, write, backup.id);
   const area = (occupant ?? backup).area;
   const index = seen === null ? indexNewFile : indexFile;
   const file = index(context, workspace, target, {

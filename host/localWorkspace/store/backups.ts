@@ -43,19 +43,20 @@ export interface BackupRequest extends WorkspaceRequest {
   readonly backupId: string;
 }
 
-type BackUp = (location: FileLocation, file: Pick<FileRow, 'id' | 'area'>, restoredBackupId?: string) => void;
-
 /**
- * Runs the change of one file, which backs up what it replaces. When it fails, the file is as it was and the backup
- * goes, lest it push out the only ones of other files. After a conflict it stays: somebody else has changed the file
- * meanwhile.
+ * Backs up a file and then changes it. If the change fails, the backup is removed: the file is as it was, and other
+ * backups need the room. After a conflict the backup stays: somebody else has changed the file meanwhile.
  */
-export function changeWithBackup(context: StoreContext, change: (backUp: BackUp) => void): void {
-  let backupId = '';
+export function withBackup(
+  context: StoreContext,
+  location: FileLocation,
+  file: Pick<FileRow, 'id' | 'area'>,
+  change: () => void,
+  restoredBackupId?: string,
+): void {
+  const backupId = createBackup(context, location, file, restoredBackupId);
   try {
-    change((...document) => {
-      backupId = createBackup(context, ...document);
-    });
+    change();
   } catch (error) {
     if (!isStoreError(error, 'VERSION_CONFLICT')) dropBackup(context, backupId);
     throw error;

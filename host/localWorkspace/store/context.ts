@@ -52,8 +52,6 @@ export class StoreContext {
   auditWriteCount = 0;
   /** Whoever works with the index in several turns puts a set here; it gets the ids of files whose records change. */
   readonly changedFiles = new Set<Set<string>>();
-  /** Versions of files that were hashed so late that no older content can share them. */
-  readonly settledVersions = new Set<string>();
   readonly #baseDir: string;
   readonly #keyProtector: KeyProtector | null;
   #openStore: OpenStore | null = null;

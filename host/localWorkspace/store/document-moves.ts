@@ -6,7 +6,7 @@ import { textForm } from '../../../src/services/dsh/text.ts';
 import type { WrittenFile } from '../../../src/services/dsh/workspaceRecords.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { audited } from './audit-log.ts';
-import { changeWithBackup } from './backups.ts';
+import { withBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { assertVersion, isOtherSpelling, versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
@@ -77,8 +77,7 @@ export function deleteDocument(context: StoreContext, request: ChangeRequest): P
           const { target } = location;
           const seen = request.expectedVersion || versionAt(target);
           assertVersion(target, seen);
-          changeWithBackup(context, (backUp) => {
-            backUp(location, row);
+          withBackup(context, location, row, () => {
             // What another program has saved meanwhile is in no backup.
             assertVersion(target, seen);
             unlinkSync(target);

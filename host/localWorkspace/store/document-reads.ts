@@ -6,6 +6,7 @@ import type {
 } from '../../../src/services/dsh/workspaceRecords.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
+import { versionAt } from './disk-identity.ts';
 import { storeError } from './errors.ts';
 import { type FileContent, hashContent, readContent } from './file-content.ts';
 import {
@@ -25,7 +26,6 @@ import {
 import { clampLimit } from './input.ts';
 import { requireWorkspace, type WorkspaceRequest } from './records.ts';
 import { runInSlices } from './slices.ts';
-import { isAsHashed } from './workspace-scan.ts';
 
 const DEFAULT_PAGE_LENGTH = 16_384;
 const MAX_PAGE_LENGTH = 32_768;
@@ -76,13 +76,13 @@ export function readFileBytesById(context: StoreContext, request: FileRequest): 
   });
 }
 
-/** Whether the file on the disk has that hash. It is read unless that is surely still the one in the index. */
+/** Returns whether the file on the disk has that hash. A file with its recorded version isn't read again. */
 export async function hasContent(
   context: StoreContext,
   { contentHash, ...request }: FileRequest & { readonly contentHash: string },
 ): Promise<boolean> {
   const { row, target, relative } = locateFile(context, request);
-  if (row.content_hash === contentHash && isAsHashed(context, target, row)) return true;
+  if (row.content_hash === contentHash && versionAt(target) === row.version) return true;
   const hashing = hashContent(target, maxBytesFor(extensionOf(relative), context.limits), false);
   const { hash } = await runInSlices(hashing, () => requireWorkspace(context, request));
   return hash === contentHash;

@@ -14,7 +14,10 @@ interface FileState {
   readonly size: number;
   readonly mtimeNs: bigint;
   readonly birthtimeNs: bigint;
-  /** It takes no room on the disk: a sync client may have yet to fetch it. On some disks, small files take none either. */
+  /**
+   * True if the file takes no room on the disk or is being fetched. A sync client may have to fetch such a file first.
+   * On some disks, small files take no room either.
+   */
   readonly isAway: boolean;
 }
 
@@ -46,7 +49,7 @@ function stateOf(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
   const { mtimeNs, birthtimeNs } = stat;
-  const isAway = stat.size > 0n && stat.blocks === 0n;
+  const isAway = (stat.size > 0n && stat.blocks === 0n) || fetches.has(target);
   return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isAway };
 }
 

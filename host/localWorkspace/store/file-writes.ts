@@ -6,7 +6,7 @@ import path from 'node:path';
 import { renameFile } from '../../common/smallDocument.ts';
 import { fsyncDirectory, writeFileAtomically } from '../atomic-write.ts';
 import { createLocalId } from '../local-agent-crypto.ts';
-import { changeWithBackup } from './backups.ts';
+import { withBackup } from './backups.ts';
 import type { StoreContext } from './context.ts';
 import { storeError } from './errors.ts';
 import { findFileByPath, type IndexOptions, indexFile } from './file-index.ts';
@@ -71,10 +71,9 @@ export function replaceContent(
   const { workspace, target, relative } = location;
   const file = row ?? findFileByPath(context, workspace, relative);
   const { id } = file ?? { id: createLocalId('lf') };
-  changeWithBackup(context, (backUp) => {
-    backUp(location, { id, area: file?.area ?? 'my_file' });
-    writeFileAtomically(target, bytes, { lastCheck });
-  });
+  withBackup(context, location, { id, area: file?.area ?? 'my_file' }, () =>
+    writeFileAtomically(target, bytes, { lastCheck }),
+  );
   const found = indexFile(context, workspace, target, { area, preferredFileId: id, isReplaced: true });
   const written = hash('sha256', bytes);
   // Another program may have written there since. Its version would let the caller replace what he hasn't seen.

@@ -17,8 +17,15 @@ export function runAtOnce<Result>(steps: Steps<Result>): Result {
   }
 }
 
-/** The check is made after each wait; what it throws ends the work. */
-export async function runInSlices<Result>(steps: Steps<Result>, check: () => void): Promise<Result> {
+/**
+ * Calls `check` after each wait. The work ends if `check` throws, or if `interruption` rejects while the work waits for
+ * an errand.
+ */
+export async function runInSlices<Result>(
+  steps: Steps<Result>,
+  check: () => void,
+  interruption: Promise<never> = new Promise(() => {}),
+): Promise<Result> {
   let hasWaited = false;
   let sliceStart = performance.now();
   for (;;) {
@@ -26,8 +33,8 @@ export async function runInSlices<Result>(steps: Steps<Result>, check: () => voi
     if (step.done) return step.value;
     hasWaited = step.value !== undefined || performance.now() - sliceStart >= SLICE_MS;
     if (!hasWaited) continue;
-    await (step.value?.() ?? nextTurnOfLoop());
     try {
+      await (step.value ? Promise.race([interruption, step.value()]) : nextTurnOfLoop());
       check();
     } catch (error) {
       steps.throw(error);

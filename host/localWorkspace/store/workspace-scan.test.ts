@@ -77,31 +77,39 @@ test('what a kill during a save has left goes after a day, and nothing else', (t
   );
 });
 
-test('only a file that may have changed is read again', (t) => {
-  const { store, scope, clock, addFile } = openTestWorkspace(t);
-  addFile('old.txt', 'aaaa', 60);
-  addFile('fresh.txt', 'aaaa', 40);
+test('only files with a new version are read again, not those that the application has saved', async (t) => {
+  const { store, scope, root, addFile, clock } = openTestWorkspace(t);
+  addFile('old.txt');
   store.scanWorkspace(scope);
-  // New contents under the same versions: no scan could tell without reading.
-  for (const [name, ageMs] of [
-    ['old.txt', 60],
-    ['fresh.txt', 40],
-  ] as const)
-    addFile(name, 'bbbb', ageMs);
-  assert.equal(store.scanWorkspace(scope).parsed, 1);
-  clock.now += 1000;
-  store.scanWorkspace(scope);
-  addFile('fresh.txt', 'cccc', 1040);
-  assert.equal(store.scanWorkspace(scope).parsed, 0);
+  const document = { ...scope, relativePath: 'saved.md', content: 'text', area: 'my_file' } as const;
+  const { version } = await store.createDocument(document);
+  await store.updateDocument({ ...document, content: 'new text', expectedVersion: version });
+  await store.importFileFromBytes({ ...scope, fileName: 'imported.txt', bytes: Buffer.from('text') });
+
+  const read: string[] = [];
+  const { openSync } = fs;
+  t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
+    read.push(path.relative(root, `${given[0]}`));
+    return openSync(...given);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  assert.equal(store.scanWorkspace(scope).unchanged, 3);
+  assert.deepEqual(read, []);
 
   const old = () => store.listFiles(scope).find(({ name }) => name === 'old.txt');
   const before = old();
   clock.now += 1000;
-  addFile('old.txt', 'aaaa', 500);
-  assert.equal(store.scanWorkspace(scope).unchanged, 2);
-  const { version } = store.readDocument({ ...scope, relativePath: 'old.txt' });
-  assert.notEqual(version, before?.version);
-  assert.deepEqual(old(), { ...before, version });
+  addFile('old.txt', 'old.txt', 500);
+  read.length = 0;
+  assert.equal(store.scanWorkspace(scope).unchanged, 3);
+  assert.deepEqual(read, ['old.txt']);
+  const touched = store.readDocument({ ...scope, relativePath: 'old.txt' });
+  assert.notEqual(touched.version, before?.version);
+  assert.deepEqual(old(), { ...before, version: touched.version });
 });
 
 test('one bad file costs only itself', (t) => {
@@ -306,7 +314,7 @@ test('a file that is moved while a scan waits keeps its id', async (t) => {
     for (const [from, to] of ['12', '21']) {
       const move = () => renameSync(path.join(root, from, 'a.txt'), path.join(root, to, 'a.txt'));
       const scan = scanWithWaits(t, opened, (wait) => wait === moment && move());
-      await scan.catch((error) => assert.equal(error.code, 'ENOENT'));
+      await scan.catch((error) => assert.equal(error.message, 'FILE_NOT_FOUND'));
       store.scanWorkspace(scope);
       const place = store.findFileRowById({ ...scope, fileId })?.relative_path;
       assert.equal(place, `${to}/a.txt`, `after wait ${moment}`);

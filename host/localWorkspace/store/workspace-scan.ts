@@ -10,7 +10,7 @@ import type { GatheredChanges } from '../gathered-changes.ts';
 import { SESSION_ATTACHMENT_DIR_NAME } from './attachment-files.ts';
 import { audited } from './audit-log.ts';
 import type { StoreContext } from './context.ts';
-import { foldedName, isMadeSince, versionForStat } from './disk-identity.ts';
+import { foldedName, isMadeSince, versionAt } from './disk-identity.ts';
 import { isStoreError } from './errors.ts';
 import type { HashedContent } from './file-content.ts';
 import { filesAtPath, type KnownFile, knownFiles, readForIndex, recordFile } from './file-index.ts';
@@ -30,8 +30,6 @@ import { type Errand, runAtOnce, runInSlices, type Steps } from './slices.ts';
 const DEFAULT_SCAN_LIMIT = 1000;
 /** Each commit writes most of the word index anew, wherever in it the words of these files stand. */
 const FILES_PER_COMMIT = 4000;
-/** Within one tick of the disk's clock a file can change and keep its version. */
-const CLOCK_TICK_MS = 50;
 /** Another computer may be saving into a shared folder right now. */
 const LEFTOVER_AGE_MS = 24 * 60 * 60 * 1000;
 
@@ -49,17 +47,21 @@ export function scanWorkspace(context: StoreContext, request: ScanRequest): Work
   );
 }
 
-/** The same without holding up the host. What the check throws ends the scan, and what it has indexed stays. */
+/**
+ * The same without holding up the host. What the check throws ends the scan, and what it has indexed stays. If
+ * `interruption` rejects, the scan ends as soon as it waits for a file to be fetched.
+ */
 export function scanWorkspaceInSlices(
   context: StoreContext,
   request: ScanRequest,
   check: () => void,
+  interruption?: Promise<never>,
 ): Promise<WorkspaceScanSummary> {
   return audited(
     context,
     'workspace_scan',
     () => request,
-    async () => runInSlices(scanSteps(context, request), check),
+    async () => runInSlices(scanSteps(context, request), check, interruption),
   );
 }
 
@@ -265,14 +267,11 @@ function* indexFound(
   const isOthers = () =>
     follower.isChangedPath(relativePath) || atPath.some((file) => follower.isChanged(file));
   if (isOthers()) return false;
-  const readAt = context.now();
   const content = yield* readFound(scan, relativePath, atPath, failures);
   if (content === null || isOthers()) return false;
   const existing = atPath[0] ?? takeMoved(relativePath, content);
   const record = { workspaceId: workspace.id, relativePath, content, existing, atPath };
-  const { unchanged } = context.database.gathered.add(() => recordFile(context, record));
-  if (unchanged && isSettled(content.mtimeNs, readAt)) context.settledVersions.add(content.version);
-  return !unchanged;
+  return !context.database.gathered.add(() => recordFile(context, record)).unchanged;
 }
 
 /** Null for a file that is recorded as it is, or can't be read. */
@@ -282,7 +281,7 @@ function* readFound(
   atPath: readonly KnownFile[],
   failures: unknown[],
 ): Steps<HashedContent | null> {
-  const reading = readUnlessHashed(context, workspace, relativePath, atPath);
+  const reading = readUnlessRecorded(context, workspace, relativePath, atPath);
   let errand: Errand | undefined;
   for (let hasWaited = false; ; hasWaited = yield* follower.pause(errand)) {
     // What the file throws costs only itself; what the pause throws ends the scan.
@@ -301,32 +300,15 @@ function* readFound(
   }
 }
 
-function* readUnlessHashed(
+function* readUnlessRecorded(
   context: StoreContext,
   workspace: DecodedWorkspace,
   relativePath: string,
   atPath: readonly KnownFile[],
 ): Steps<HashedContent | null> {
   const isRecorded = atPath.length === 1 && atPath[0].path === relativePath;
-  if (isRecorded && isAsHashed(context, path.join(workspace.root, relativePath), atPath[0])) return null;
+  if (isRecorded && versionAt(path.join(workspace.root, relativePath)) === atPath[0].version) return null;
   return yield* readForIndex(context, workspace, relativePath);
-}
-
-/** True when the file need not be read again: it has the version that was hashed, long enough after its change. */
-export function isAsHashed(
-  context: StoreContext,
-  target: string,
-  file: Pick<KnownFile, 'version' | 'updated_at'>,
-): boolean {
-  const stat = lstatSync(target, { bigint: true });
-  return (
-    versionForStat(stat) === file.version &&
-    (isSettled(stat.mtimeNs, Date.parse(file.updated_at)) || context.settledVersions.has(file.version))
-  );
-}
-
-function isSettled(mtimeNs: bigint, hashedAt: number): boolean {
-  return mtimeNs / 1_000_000n + BigInt(CLOCK_TICK_MS) <= hashedAt;
 }
 
 function* forget(
