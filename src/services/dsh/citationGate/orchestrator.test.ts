@@ -187,6 +187,12 @@ test('long answers without a break are judged at once', async () => {
     '合同（',
     '合同-',
     '第一条规定，',
+    '\n第一',
+    '\n ',
+    '《甲《乙》',
+    '《甲》（',
+    '《甲》（简称',
+    '修改',
   ];
   await assertLinearInRuns(runs, 100_000, async (answer) => {
     await runGate(`《民法典》第${answer}`, { retrieved: [article(`民法典${answer}`, answer)] });

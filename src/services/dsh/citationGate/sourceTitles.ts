@@ -7,6 +7,8 @@ const CASE_PAPERS = [
   '章程',
   '制度',
   '手册',
+  '守则',
+  '须知',
   '规约',
   '备忘录',
   '计划',
@@ -41,8 +43,6 @@ export const CASE_PAPER = `(?:${CASE_PAPERS.join('|')})`;
 
 /** Laws on papers have one of these behind the paper's kind: 劳动合同法, 民法典合同编, 合同示范文本, 国税函〔2009〕98号. */
 const NO_LAW_LETTER = '[^法编规条则解指示号]';
-/** For use in patterns where no marks end the name: 采购合同终稿v3, but 合同成立要件第四百九十条 is about a law. */
-export const CASE_PAPER_DRAFT = `${CASE_PAPER}(?:${NO_LAW_LETTER}{0,4}[稿版])?[-.\\w]{0,12}`;
 /** 送审稿, 签署版, 复印件, 副本, 模板, 已签字, 已盖章. */
 const STATE = `${NO_LAW_LETTER}{0,4}(?:[稿版件本板终签订改]|签字|盖章)`;
 /** Whatever begins with a sign or digit: v3, 2024修订版, -张三. */
