@@ -1,7 +1,8 @@
 // The tool that masks personal data in files: the document worker makes a copy of each, which goes into the workspace. The
 // model learns what was masked, never what the files say.
 import path from 'node:path';
-import { spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
+import { setImmediate } from 'node:timers/promises';
+import { namePattern, spellingsOf } from '../../../src/services/dsh/nameSpellings.ts';
 import { DSH_BRIDGE_LIMITS } from '../../../src/services/dsh/protocol/bridgeTables.ts';
 import {
   cutText,
@@ -12,6 +13,7 @@ import {
   textOrEmpty,
 } from '../../../src/services/dsh/text.ts';
 import { wordsOf } from '../../../src/services/dsh/wordLists.ts';
+import { WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS } from '../../../src/services/dsh/workspaceResourceRef.ts';
 import { errorText, withoutPath } from '../../common/errorText.ts';
 import type { BoundedLogger } from '../boundedLog.ts';
 import { type Place, placeOf } from '../documentWorker/documentTool.ts';
@@ -24,8 +26,10 @@ import {
 } from '../documentWorker/workerFiles.ts';
 import type { DocumentWorkerCall } from '../documentWorker/workerProcess.ts';
 import { type DesensitizeTurnSettings, MAX_EXTRA_TERMS } from '../fileDesensitization/turnSettings.ts';
+import { decodeText } from '../resourceContext/fileText/extractedText.ts';
 import {
   createDefaultWorkspaceResourceStoreAdapter,
+  getDocumentExtraction,
   nameInList,
   redactSensitiveContent,
   type WorkspaceFileEntry,
@@ -49,6 +53,8 @@ import { type MaterialCall, refuse } from './request.ts';
 const EXTENSIONS: readonly string[] = 'docx txt md csv log html xlsx pdf'.split(' ');
 const MAX_TERM_LENGTH = DSH_BRIDGE_LIMITS.maxDesensitizationExtraTermLength;
 const MAX_NOTES = 20;
+/** How much of a file's text is searched for spellings, in bytes or characters. */
+const SEARCHED_LENGTH = 4 * 1024 * 1024;
 const LOCAL_BEAUTIFY_LAYOUT_UNAVAILABLE_NOTE =
   '智能排版需要云端大模型重排，本地脱敏（零出网）未执行智能排版，已保留原文行结构与分段。';
 const SPELLINGS_LEFT_OUT =
@@ -108,11 +114,12 @@ export function createDesensitizeAction(deps: MaterialToolDeps, logger: BoundedL
     }
     const desensitized: object[] = [];
     for (const file of files) {
+      const spellings = await spellingsFor(file, wishes.extraTerms);
       refusal = refusalNow();
       if (refusal) return refusal;
       try {
         const stem = files.length === 1 ? wishes.settings?.outputStem : null;
-        const { name, bytes, report } = await maskFile(worker, file, wishes, stem);
+        const { name, bytes, report } = await maskFile(worker, file, wishes, { stem, spellings });
         refusal = refusalNow();
         if (refusal) return refusal;
         const saved = await keepDocument(deps, { place, sessionId, name, bytes });
@@ -179,10 +186,10 @@ async function maskFile(
   worker: DocumentWorkerCall,
   file: WorkerFile,
   wishes: Wishes,
-  stem: string | null | undefined,
+  { stem, spellings }: { readonly stem: string | null | undefined; readonly spellings: readonly string[] },
 ): Promise<MaskedCopy> {
   await registerWorkerFile(worker, file);
-  const result = await worker('desensitize', workerRequest(file, wishes));
+  const result = await worker('desensitize', workerRequest(file, wishes, spellings));
   const bytes = Buffer.from(textOrEmpty(result.artifact_b64), 'base64');
   if (bytes.length === 0) throw new Error('没有产出文件');
   const suffix = textOrEmpty(result.output_suffix) || '.docx';
@@ -192,6 +199,7 @@ async function maskFile(
     notes: desensitizeStringList(result.condition_notes, maskedNote),
     unresolvedConditions: [
       ...wishes.unmasked,
+      ...(spellings.length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT] : []),
       ...desensitizeStringList(result.unresolved_conditions, maskedNote),
     ].slice(0, MAX_NOTES),
     maskedSummary: desensitizeMaskedSummary(result.masked_summary, (text) => maskText(text, extraTerms)),
@@ -210,10 +218,7 @@ function wishesOf({ input }: MaterialCall, settings: DesensitizeTurnSettings | n
   return {
     maskChar: settings?.maskChar || textOrEmpty(input.maskChar) || '*',
     extraTerms,
-    unmasked: [
-      ...(rest > 0 ? [`另有 ${rest} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : []),
-      ...(withSpellings(extraTerms).length > MAX_EXTRA_TERMS ? [SPELLINGS_LEFT_OUT] : []),
-    ],
+    unmasked: rest > 0 ? [`另有 ${rest} 个词没有遮盖：一次最多 ${MAX_EXTRA_TERMS} 个`] : [],
     supplementary: settings?.supplementary || textOrEmpty(input.focus).trim(),
     settings,
   };
@@ -238,23 +243,42 @@ function listOf(terms: unknown): string | readonly string[] {
 }
 
 /**
- * A worker looks for each as it stands, and takes only so many. So the words as they were typed come first, then the
- * next spelling of each.
+ * Returns the texts that the worker has to look for. It takes the first 50: the typed words, then their spellings in the file,
+ * such as 李 建 国. Usual spellings follow if the file may contain text that isn't searched here, such as scanned pages and
+ * headers of Word files.
  */
-function withSpellings(words: readonly string[]): string[] {
-  const spellings = words.map(spellingsOf);
-  const most = Math.max(...spellings.map(({ length }) => length));
-  const inTurn = Array.from({ length: most }, (_, turn) => spellings.flatMap((each) => each[turn] ?? []));
-  return [...new Set(inTurn.flat())];
+async function spellingsFor({ bytes, extension }: WorkerFile, words: readonly string[]): Promise<string[]> {
+  if (words.length === 0) return [];
+  const isDocument = WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension.toLowerCase());
+  const text = isDocument ? await documentText(bytes, extension) : decodeText(bytes);
+  const searched = text.slice(0, SEARCHED_LENGTH);
+  const found: string[] = [];
+  for (const word of words) {
+    // Lets the application do other things between two searches in a long text.
+    await setImmediate();
+    found.push(...new Set(searched.match(namePattern(word))));
+  }
+  const isWhole = !isDocument && searched === text;
+  return [...new Set([...words, ...found, ...(isWhole ? [] : words.flatMap(spellingsOf))])];
 }
 
-function workerRequest({ name, bytes }: WorkerFile, wishes: Wishes): object {
-  const { maskChar, extraTerms, supplementary, settings } = wishes;
+/** Returns the text without that of scanned pages, or an empty text if the document can't be read. */
+async function documentText(bytes: Uint8Array, extension: string): Promise<string> {
+  const limits = { byteBudget: SEARCHED_LENGTH, maxPages: Number.MAX_SAFE_INTEGER };
+  const read = await getDocumentExtraction().extractDocumentText({ bytes, extension, ...limits });
+  return read.ok ? read.text : '';
+}
+
+function workerRequest(
+  { name, bytes }: WorkerFile,
+  { maskChar, supplementary, settings }: Wishes,
+  spellings: readonly string[],
+): object {
   return {
     filename: name,
     content_b64: Buffer.from(bytes).toString('base64'),
     mask_char: maskChar,
-    ...(extraTerms.length > 0 && { extra_terms: withSpellings(extraTerms).slice(0, MAX_EXTRA_TERMS) }),
+    ...(spellings.length > 0 && { extra_terms: spellings.slice(0, MAX_EXTRA_TERMS) }),
     ...(supplementary && { supplementary_conditions: supplementary }),
     ...(settings?.policyJson && { policy_json: settings.policyJson }),
     ...(settings?.outputFormat && { output_format: settings.outputFormat }),

@@ -300,7 +300,7 @@ test('neither the copy’s name nor the model’s answer tells what the user wan
 });
 
 test('a model’s words are masked in whatever form it sends them, and the copy’s report says what may be readable', async (t) => {
-  const { call, asked } = openTools(t, { 'a.txt': '张三' }, () => ({ artifact_b64: 'eA==' }));
+  const { call, asked } = openTools(t, { 'a.docx': docx(['张三']) }, () => ({ artifact_b64: 'eA==' }));
   const names = Array.from('甲乙丙丁戊己庚辛壬癸子丑寅', (letter) => `王${letter}`);
   for (const [extraTerms, words, areManySpellings = false] of [
     ['张三丰、李四光', ['张三丰', '李四光']],

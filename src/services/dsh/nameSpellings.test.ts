@@ -22,9 +22,13 @@ test('a name is the same however it is written', () => {
 test('a name is found across a line, but not within another word', () => {
   assert.match('原告买买提·\n吐尔逊', namePattern('买买提・吐尔逊'));
   assert.match('致Li Na女士', namePattern('LI NA'));
+  assert.match('买买提吐尔逊', namePattern('买买提·吐尔逊'));
+  assert.match('粤B·12K34', namePattern('粤B12K34'));
   for (const [text, name] of [
     ['Carolina', 'Li Na'],
     ['第110号', '10'],
+    ['3.5平方米', '35平方米'],
+    ['35平方米', '3.5平方米'],
     ['任何文字', ' '],
   ] as const)
     assert.doesNotMatch(text, namePattern(name));

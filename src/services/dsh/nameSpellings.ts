@@ -4,6 +4,8 @@ import { cutText } from './text.ts';
 
 const DOTS = '·•・‧･∙⋅.．';
 const APOSTROPHES = "'’‘ʼ＇`´";
+/** Dots and hyphens, except between two digits: 3.5 isn't 35. */
+const SKIPPED = String.raw`(?:(?<!\d)[${DOTS}-]|[${DOTS}-](?!\d))`;
 
 /** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
 const COMPARED_LENGTH = 1000;
@@ -22,17 +24,18 @@ export function comparingForm(name: string): string {
 }
 
 /**
- * Finds the name in a text of any length, in each of its spellings and also where a line ends within it. A name in
- * Latin letters isn't found within a longer word. A name without any letter is found nowhere.
+ * Finds the name in a text of any length, in each of its spellings and also where a line ends within it. Dots and
+ * hyphens may be missing or added. A name in Latin letters isn't found within a longer word. A name without any letter is
+ * found nowhere.
  */
 export function namePattern(name: string): RegExp {
-  const letters = Array.from(comparingForm(name).normalize('NFC'));
+  const letters = Array.from(comparingForm(name).normalize('NFC').replace(new RegExp(SKIPPED, 'g'), ''));
   if (letters.length === 0) return /(?!)/gu;
   const [first = '', last = ''] = [letters[0], letters.at(-1)];
   return new RegExp(
     [
       WORD_LETTER.test(first) ? `(?<!${WORD_LETTER.source})` : '',
-      letters.map(letterPattern).join('\\s{0,3}'),
+      letters.map(letterPattern).join(`(?:\\s|${SKIPPED}){0,3}`),
       WORD_LETTER.test(last) ? `(?!${WORD_LETTER.source})` : '',
     ].join(''),
     'giu',

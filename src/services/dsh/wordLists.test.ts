@@ -3,109 +3,85 @@ import { test } from 'node:test';
 import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import { wordsOf } from './wordLists.ts';
 
-test('a list gives its words, without what only numbers or surrounds them, and joined again the same', () => {
+test('a list of words gives the words, and joined by commas the same words again', () => {
   for (const [list, ...words] of [
+    ['王五 李四　王　五,Li Na；张 三 John Smith', '王五', '李四', 'Li Na', '张三', 'John Smith'],
     [
-      '王五 李四　王　五,Li Na；张 三 Limited Liability',
-      '王五',
-      '李四',
-      'Li Na',
+      '张三/李四|王五 13800138000，赵六13900139000',
       '张三',
-      'Limited Liability',
+      '李四',
+      '王五',
+      '13800138000',
+      '赵六',
+      '13900139000',
     ],
-    ['1、张三', '张三'],
+    ['张三和李四、李和平、赵六等5人', '张三', '李四', '李和平', '赵六'],
     ['1\t张三\t50,000元\r\n2\t360\t1.5万元\r\n', '张三', '50,000元', '360', '1.5万元'],
     ['一、三一\n二、十堰公司；三、1号店。', '三一', '十堰公司', '1号店'],
-    ['三一、360、7，张三', '三一', '360', '7', '张三'],
-    ['3.5平方米、100,000', '3.5平方米', '100,000'],
+    ['1.张三 2． 360公司\n（3）李四\n5）赵六\n⑥钱七', '张三', '360公司', '李四', '赵六', '钱七'],
+    ['“王五”“李四”、"Lin Nan\n(HK)"、O\'Neill', '王五', '李四', 'Lin Nan', 'HK', "O'Neill"],
+    ['建国路 88 号、3.5平方米、a.b@163.com、58.com', '建国路 88 号', '3.5平方米', 'a.b@163.com', '58.com'],
     [
-      '1.张三 2． 360公司\n（3）李四\n（四）王五\n5）赵六\n⑥钱七',
-      '张三',
-      '360公司',
-      '李四',
-      '王五',
-      '赵六',
-      '钱七',
+      'ABC Co., Ltd.、Siemens (China) Ltd.、138 0013 8000',
+      'ABC Co., Ltd.',
+      'Siemens (China) Ltd.',
+      '138 0013 8000',
     ],
-    ['(1) Li Na (2) John Smith\n3.\t58.com\n- 张三', 'Li Na', 'John Smith', '58.com', '张三'],
-    ['“王五”“李四”、"Lin Nan\n(HK)"、‘张三、赵六’', '王五', '李四', 'Lin Nan', '(HK)', '张三', '赵六'],
-    ["王府井“大观园”饭店、“大观园”饭店、O'Neill", '王府井“大观园”饭店', '“大观园”饭店', "O'Neill"],
-    ["['张三', '李四']", '张三', '李四'],
     [
-      '原告：张三\n2. 被告一: “李四”\n王五(第三人)、远山（北京）有限公司（甲方）、钱七（钱小七）\n赵六：13800138000、孙八：北京市朝阳区',
-      '张三',
-      '李四',
-      '王五',
+      '远山（北京）有限公司、远山中心（有限合伙）、（2023）京0105民初12号、买买提·吐尔逊',
       '远山（北京）有限公司',
-      '钱七（钱小七）',
-      '赵六：13800138000',
-      '孙八：北京市朝阳区',
-    ],
-    [
-      '用人单位（盖章）：远山中心（有限合伙）（以下简称“甲方”、“公司”）\n被告（反诉原告）一：张三（曾用名：李三）（被告二）',
       '远山中心（有限合伙）',
-      '张三',
-      '李三',
+      '（2023）京0105民初12号',
+      '买买提·吐尔逊',
     ],
-    [
-      '原告：孙立人（电话：138）、远山公司（原名：长河（北京）有限公司）（原告）、王五（曾用名：无）、李四（被告1）',
-      '孙立人',
-      '（电话：138）',
-      '远山公司',
-      '长河（北京）有限公司',
-      '王五',
-      '（曾用名：无）',
-      '李四',
-    ],
-    // Neither 甲方 nor 合同, 公司 or 等 may go from the whole text.
-    [
-      '甲方（身份证号：110）、合同（编号：1）\n公司（负责人：张三）、张三丰（身份证号：110）\n远山公司（以下简称“甲方”）等',
-      '甲方（身份证号：110）',
-      '合同（编号：1）',
-      '张三',
-      '张三丰',
-      '（身份证号：110）',
-      '远山公司（以下简称“甲方”）等',
-    ],
-    ['（2023）京0105民初12号、a.b@163.com', '（2023）京0105民初12号', 'a.b@163.com'],
   ] as const) {
     assert.deepEqual(wordsOf(list), words);
+    assert.deepEqual(wordsOf(words), words);
     assert.deepEqual(wordsOf(words.join('，')), words);
   }
 });
 
-test('an entry of a list is parted only where it is a list itself', () => {
-  const whole = ['北京 ABC 公司', 'ABC Co., Ltd.', '138 0013 8000', '50,000'];
-  assert.deepEqual(wordsOf(whole), whole);
-  assert.deepEqual(wordsOf(['1、张三', '2、ABC Co., Ltd.；李四', '王五,赵　六']), [
-    '张三',
-    'ABC Co., Ltd.',
-    '李四',
-    '王五',
-    '赵六',
-  ]);
+test('pasted parties give their names and data, without titles and words that every document has', () => {
+  for (const [text, ...words] of [
+    ['原告张三诉被告一李四民间借贷纠纷一案', '张三', '李四'],
+    [
+      '上诉人（原审被告）：张三，男，汉族。\n委托诉讼代理人：孙立人，远山律师事务所律师',
+      '张三',
+      '孙立人',
+      '远山律师事务所',
+    ],
+    ['姓名\t性别\t联系电话\t案由\n张三\t男\t13800138000\t买卖合同纠纷', '张三', '13800138000'],
+    ['法 定 代 表 人：李 小 四（身份证号：110101199001011234）', '李小四', '110101199001011234'],
+    ['甲方（盖章）：远山公司（以下简称“远山”或“公司”）', '远山公司', '远山'],
+    ['被告北京市第三人民医院、被告建设银行、工程款、合同', '北京市第三人民医院', '建设银行', '工程款'],
+  ] as const)
+    assert.deepEqual(wordsOf(text), words);
+  assert.deepEqual(wordsOf('王经理、李四'), ['李四']);
+  assert.deepEqual(wordsOf(['甲', '李四', '男']), ['甲', '李四']);
 });
 
-test('long texts stay linear', () =>
+test('the time grows only linearly with the text', () =>
   assertLinearInRuns(
     [
       '张 ',
       '1.',
-      '“',
       '"',
-      '-"',
       '000,',
       ' ',
       '（1）',
       '1',
-      '张：',
+      '张',
+      '张（',
       '原告：',
-      '张三（',
-      '（人）',
-      '告： 1',
-      '（以下：',
-      '公司（人：',
+      '委托',
+      '合同',
+      '借款人',
+      'a ',
+      'a (',
+      '1 ',
+      '甲 1 号',
+      '张和李四',
     ],
     100_000,
-    (run) => [wordsOf(run), wordsOf([run])],
+    (run) => wordsOf(run),
   ));

@@ -1,62 +1,62 @@
-// Lists of words: one rule for those that a user types or pastes and those that a model gives.
+// Finds the words to mask in a list or block of parties. Titles, punctuation and line breaks separate words.
+// Words that are common in every document are left out.
 
-/** Blanks part Chinese names and numbers, but belong to names such as "Li Na". The comma of 50,000元 parts nothing. */
-const BETWEEN_WORDS =
-  /[\t\r\n，、；;。]|(?<!\d),|,(?!\d{3}(?!\d))|(?<=[\p{Script=Han}\d]) | (?=\p{Script=Han}|[（(]?\d)|(?<=["”」]) ?(?=["“「])/u;
-/** Whoever writes 北京 ABC 公司 or "ABC Co., Ltd." as one entry of a list has parted it from the others. */
-const WITHIN_ENTRY = /[\t\r\n，、；;。]|(?<=\p{Script=Han})[, ]+(?=\p{Script=Han})/u;
+/** Titles and labels. They separate words like a comma: 原告张三诉被告李四 gives 张三 and 李四. */
+const TITLES = `
+  原告 被告 被告人 第三人(?!民) 上诉人 申请人 投诉人 答辩人 执行人 当事人 代理人 代表人 负责人 辩护人 被害人
+  嫌疑人 受害人 证人 监护人 继承人 遗嘱人 联系人 经办人 管理人 控制人 权利人 义务人 债权人 债务人 担保人
+  保证人 抵押人 出质人 甲方 乙方 丙方 丁方 买方 卖方 供方 需方 男方 女方 对方 出租人 承租人 出租方 承租方
+  转让人 受让人 转让方 受让方 出卖人 买受人 出借人 借款人 贷款人 委托人 受托人 委托方 受托方 发包人 承包人
+  发包方 承包方 承揽人 承运人 保险人 投保人 受益人 收款人 付款人 收件人 投资人 投资方 经营者 劳动者 死者 患者
+  用人单位 工作单位 建设单位 施工单位 法官 审判长 审判员 书记员 律师(?!事务所) 董事长 经理 总监 主任 股东 学生
+  家长 老师 医生 司机 驾驶人 驾驶员 先生 女士 丈夫 妻子 配偶 老公 老婆 父亲 母亲 爸爸 妈妈 儿子 女儿 长子 长女
+  次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信 身份证 车牌号 地址 住所地 户籍地 签字 签名 签章
+  盖章 民间借贷 离婚 劳动争议 买卖合同 借款合同 金融借款合同 租赁合同 房屋租赁合同 物业服务合同 施工合同
+  机动车交通事故责任 纠纷 一案 民事判决书 民事裁定书 之妻 之夫 之子 之女 之父 之母 诉 与 及 把`;
+/** Never masked, neither alone nor joined (合同金额). Other words may contain them, such as 远山公司. */
+const COMMON = `
+  男 女 汉族 回族 满族 藏族 壮族 苗族 彝族 土家族 蒙古族 维吾尔族 性别 民族 出生 日期 时间 年龄 籍贯 学历 文化
+  职业 职务 岗位 部门 工资 农民 无业 务工 职员 客户 业主 户主 车主 持股 执行 董事 监事 公司 有限 责任 合伙
+  企业 单位 个体工商户 姓名 户名 名称 全称 简称 以下 下称 号码 账号 卡号 邮箱 信用 代码 居民 公民 身份 统一
+  社会 注册 资本 成立 登记 机关 经营 范围 开户 开户行 开户银行 银行账号 法定 代表 授权 委托 共同 实际 紧急
+  联系 方式 总 副 兼 原审 一审 二审 再审 第一 第二 民事 刑事 案号 案由 开庭 地点 合同 协议 编号 签订 金额
+  人民币 万元 元 已付 未付 合计 序号 摘要 备注 面积 坐落 关系 性质 情况 事项 请求 依据 借款 欠款 买卖 租赁
+  房屋 劳动 服务 技术 开发 工程 项目 保险 债权 债务 股权 转让 本人 Tel Mobile Address`;
+/** Matches any word of a table. In reverse order, 被告人 comes before 被告. */
+const anyOf = (table: string) => `(?:${table.trim().split(/\s+/).sort().reverse().join('|')})`;
 
-const DIGIT = '[一二三四五六七八九]';
-/** As lists are numbered. 三一 is none, and may be a firm's name. */
-const NUMERAL = `(?:[\\d０-９]{1,2}|${DIGIT}?十${DIGIT}?|${DIGIT})`;
-const NUMBER = new RegExp(`^${NUMERAL}$`);
-/** Before a word: （2） 2） 2. ② and dashes. 1.5万元 and 58.com have none. */
-const MARKS = new RegExp(`^(?:(?:[（(]?${NUMERAL}(?:[）)]|[.．](?!\\d|com))|\\p{No}|[-*•●·])\\s*)+`, 'u');
-/** 甲方（盖章）：张三 stands so in the heading only. 张三：北京市朝阳区 tells two things, and stays whole. */
-const LABELS =
-  /^(?:[^：:]*(?:[告方人名称址]|单位)["”）)\d一二三四五六七八九]*(?:[（(][^（()）：:]*[)）]\d?)?[：:])+(?=[^\d)）]{2})/;
-/** So does 张三（原告）. What else stands in brackets may be a name, too. */
-const ROLE = /(?<=..)[（(][^（()）]*[告方人][\d一二三四五六七八九]?[)）]$/;
-/** 远山公司（以下简称“甲方”） tells no other word. Before 等 it stays: alone, 等 would go from the whole text. */
-const SHORT_NAME = /[（(](?:以下|[下简合统]称)[^（()）]*[)）](?![：:\p{L}])/gu;
-/**
- * 原告：张三（电话：1） tells two words. 合同（编号：1） stays whole, or 合同 would go from the whole text. Surely a name is what
- * stands behind a colon, 远山公司, and whoever has another name or, unlike 甲方, an identity number.
- */
-const BEFORE_SECOND =
-  /(?=[（(][^（()）：:]+[：:])(?<=[：:][^：:]*|..公司)|(?<![告方人])(?=[（(](?:曾用名|原名|别名|身份|公民))/;
-/** From 公司（负责人：张三） the first part goes as a label. This is the bracket that it leaves behind 张三. */
-const CLOSING = /[)）]$(?<=[（(][^（()）：:]*[告方人名称址][：:]\D{2}.*.)/;
-/** Around a word, but not inside. Some models put square brackets around the whole list. */
-const QUOTED = ['"“”「」『』', "'‘’", '\\[\\]'].map(
-  (signs) => new RegExp(`^[${signs}]?([^${signs}]*)[${signs}]?$`),
-);
+/** Includes what may stand between a title and a name: 被告一李四, 保证人为张三. */
+const TITLE = new RegExp(`${anyOf(TITLES)}[一二三四五为]?`, 'gu');
+/** Numbers of one or two digits are common, too: most of them only number a list. */
+const COMMON_WORD = new RegExp(String.raw`${anyOf(COMMON)}|^\d{1,2}$`, 'gu');
+/** A word consists of letters, digits and the punctuation in these examples. */
+const WORD_PARTS = [
+  // 买买提·吐尔逊, O'Neill, a-b@163.com
+  String.raw`[\p{L}\p{M}\p{Nd}·•]|(?<=\w)[-.@&'’](?=\w)`,
+  // 50,000, 138 0013 8000, 建国路 88 号
+  String.raw`(?<=\d)[ ,](?=\d{3,4}(?!\d)|号)|(?<=\p{L}) (?=\d{1,4} 号)`,
+  // Li Na, ABC (China) Co., Ltd.
+  String.raw`(?<=[a-z])(?:\.,?| \([a-z]+\))? (?=[a-z])|(?<=Ltd|Inc)\.`,
+  // 远山（北京）有限公司, 远山中心（有限合伙）, （2024）京01民初1号
+  String.raw`[（(](?:\p{L}{2,6}|\d{4})[）)](?=\p{L})|[（(]\p{L}{2,4}合伙[）)]`,
+];
+const WORD = new RegExp(`(?:${WORD_PARTS.join('|')})+`, 'giu');
 
-/** Each once. Joined by Chinese commas, they give the same words again. */
+/** Returns each word once. Joined by Chinese commas, they give the same words again. */
 export function wordsOf(list: string | readonly string[]): string[] {
-  const between = typeof list === 'string' ? BETWEEN_WORDS : WITHIN_ENTRY;
-  const parts = [list]
-    .flat()
-    .flatMap((text) => withNamesJoined(text.replace(SHORT_NAME, '、')).split(between))
-    .flatMap((part) => part.split(BEFORE_SECOND));
-  const bare = parts.map((part) => bareWord(part.trim().replace(ROLE, '').replace(CLOSING, '')));
-  const words = [...new Set(bare)].filter((word) => /[\p{L}\p{N}]/u.test(word));
-  // Numbers that only count the others would go from every sum.
-  const isNumbered = words.some((word) => /^(?:0?1|１|一)$/.test(word));
-  return isNumbered ? words.filter((word) => !NUMBER.test(word)) : words;
-}
-
-/** 王　五 is one name, set as wide as one of three letters. */
-const withNamesJoined = (text: string): string =>
-  text
-    .replace(/[^\S\t\r\n]+/g, ' ')
-    .replace(/(?<![\p{L}\d])(\p{Script=Han}) (\p{Script=Han})(?![\p{L}\d])/gu, '$1$2');
-
-/** Without marks and labels before it, and quotation marks around it. */
-function bareWord(word: string): string {
-  const bare = QUOTED.reduce(
-    (text, quoted) => text.replace(quoted, '$1').trim(),
-    word.trim().replace(MARKS, '').replace(LABELS, ''),
-  );
-  return bare === word ? word : bareWord(bare);
+  const entries = [list].flat().map((entry) => entry.trim());
+  const text = entries
+    .join('、')
+    // 张　三, 法 定 代 表 人
+    .replace(/(?<=(?<!\p{L})\p{Script=Han})[ \u00a0\u3000]+(?=\p{Script=Han}(?!\p{L}))/gu, '')
+    .replace(TITLE, '、')
+    // 住北京市朝阳区, 张三、李四等5人
+    .replace(/(?<!\p{L})住|等(?:\d*人)?(?!\p{L})/gu, '、')
+    // 张三和李四, but not 李和平
+    .replace(/(?<=(?<!\p{L})\p{L}{2,3})和(?=\p{L}{2,3}(?!\p{L}))/gu, '、')
+    // 张三13800138000
+    .replace(/(?<=\p{Script=Han})(?=\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');
+  const words = [...new Set(text.match(WORD))].filter((word) => word.replace(COMMON_WORD, '') !== '');
+  // Masking a single character hides it in every word. So it counts only if it is a whole entry.
+  return words.filter((word) => word.length > 1 || entries.includes(word));
 }
