@@ -36,6 +36,13 @@ test('what the model knows only in part never replaces the whole', () => {
   }
 });
 
+test('a reworded beginning doesn’t replace facts whose sentences name a hospital or the court', () => {
+  const facts =
+    '2024年5月12日，被告李强驾驶小型轿车沿人民路由东向西行驶至中山路口时，与骑电动自行车的原告王芳相撞，造成原告受伤、车辆受损。交警大队认定李强负事故全部责任。原告当日被送往市第一人民医院住院治疗23天，诊断为左胫骨骨折，支出医疗费48632元。出院后医院建议全休三个月，原告多次催讨未果，故诉至贵院。';
+  const reworded = '李强驾车在中山路口撞伤骑电动自行车的王芳，交警认定李强负全部责任，故诉至贵院。';
+  assert.deepEqual(newValues({ facts: reworded }, { facts }, []), { values: {}, unclear: ['facts'] });
+});
+
 test('a list is whole again only with its end, though its lines are alike', () => {
   const lines = Array.from(
     { length: 24 },

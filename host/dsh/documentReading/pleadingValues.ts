@@ -186,14 +186,14 @@ function isAsShown(text: string, stored?: string): boolean {
   return shown !== stored && text === shown;
 }
 
-/** Sentences about the court, the costs and somebody's rights stand in every pleading. Anybody can add them. */
-const FORMULA = /院|诉讼|权益/;
+/** Clauses about the court, the costs and somebody's rights stand in every pleading. Anybody can add them. */
+const FORMULA = /[贵法]院|诉讼|权益/;
 
 /** True if the model saw only the beginning: its text has something in common with that, but hardly with the rest. */
 function isCut(text: string, stored = ''): boolean {
   const beginning = new Set(piecesOf(shownValue(stored)));
-  const sentences = redactSensitiveContent(stored).text.split(/(?<=[。；\n])/);
-  const facts = sentences.filter((sentence) => !FORMULA.test(sentence)).join('');
+  const clauses = redactSensitiveContent(stored).text.split(/(?<=[，。；\n])/);
+  const facts = clauses.filter((clause) => !FORMULA.test(clause)).join('');
   const rest = piecesOf(facts).filter((piece) => !beginning.has(piece));
   const given = new Set(piecesOf(text));
   const isHeld = (piece: string) => given.has(piece);

@@ -20,6 +20,7 @@ test('a label names a party by his role or by a word for his name', () => {
     field('第三人'),
     field('用人单位全称'),
     field('被申请人姓名（名称）及住所'),
+    field('被告（保证人）'),
   ];
   const others = [
     field('姓名', '委托诉讼代理人'),
@@ -27,6 +28,8 @@ test('a label names a party by his role or by a word for his name', () => {
     field('证件号码', '原告'),
     field('开户银行名称', '申请执行人'),
     field('要求被告偿还本金', '', '诉讼请求'),
+    field('保险公司', '', '诉讼请求和依据'),
+    { ...field('是否有共同原告'), input_type: 'choice' },
     field('姓名', '子女情况', '事实与理由'),
   ];
   for (const [fields, size] of [
@@ -37,8 +40,15 @@ test('a label names a party by his role or by a word for his name', () => {
 });
 
 test('a party who leaves takes his own data along, wherever it stands among the others’', () => {
-  const fields = ['申请人', '被申请人', '申请人电话', '住所地', '被申请人电话'].map((label) => field(label));
-  const known = Object.fromEntries(fields.map(({ label }) => [label, '甲']));
-  const { 申请人: _, 申请人电话: __, ...others } = known;
-  assert.deepEqual(withoutLeaving(fields, known, { 申请人: '' }), others);
+  for (const labels of [
+    ['申请人', '申请人电话', '被申请人', '住所地', '被申请人电话'],
+    ['被告一姓名', '被告一电话', '被告二姓名', '被告二电话'],
+    ['第一原告', '第一原告电话', '第一被告', '第一被告电话'],
+  ]) {
+    const [name, phone, other, ...rest] = labels;
+    const fields = [name, other, phone, ...rest].map((label) => field(label));
+    const known = Object.fromEntries(labels.map((label) => [label, '甲']));
+    const left = withoutLeaving(fields, known, { [name]: '' });
+    assert.deepEqual(Object.keys(left), [other, ...rest]);
+  }
 });

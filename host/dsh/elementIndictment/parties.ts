@@ -6,18 +6,19 @@ import { holdsPlaceholder } from '../resourceContext/index.ts';
 import type { ElementFieldView, ElementValues } from './completion.ts';
 
 /** Representatives, contacts, witnesses and payees aren't parties. */
-const SOMEBODY_ELSE = /代理|代表|负责|联系|监护|辩护|证人|收款|收件|代收|工作单位/;
+const SOMEBODY_ELSE = /代理|代表|负责|联系|监护|辩护|(?<!保)证人|收款|收件|代收|工作单位/;
 /** A role (原告, 出借方, 用人单位), perhaps with a number, a word for a name, or both. */
 const PARTY =
-  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全称).*)?$/;
+  /^(?!$)(?:.*(?:[人方告者]|单位|机关|公司|企业|组织))?[一二三四五六七八九十的]*(?:(?:[中外英]文)?(?:姓名|名字|名称|全称).*)?$/;
 
 /** The label without notes in brackets, spaces, signs and digits. */
 const wordsOf = ({ label }: ElementFieldView) => label.replace(/[（(][^（）()]*[）)]|\P{L}/gu, '');
 
 function namesParty(field: ElementFieldView): boolean {
-  const { section, group_label: group, label } = field;
-  // The facts name other people: children, guarantors.
-  return PARTY.test(wordsOf(field)) && !SOMEBODY_ELSE.test(group + label) && !section.includes('事实');
+  const { section, group_label: group, label, input_type: type } = field;
+  // Claims and facts name other people, such as children and insurers. A choice (抚养方：原告) holds no name.
+  if (type === 'choice' || /事实|请求(?!人)/.test(section)) return false;
+  return PARTY.test(wordsOf(field)) && !SOMEBODY_ELSE.test(group + label);
 }
 
 /** Names by their fields. An empty one says that there is no such party. */
@@ -40,11 +41,18 @@ function fieldsOfParties(fields: readonly ElementFieldView[]): ReadonlyMap<strin
   const partyOf = (field: ElementFieldView) => {
     if (namesParty(field)) names.push(field);
     const beside = names.filter((name) => name === field || areBeside(name, field));
-    // 原告电话 may follow 被告名称.
-    const isSameRole = (name: ElementFieldView) => wordsOf(field).startsWith(wordsOf(name).slice(0, 2));
-    return beside.findLast(isSameRole) ?? beside.at(-1);
+    // 被告一电话 may follow 被告二姓名: the label tells whose it is.
+    const shared = beside.map((name) => sharedStart(name.label, field.label));
+    return beside[shared.lastIndexOf(Math.max(...shared))];
   };
   return new Map(fields.map((field) => [field.field_id, partyOf(field)?.field_id]));
+}
+
+/** How many characters both labels begin with. A single one says nothing: 出借人, 出生日期. */
+function sharedStart(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length += 1;
+  return length > 1 ? length : 0;
 }
 
 function areBeside(one: ElementFieldView, other: ElementFieldView): boolean {

@@ -499,6 +499,7 @@ test('a redirect to another server is followed once, without the token', async (
     ['乙.txt', redirect('http://files.test:80/合同?key=secret'), true],
     ['丁.txt', redirect('https://files.test/next?key=secret'), false],
     ['页面.html', redirect('/login?key=secret'), false],
+    ['无处.txt', redirect(''), false],
   ] as const) {
     answers['/download'] = answer;
     const before = requests.length;
@@ -507,7 +508,9 @@ test('a redirect to another server is followed once, without the token', async (
     const [file] = claimed.at(-1)!.required_file_refs as { local_file_id: string }[];
     assert.equal(file !== undefined, isCopied, name);
     const elsewhere = requests.slice(before).filter(({ path: place }) => place.includes('secret'));
-    assert.equal(elsewhere.length, 1, name);
+    assert.equal(elsewhere.length, name === '无处.txt' ? 0 : 1, name);
+    const downloads = requests.slice(before).filter(({ path: place }) => place.endsWith('/download'));
+    assert.equal(downloads.length, 1, name);
     for (const { token, path: place } of elsewhere) {
       assert.equal(token, '');
       assert.match(place, /^(https:|\/login)/);

@@ -113,9 +113,10 @@ export function createErrands(
 }
 
 function redirectTarget({ status, header }: BackendBytes, asked: string): string | null {
-  if (status < 300 || status > 399) return null;
+  const location = header('location');
+  if (status < 300 || status > 399 || !location) return null;
   // Each byte of a header comes as a character, also those of a file's Chinese name.
-  const place = URL.parse(Buffer.from(header('location') ?? '', 'latin1').toString(), asked);
+  const place = URL.parse(Buffer.from(location, 'latin1').toString(), asked);
   // A file that was requested over HTTPS isn't fetched over HTTP.
   if (place && asked.startsWith('https:')) place.protocol = 'https:';
   return place?.href ?? null;

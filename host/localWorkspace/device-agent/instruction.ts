@@ -38,13 +38,12 @@ export function findNamedFiles<File extends PlacedFile>(
   text: string,
   files: readonly File[],
 ): NamedFiles<File> {
-  const placed = files.map((file) => ({
-    file,
-    folders: asWritten(file.relative_path).split('/').slice(0, -1),
-  }));
+  // Of files whose paths differ only in blanks, widths or capitals, the last counts: nobody could say which is meant.
+  const filesByPath = new Map(files.map((file) => [asWritten(file.relative_path), file]));
+  const placed = Array.from(filesByPath, ([path, file]) => ({ file, folders: path.split('/').slice(0, -1) }));
   const folders = longestFirst(placed.flatMap((one) => one.folders));
   const namesakes = byWrittenNames(placed);
-  const named: (readonly Placed<File>[])[] = [];
+  const named: { readonly name: string; readonly alike: readonly Placed<File>[] }[] = [];
   const missing: string[] = [];
   let rest = asWritten(text);
   // The longest first: one file's name may be the end of another's.
@@ -52,7 +51,7 @@ export function findNamedFiles<File extends PlacedFile>(
     const alike = namesakes.get(name)!;
     const without = takeOut(rest, name, (before) => isElsewhere(before, alike, folders));
     if (without === rest) continue;
-    named.push(alike);
+    named.push({ name, alike });
     rest = without;
   }
   for (const token of fileTokens(rest)) {
@@ -61,16 +60,16 @@ export function findNamedFiles<File extends PlacedFile>(
     const begun = [...namesakes].filter(
       ([name]) => name.startsWith(stem) && !name.includes('/', stem.length),
     );
-    if (begun.length > 0) named.push(begun.flatMap(([, alike]) => alike));
+    if (begun.length > 0) named.push({ name: stem, alike: begun.flatMap(([, alike]) => alike) });
     else missing.push(token.replace(LEADING_VERBS, ''));
   }
-  const meant = named.map((alike) => tellApart(alike, rest));
+  const meant = named.map(({ name, alike }) => tellApart(alike, name, rest));
   return {
     found: [...new Set(meant.flat())],
     missing,
     unclear: named
       .filter((_, index) => meant[index].length === 0)
-      .map((alike) => alike.map(({ file }) => file)),
+      .map(({ alike }) => alike.map(({ file }) => file)),
   };
 }
 
@@ -119,14 +118,15 @@ function foldersAtEnd(text: string, folders: readonly string[]): string[] {
 }
 
 /**
- * Of several files with the same name, returns the one that lies in all the folders that the text names, or at the top
- * of the workspace if it names none. Returns none if that isn't exactly one file: the others may be another client's.
+ * Of several files with the same name, returns the one that lies in all the folders that the rest of the text names. If
+ * it names none, returns the file whose whole path is the name, as for 借条.txt at the top of the workspace. Returns none
+ * if that isn't exactly one file: the others may be another client's.
  */
-function tellApart<File>(alike: readonly Placed<File>[], text: string): readonly File[] {
+function tellApart<File>(alike: readonly Placed<File>[], name: string, text: string): readonly File[] {
   if (alike.length === 1) return [alike[0].file];
   const named = namedFolders(text, longestFirst(alike.flatMap(({ folders }) => folders)));
   const meant = alike.filter(({ folders }) =>
-    named.length > 0 ? isSubset(named, folders) : folders.length === 0,
+    named.length > 0 ? isSubset(named, folders) : folders.length === name.split('/').length - 1,
   );
   return meant.length === 1 ? [meant[0].file] : [];
 }

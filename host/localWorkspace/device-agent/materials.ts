@@ -72,8 +72,7 @@ export async function gatherMaterials(
   const attached = task.serverFileRefs.map(({ fileName }) => ({ relative_path: path.basename(fileName) }));
   const isListed = (file: object): file is PublicFile => 'id' in file;
   const older = isAllListed ? [] : await olderFiles(around, errand, task, instruction);
-  const filesByPath = new Map([...listed, ...older, ...attached].map((file) => [file.relative_path, file]));
-  const named = findNamedFiles(instruction, [...filesByPath.values()]);
+  const named = findNamedFiles(instruction, [...listed, ...older, ...attached]);
   for (const { id, relative_path } of named.found.filter(isListed)) {
     if (!texts.some(({ fileId }) => fileId === id))
       texts.push(readText(around, errand, task, id, copyNameOf(relative_path)));

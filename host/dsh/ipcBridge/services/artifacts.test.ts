@@ -354,6 +354,25 @@ test('a file that is handed over twice in one step is saved once', async (t) => 
   ]);
 });
 
+test('a new version that the next answer still works on isn’t named as missing under the last answer', async (t) => {
+  const { prompt, session, subscribe, hand, ends, clock, drafts } = openBridge(t);
+  await subscribe();
+  await prompt('r1');
+  session.start();
+  for (const content of ['第一稿', null]) {
+    hand({ '函.md': content });
+    await clock.advance(0);
+  }
+  session.end();
+  await clock.advance(0);
+  await prompt('r2');
+  session.start();
+  writeFileSync(path.join(drafts, '函.md'), '第二稿');
+  const view = await subscribe();
+  await clock.advance(0);
+  assert.deepEqual(ends(view), ['1 completed']);
+});
+
 test('what waits in a deleted conversation leaves the sandbox', async (t) => {
   const { prompt, session, subscribe, present, request, clock, drafts } = openBridge(t);
   await subscribe();

@@ -27,9 +27,10 @@ export interface HandOver extends RefusedDeliverables {
 /** Has the end of the turn name those that nobody gets. `registration` settles once the ledger has the files. */
 export function noteHandOver(bridge: Bridge, handOver: HandOver, registration?: Promise<void>): void {
   const { sessionId, turnId, presentedEventSeq } = handOver;
+  const oldFiles = new Set<number>();
   turnsOf(bridge, sessionId).files.note(turnId, presentedEventSeq, async () => {
     await registration;
-    return findMissing(bridge, handOver);
+    return findMissing(bridge, handOver, oldFiles);
   });
 }
 
@@ -55,6 +56,8 @@ export async function noteFilesOfSubAgents(bridge: Bridge, sessionId: string): P
 async function findMissing(
   bridge: Bridge,
   { workspaceId, files, ...event }: HandOver,
+  /** Indexes of files that held nothing new at an earlier look: a newer version belongs to a later answer. */
+  oldFiles: Set<number>,
 ): Promise<readonly string[]> {
   const signedIn = await signedInArtifacts(bridge);
   if (signedIn === null) return [];
@@ -66,11 +69,12 @@ async function findMissing(
   const rows = ledger.findArtifactCandidatesForEvent({ ownerScope, ...event });
   const folder = sessionFolderOf(sandboxRootOf(bridge), sessionId);
   const lost = files
-    .map((file, index) => ({ ...file, row: rows.find((row) => row.presented_file_index === index) }))
+    .map((file, index) => ({ ...file, index, row: rows.find((row) => row.presented_file_index === index) }))
     .filter(({ row }) => !row || row.status === 'failed' || row.status === 'expired')
-    .map(({ path: file, row }) => {
+    .map(({ path: file, index, row }) => {
       const wasRead = row !== undefined && !UNREAD_FILE_ERRORS.includes(row.error_code);
-      return { name: path.basename(file), row, isNew: wasRead || registry.hasNewFileAt(folder, file) };
+      if (!wasRead && !registry.hasNewFileAt(folder, file)) oldFiles.add(index);
+      return { name: path.basename(file), row, isNew: !oldFiles.has(index) };
     });
   if (lost.length === 0) return [];
 
