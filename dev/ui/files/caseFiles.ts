@@ -23,8 +23,6 @@ export type { CaseFile, FileContent, FileVersion, Folder, FolderEntry };
 /** Of each area. */
 const MAX_LISTED = 500;
 const MAX_VERSIONS = 500;
-/** More files than any case has. */
-const SCAN_LIMIT = 10_000_000;
 /** What a long scan has found until then is listed after this time, and again after twice, four times as long. */
 const FIRST_LOOK_MS = 1000;
 
@@ -75,13 +73,16 @@ export function caseFilesOf(workspaceId: string, left?: AbortSignal) {
 
   async function scan(): Promise<void> {
     // A file that can't be read keeps no other from being listed, only from being counted.
-    const found = askWorkspace('scan', { workspaceId, limit: SCAN_LIMIT }).then(
+    const found = askWorkspace('scan', { workspaceId }).then(
       ({ scanned }) => scanned,
       () => 0,
     );
     for (let ms = FIRST_LOOK_MS; (await Promise.race([found, pause(ms)])) === undefined; ms *= 2) {
+      if (left?.aborted) return;
       isCounting.value = !wasScanned;
       await refresh();
+      // If the host only waits for a file to be fetched, a new request makes it look for other files first.
+      if (isOutdated) return;
     }
     if (left?.aborted) return;
     wasScanned = true;

@@ -21,13 +21,13 @@ export function nameAmong(file: PlacedFile, files: readonly PlacedFile[]): strin
 
 /**
  * Returns the file that the host means. If several files have the same name, the host puts folders before it, as in
- * "李四 借条.txt", except for the topmost file.
+ * "李四 借条.txt". The topmost file has no folder before its name, or 根目录.
  */
 export function fileCalled<File extends PlacedFile>(
   hostName: string,
   files: readonly File[],
 ): File | undefined {
-  const words = hostName.split(/[ …]/);
+  const words = hostName.replace(/^根目录 /, '').split(/[ …]/);
   const placeOf = ({ name, area, relative_path = name }: File) =>
     area === 'session_attachment' ? `对话附件/${name}` : relative_path;
   return files

@@ -176,6 +176,7 @@ test('a workspace is made where the user points, or not at all', async (t) => {
     ['新', '案件', '默认工作空间'],
   );
   await assert.rejects(ask('createWorkspaceAt'), { message: 'WORKSPACE_ROOT_PATH_REQUIRED' });
+  await assert.rejects(ask('scan', { workspaceId: 'x' }), { message: 'workspace id invalid' });
   await assert.rejects(ask('setWorkspaceShared', { workspaceId: 'x', shared: 'true' }), {
     message: 'WORKSPACE_SHARED_INVALID',
   });

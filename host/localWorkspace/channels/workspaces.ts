@@ -108,7 +108,7 @@ export function createWorkspaceChannels(service: LocalWorkspaceService) {
     pickWorkspaceFolder: pickFolder,
     scan({ workspaceId }) {
       requireStore();
-      return service.scan({ ownerScope: requireOwnerScope(), workspaceId: assertWorkspaceId(workspaceId) });
+      return service.scan({ ownerScope: requireOwnerScope(), workspaceId: textForm(workspaceId) });
     },
     createWorkspaceAt: ({ name, rootPath }) => createAt(name, rootPath),
     getBootstrapState: bootstrapState,

@@ -25,7 +25,7 @@ import type { SyncParts } from './syncParts.ts';
 
 /** The process may end before the cloud has answered that this PC is signed off. */
 const MAX_REVOCATION_WAIT_MS = 1500;
-/** A question waits so long for what has changed in its case. */
+/** How long a question waits for the scan that finds changed files. */
 const MAX_SCAN_WAIT_MS = 3000;
 /** The window has just gone, and its page still hands over what was being written in it. */
 const LAST_WRITES_MS = 300;

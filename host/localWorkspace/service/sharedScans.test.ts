@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, { rmSync, truncateSync, writeFileSync } from 'node:fs';
+import fs, { renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { Readable } from 'node:stream';
@@ -29,6 +29,7 @@ function addSlowFile(t: TestContext, root: string, name: string) {
   const target = path.join(root, name);
   writeFileSync(target, '');
   truncateSync(target, 100_000);
+  const { ino } = statSync(target);
   const asked = Promise.withResolvers<void>();
   const arrival = Promise.withResolvers<void>();
   let fetches = 0;
@@ -43,7 +44,8 @@ function addSlowFile(t: TestContext, root: string, name: string) {
   const { openSync } = fs;
   t.mock.method(fs, 'createReadStream', () => Readable.from(fetchFile()));
   t.mock.method(fs, 'openSync', (...given: Parameters<typeof openSync>) => {
-    assert.ok(given[0] !== target || given[1] !== 'r' || hasArrived, 'the host would wait for the file');
+    const isSlow = given[0] === target && given[1] === 'r' && statSync(target).ino === ino;
+    assert.ok(!isSlow || hasArrived, 'the host would wait for the file');
     return openSync(...given);
   });
   syncBuiltinESMExports();
@@ -76,6 +78,18 @@ test('a request stops a scan that only waits for a file, and the next scan answe
   for (const { scanned } of await Promise.all(answers)) assert.equal(scanned, 4);
   assert.deepEqual(names(), ['a.txt', 'b.txt', 'c.txt', 'slow.txt']);
   assert.deepEqual([beginnings.length, slow.fetches()], [4, 1]);
+});
+
+test('a file that takes the place of one that never arrives is read', async (t) => {
+  const { scan, scope, root, addFile, names } = openSharedScans(t);
+  const slow = addSlowFile(t, root, 'slow.txt');
+  const first = scan(scope);
+  await slow.asked;
+  renameSync(addFile('copy.txt'), slow.target);
+  assert.equal((await scan(scope)).parsed, 1);
+  await first;
+  assert.deepEqual(names(), ['slow.txt']);
+  slow.arrive();
 });
 
 test('a scan that reads files is never stopped, and whoever asks meanwhile gets what he has saved', async (t) => {

@@ -37,6 +37,7 @@ const PIECE_BYTES = 256 * 1024;
 /** Each needs one of the four threads that serve the whole network, and where a file server is gone, it keeps that. */
 const MAX_FETCHES = 3;
 const MAX_FETCH_MS = 60_000;
+/** By the file's number on the disk and its path: a file that has replaced an undelivered one can be read. */
 const fetches = new Map<string, Promise<void>>();
 
 export function readContent(target: string, maxBytes: number): FileContent {
@@ -48,20 +49,21 @@ export function readContent(target: string, maxBytes: number): FileContent {
 function stateOf(target: string, maxBytes: number): FileState {
   const stat = statSync(target, { bigint: true });
   if (!stat.isFile() || stat.size > maxBytes) throw storeError('FILE_TOO_LARGE');
-  const { mtimeNs, birthtimeNs } = stat;
-  const isAway = (stat.size > 0n && stat.blocks === 0n) || fetches.has(target);
+  const { ino, mtimeNs, birthtimeNs } = stat;
+  const isAway = (stat.size > 0n && stat.blocks === 0n) || fetches.has(`${ino} ${target}`);
   return { version: versionForStat(stat), size: Number(stat.size), mtimeNs, birthtimeNs, isAway };
 }
 
 /** The client fetches a file as somebody reads it. Nobody waits any more for one that takes too long, but it goes on. */
 async function fetchFile(target: string): Promise<void> {
-  if (!fetches.has(target)) {
+  const key = `${statSync(target, { bigint: true }).ino} ${target}`;
+  if (!fetches.has(key)) {
     if (fetches.size === MAX_FETCHES) throw new Error('EBUSY');
-    const fetching = finished(createReadStream(target).resume()).finally(() => fetches.delete(target));
+    const fetching = finished(createReadStream(target).resume()).finally(() => fetches.delete(key));
     const timeout = () => new Error('ETIMEDOUT');
-    fetches.set(target, withTimeLimit(fetching, MAX_FETCH_MS, timeout));
+    fetches.set(key, withTimeLimit(fetching, MAX_FETCH_MS, timeout));
   }
-  await fetches.get(target);
+  await fetches.get(key);
 }
 
 /** Fails with a conflict where the file has changed while this waited. */

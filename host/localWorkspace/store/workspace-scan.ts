@@ -33,7 +33,7 @@ const FILES_PER_COMMIT = 4000;
 /** Another computer may be saving into a shared folder right now. */
 const LEFTOVER_AGE_MS = 24 * 60 * 60 * 1000;
 
-export interface ScanRequest extends WorkspaceRequest {
+interface ScanRequest extends WorkspaceRequest {
   readonly limit?: number;
 }
 
@@ -48,8 +48,8 @@ export function scanWorkspace(context: StoreContext, request: ScanRequest): Work
 }
 
 /**
- * The same without holding up the host. What the check throws ends the scan, and what it has indexed stays. If
- * `interruption` rejects, the scan ends as soon as it waits for a file to be fetched.
+ * Scans in slices, between which the host does other work. If `check` throws, the scan ends and keeps what it has
+ * indexed. If `interruption` rejects, the scan ends as soon as it waits for a file to be fetched.
  */
 export function scanWorkspaceInSlices(
   context: StoreContext,

@@ -109,10 +109,11 @@ function* parseXlsxSheetRows(xml: string, shared: SharedByCells, keepsColumns = 
     let length = 0;
     let column = -1;
     for (const cell of xmlElements(row.content, 'c')) {
-      const value = cellValue(cell, shared);
       column = columnOf(cell) ?? column + 1;
-      while (keepsColumns && value !== '' && values.length < column) values.push('');
-      if (value !== '') values.push(keepsColumns ? value.replaceAll('\n', ' ') : value);
+      const value = cellValue(cell, shared);
+      if (value === '') continue;
+      while (keepsColumns && values.length < column) values.push('');
+      values.push(keepsColumns ? value.replaceAll('\n', ' ') : value);
       length += value.length;
       if (length > MAX_ROW_LENGTH) throw new Error(UNPACKS_TO_TOO_MUCH);
     }
@@ -120,7 +121,7 @@ function* parseXlsxSheetRows(xml: string, shared: SharedByCells, keepsColumns = 
   }
 }
 
-/** Returns 27 for the cell AB7. Null if the cell doesn't name its place: then it follows the cell before it. */
+/** Returns the cell's column, counted from 0. Null if the cell doesn't name it: then it follows the cell before it. */
 function columnOf({ tag }: XmlElement): number | null {
   const [, letters] = /\sr=["']([A-Z]{1,3})\d/.exec(tag) ?? [];
   if (!letters) return null;
