@@ -36,13 +36,14 @@ function openMasking(
 
 test('the worker gets the typed words first, and then as the file writes them', async (t) => {
   t.after(registerDocumentExtraction(createTestExtraction(t).extraction));
-  const text = '李 建 国住建国路 88 号，买买提吐尔逊与Wang  Wei的车是粤B·12K34，面积3.5平方米。';
-  const words = ['李建国', '建国路88号', '买买提·吐尔逊', 'wang wei', '粤B12K34', '35平方米'];
+  const text =
+    '李 建 国住建国路 88 号，买买提吐尔逊与Wang  Wei的车是粤B·12K34，面积3.5平方米。An signs an act.';
+  const words = ['李建国', '建国路88号', '买买提·吐尔逊', 'wang wei', '粤B12K34', '35平方米', 'An'];
   const { mask, sought } = openMasking(t, { '函.docx': docx([text]), '函.txt': text }, words);
   await mask();
   const found = ['李 建 国', '建国路 88 号', '买买提吐尔逊', 'Wang  Wei', '粤B·12K34'];
   const [inDocument = [], inText] = sought();
-  assert.deepEqual(inDocument.slice(0, 11), [...words, ...found]);
+  assert.deepEqual(inDocument.slice(0, 12), [...words, ...found]);
   assert.deepEqual(inText, [...words, ...found]);
 });
 

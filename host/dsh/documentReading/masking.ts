@@ -243,23 +243,27 @@ function listOf(terms: unknown): string | readonly string[] {
 }
 
 /**
- * Returns the texts that the worker has to look for. It takes the first 50: the typed words, then their spellings in the file,
- * such as 李 建 国. Usual spellings follow if the file may contain text that isn't searched here, such as scanned pages and
- * headers of Word files.
+ * Returns the texts that the worker has to look for, the most important first: the words themselves, then their
+ * spellings in the file, such as 李 建 国. Usual spellings follow if the file may contain text that isn't searched here,
+ * such as scanned pages and headers of Word files.
  */
 async function spellingsFor({ bytes, extension }: WorkerFile, words: readonly string[]): Promise<string[]> {
   if (words.length === 0) return [];
   const isDocument = WORKSPACE_EXTRACTABLE_BINARY_EXTENSIONS.has(extension.toLowerCase());
   const text = isDocument ? await documentText(bytes, extension) : decodeText(bytes);
   const searched = text.slice(0, SEARCHED_LENGTH);
-  const found: string[] = [];
+  const spellings = new Set(words);
   for (const word of words) {
     // Lets the application do other things between two searches in a long text.
     await setImmediate();
-    found.push(...new Set(searched.match(namePattern(word))));
+    for (const spelling of searched.match(namePattern(word)) ?? []) {
+      // For the name An, the worker would also mask "an" inside other words.
+      if (!/^[a-z]{1,3}$/.test(spelling)) spellings.add(spelling);
+    }
   }
   const isWhole = !isDocument && searched === text;
-  return [...new Set([...words, ...found, ...(isWhole ? [] : words.flatMap(spellingsOf))])];
+  if (!isWhole) for (const spelling of words.flatMap(spellingsOf)) spellings.add(spelling);
+  return [...spellings];
 }
 
 /** Returns the text without that of scanned pages, or an empty text if the document can't be read. */

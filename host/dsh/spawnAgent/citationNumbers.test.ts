@@ -136,6 +136,17 @@ test('an entry leads to no other article, version, court or case', () => {
     assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
 });
 
+test('a document is not taken for another one whose name begins in the same way', () => {
+  const names = ['采购合同补充协议.docx', '采购合同.docx', '采购合同-附件一.docx', '采购合同-附件二.docx'];
+  const found = names.map((name) => ({ ...source(name, '第三条 价款'), citation_id: 'kb-1' }));
+  for (const [entry, expected] of [
+    ['《采购合同补充协议》第三条', '[1]'],
+    ['《采购合同》第三条', '[2]'],
+    ['采购合同-附件二.docx', '[4]'],
+  ] as const)
+    assert.equal(concluded(`[1]\n【引用清单】\n[1] ${entry}`, found)[0], expected, entry);
+});
+
 test('a long conclusion of blanks or accents costs no more than other text', () => {
   const blanks = `${' '.repeat(200_000)}[1]\n【引用清单】\n${' '.repeat(200_000)}x\n[1]${' '.repeat(200_000)}《民法典》第${' '.repeat(200_000)}`;
   const accents = '\u0301\u0316'.repeat(50_000);

@@ -97,11 +97,12 @@ export function normalizeConclusionCitations(
  */
 function findSource<S extends Source>(entryText: string, sources: readonly S[]): S | undefined {
   const entry = readName(entryText);
+  const similar = sources.filter((source) => hasSameName(entry, source));
+  // 采购合同 doesn't mean 采购合同补充协议 if both were found.
+  const versions = filterIfAny(similar, ({ law }) => law === entry.law);
   // Of two versions of a law, the entry means the one of its year.
   const [year = ''] = /(?:19|20)\d\d/.exec(entryText) ?? [];
-  const versions = sources.filter((source) => hasSameName(entry, source));
-  const ofYear = versions.filter(({ title }) => title.includes(year));
-  const named = ofYear.length > 0 ? ofYear : versions;
+  const named = filterIfAny(versions, ({ title }) => title.includes(year));
   // Some entries write 第3款 for an article.
   const wanted = entry.articles.length > 0 ? entry.articles : articlesIn(entryText.replaceAll('款', '条'));
   const shared = named.map(({ articles }) => wanted.filter((one) => articles.includes(one)).length);
@@ -115,6 +116,12 @@ function findSource<S extends Source>(entryText: string, sources: readonly S[]):
     .sort((one, other) => (other.law + other.piece).length - (one.law + one.piece).length);
   const isOnlyPiece = possible.length === 1 && (entry.part === '' || possible[0].piece === '');
   return whole ?? (isOnlyPiece ? possible[0] : undefined);
+}
+
+/** Returns the items that pass the test, or all items if none does. */
+function filterIfAny<T>(items: readonly T[], test: (item: T) => boolean): readonly T[] {
+  const passing = items.filter(test);
+  return passing.length > 0 ? passing : items;
 }
 
 /**
@@ -131,8 +138,7 @@ function hasSameName({ issuer, law }: Name, source: Source): boolean {
 
 /** An article begins a line or a sentence of its law. Elsewhere, the text only refers to the article. */
 const ARTICLE_OF_EXCERPT = new RegExp(`(?<![^\\s。])${ARTICLE_NO_PATTERN.source}`, 'g');
-/** The site behind a page's title, or the extension of a file's name. */
-const END_OF_TITLE = /[-_|–—][^-_|–—]*$|\.\w+$/;
+const EXTENSION = /\.\w+$/;
 
 type Source = ReturnType<typeof readSource>;
 
@@ -142,7 +148,7 @@ function readSource(citation: SubAgentCitation) {
   const title = document_title.slice(0, MAX_NAME_LENGTH);
   const name = readName(title);
   const isLaw = isLegalCitation(citation) && !/[案书号]$/.test(name.law);
-  const pageName = { issuer: '', law: normalizeName(title.replace(END_OF_TITLE, '')), part: '' };
+  const pageName = { issuer: '', law: normalizeName(title.replace(EXTENSION, '')), part: '' };
   const { issuer, law, part } = isLaw ? name : pageName;
   const excerpted = (chunk_text.match(ARTICLE_OF_EXCERPT) ?? []).flatMap(articlesIn);
   const articles = name.articles.length > 0 ? name.articles : excerpted;

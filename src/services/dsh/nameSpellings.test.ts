@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assertLinearInRuns } from '../../../host/common/testSpeed.ts';
+import { assertLinear, assertLinearInRuns } from '../../../host/common/testSpeed.ts';
 import { comparingForm, isNamedAfter, namePattern, spellingsOf } from './nameSpellings.ts';
 
 test('a name is the same however it is written', () => {
@@ -24,6 +24,7 @@ test('a name is found across a line, but not within another word', () => {
   assert.match('致Li Na女士', namePattern('LI NA'));
   assert.match('买买提吐尔逊', namePattern('买买提·吐尔逊'));
   assert.match('粤B·12K34', namePattern('粤B12K34'));
+  assert.match('粤B－12K34', namePattern('粤B-12K34'));
   for (const [text, name] of [
     ['Carolina', 'Li Na'],
     ['第110号', '10'],
@@ -61,3 +62,11 @@ test('a program that looks for plain texts gets the typed name first, then each 
 
 test('long texts stay linear', () =>
   assertLinearInRuns(['张 ', '张', ' '], 300_000, (text) => namePattern('张 三').test(text)));
+
+test('a name with many dots or hyphens takes no exponential time', async () => {
+  for (const [piece, text] of [
+    ['甲', '甲·-'],
+    ['1-', '1 - - '],
+  ] as const)
+    await assertLinear((size) => namePattern(`${piece.repeat(size)}三`).test(text.repeat(size)), 12, piece);
+});

@@ -4,8 +4,8 @@ import { cutText } from './text.ts';
 
 const DOTS = '·•・‧･∙⋅.．';
 const APOSTROPHES = "'’‘ʼ＇`´";
-/** Dots and hyphens, except between two digits: 3.5 isn't 35. */
-const SKIPPED = String.raw`(?:(?<!\d)[${DOTS}-]|[${DOTS}-](?!\d))`;
+/** A dot or hyphen, except between two digits: 3.5 isn't 35. */
+const SKIPPED = String.raw`(?<!\p{Nd}(?=.\p{Nd}))[${DOTS}－-]`;
 
 /** Further on no two names differ, and a long text of nothing but accents takes seconds to compose. */
 const COMPARED_LENGTH = 1000;
@@ -29,13 +29,17 @@ export function comparingForm(name: string): string {
  * found nowhere.
  */
 export function namePattern(name: string): RegExp {
-  const letters = Array.from(comparingForm(name).normalize('NFC').replace(new RegExp(SKIPPED, 'g'), ''));
-  if (letters.length === 0) return /(?!)/gu;
+  const text = comparingForm(name).normalize('NFC').replace(new RegExp(SKIPPED, 'gu'), '');
+  // The dot of 3.5 stays with the 3. If it could be any dot of 3..5, the search would take exponential time.
+  const letters = text.match(/\d[·.-](?=\d)|./gsu);
+  if (letters === null) return /(?!)/gu;
   const [first = '', last = ''] = [letters[0], letters.at(-1)];
   return new RegExp(
     [
       WORD_LETTER.test(first) ? `(?<!${WORD_LETTER.source})` : '',
-      letters.map(letterPattern).join(`(?:\\s|${SKIPPED}){0,3}`),
+      letters
+        .map((letter) => Array.from(letter, letterPattern).join('\\s{0,3}'))
+        .join(`(?:\\s|${SKIPPED}){0,3}`),
       WORD_LETTER.test(last) ? `(?!${WORD_LETTER.source})` : '',
     ].join(''),
     'giu',

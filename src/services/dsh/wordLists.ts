@@ -10,7 +10,7 @@ const TITLES = `
   发包方 承包方 承揽人 承运人 保险人 投保人 受益人 收款人 付款人 收件人 投资人 投资方 经营者 劳动者 死者 患者
   用人单位 工作单位 建设单位 施工单位 法官 审判长 审判员 书记员 律师(?!事务所) 董事长 经理 总监 主任 股东 学生
   家长 老师 医生 司机 驾驶人 驾驶员 先生 女士 丈夫 妻子 配偶 老公 老婆 父亲 母亲 爸爸 妈妈 儿子 女儿 长子 长女
-  次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信 身份证 车牌号 地址 住所地 户籍地 签字 签名 签章
+  次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信号? 身份证 车牌号 地址 住所地 户籍地 签字 签名 签章
   盖章 民间借贷 离婚 劳动争议 买卖合同 借款合同 金融借款合同 租赁合同 房屋租赁合同 物业服务合同 施工合同
   机动车交通事故责任 纠纷 一案 民事判决书 民事裁定书 之妻 之夫 之子 之女 之父 之母 诉 与 及 把`;
 /** Never masked, neither alone nor joined (合同金额). Other words may contain them, such as 远山公司. */
@@ -31,8 +31,8 @@ const TITLE = new RegExp(`${anyOf(TITLES)}[一二三四五为]?`, 'gu');
 const COMMON_WORD = new RegExp(String.raw`${anyOf(COMMON)}|^\d{1,2}$`, 'gu');
 /** A word consists of letters, digits and the punctuation in these examples. */
 const WORD_PARTS = [
-  // 买买提·吐尔逊, O'Neill, a-b@163.com
-  String.raw`[\p{L}\p{M}\p{Nd}·•]|(?<=\w)[-.@&'’](?=\w)`,
+  // 买买提·吐尔逊, O'Neill, a-b_c@163.com
+  String.raw`[\p{L}\p{M}\p{Nd}]|(?<=\p{L})[·•](?=\p{L})|(?<=\w)[-.@&'’_](?=\w)`,
   // 50,000, 138 0013 8000, 建国路 88 号
   String.raw`(?<=\d)[ ,](?=\d{3,4}(?!\d)|号)|(?<=\p{L}) (?=\d{1,4} 号)`,
   // Li Na, ABC (China) Co., Ltd.
@@ -44,7 +44,7 @@ const WORD = new RegExp(`(?:${WORD_PARTS.join('|')})+`, 'giu');
 
 /** Returns each word once. Joined by Chinese commas, they give the same words again. */
 export function wordsOf(list: string | readonly string[]): string[] {
-  const entries = [list].flat().map((entry) => entry.trim());
+  const entries = [list].flat().flatMap((entry) => entry.split('，').map((part) => part.trim()));
   const text = entries
     .join('、')
     // 张　三, 法 定 代 表 人

@@ -29,7 +29,9 @@ const MARKED_NAME =
   `(?:(?=${ARTICLE_NO_PATTERN.source}》)|》` +
   '(?:[（(](?:[^《》（）()]|[）)][（(]){0,40}?[简下]称[为：]?[《“"]*(?<shortName>[^《》“”"）)]{2,40}))?)';
 /** Words and numbers that belong to contracts: 甲方, 本合同, 将第八条改为, 第5.2条. */
-const CLAUSE_SIGN = `(?<clauseSign>[甲乙]方|本(?=${CASE_PAPER})|(?:[把将]|修改|删除)(?=第)|第\\s*\\d+(?:\\.\\d+)+\\s*条)`;
+const CLAUSE_SIGN =
+  '(?<clauseSign>[甲乙]方|本(?:合同|协议|章程)|' +
+  `(?:[把将]|修改|删除)(?=${ARTICLE_NO_PATTERN.source})|第\\s*\\d+(?:\\.\\d+)+\\s*条)`;
 /** A phrase ends at a comma, but not at 、 or ；, which separate the articles of one law. */
 const PHRASE_END = '(?<phraseEnd>[，。！？!?|\\n])';
 /** A contract begins with a line or table cell that begins with 第一条. */

@@ -127,6 +127,10 @@ test('an article belongs to the law named last before it, and a clause of a cont
       '依据《公司法》第三条起草如下：\n第一条 名称\n第二条 依《公司法》的规定……\n第三条 依《公司法》第四条……\n第四条 股东',
       ['公司法第三条', '公司法第四条'],
     ],
+    [
+      '《劳动合同法》第十四条：在本单位连续工作满十年。可以将第三人追加为被告。\n第四十二条：……',
+      ['劳动合同法第十四条', '劳动合同法第四十二条'],
+    ],
     // A law that is quoted from its first article on looks like a contract.
     ['《仲裁法》第四条。相关条文如下：\n\n**第一条** 为保证……\n**第二条** 平等主体……', ['仲裁法第四条']],
     [
