@@ -12,21 +12,21 @@ const TITLES = `
   家长 老师 医生 司机 驾驶人 驾驶员 先生 女士 丈夫 妻子 配偶 老公 老婆 父亲 母亲 爸爸 妈妈 儿子 女儿 长子 长女
   次子 次女 子女 婚生子 婚生女 曾用名 原名 绰号 电话 手机 微信号? 身份证 车牌号 地址 住所地 户籍地 签字 签名 签章
   盖章 民间借贷 离婚 劳动争议 买卖合同 借款合同 金融借款合同 租赁合同 房屋租赁合同 物业服务合同 施工合同
-  机动车交通事故责任 纠纷 一案 民事判决书 民事裁定书 之妻 之夫 之子 之女 之父 之母 诉 与 及 把`;
+  机动车交通事故责任 纠纷 一案 民事判决书 民事裁定书 之妻 之夫 之子 之女 之父 之母`;
 /** Never masked, neither alone nor joined (合同金额). Other words may contain them, such as 远山公司. */
 const COMMON = `
   男 女 汉族 回族 满族 藏族 壮族 苗族 彝族 土家族 蒙古族 维吾尔族 性别 民族 出生 日期 时间 年龄 籍贯 学历 文化
   职业 职务 岗位 部门 工资 农民 无业 务工 职员 客户 业主 户主 车主 持股 执行 董事 监事 公司 有限 责任 合伙
   企业 单位 个体工商户 姓名 户名 名称 全称 简称 以下 下称 号码 账号 卡号 邮箱 信用 代码 居民 公民 身份 统一
   社会 注册 资本 成立 登记 机关 经营 范围 开户 开户行 开户银行 银行账号 法定 代表 授权 委托 共同 实际 紧急
-  联系 方式 总 副 兼 原审 一审 二审 再审 第一 第二 民事 刑事 案号 案由 开庭 地点 合同 协议 编号 签订 金额
+  联系 方式 诉讼 总 副 兼 原审 一审 二审 再审 第一 第二 民事 刑事 案号 案由 开庭 地点 合同 协议 编号 签订 金额
   人民币 万元 元 已付 未付 合计 序号 摘要 备注 面积 坐落 关系 性质 情况 事项 请求 依据 借款 欠款 买卖 租赁
   房屋 劳动 服务 技术 开发 工程 项目 保险 债权 债务 股权 转让 本人 Tel Mobile Address`;
 /** Matches any word of a table. In reverse order, 被告人 comes before 被告. */
 const anyOf = (table: string) => `(?:${table.trim().split(/\s+/).sort().reverse().join('|')})`;
 
-/** Includes what may stand between a title and a name: 被告一李四, 保证人为张三. */
-const TITLE = new RegExp(`${anyOf(TITLES)}[一二三四五为]?`, 'gu');
+/** Includes what may stand beside a title: 被申请人, 及其家长, 被告一李四, 保证人为张三. */
+const TITLE = new RegExp(`(?:被|及其)?${anyOf(TITLES)}[一二三四五为]?`, 'gu');
 /** Numbers of one or two digits are common, too: most of them only number a list. */
 const COMMON_WORD = new RegExp(String.raw`${anyOf(COMMON)}|^\d{1,2}$`, 'gu');
 /** A word consists of letters, digits and the punctuation in these examples. */
@@ -52,8 +52,8 @@ export function wordsOf(list: string | readonly string[]): string[] {
     .replace(TITLE, '、')
     // 住北京市朝阳区, 张三、李四等5人
     .replace(/(?<!\p{L})住|等(?:\d*人)?(?!\p{L})/gu, '、')
-    // 张三和李四, but not 李和平
-    .replace(/(?<=(?<!\p{L})\p{L}{2,3})和(?=\p{L}{2,3}(?!\p{L}))/gu, '、')
+    // 张三和李四, 原告张三诉被告李四. Not 李和平 or 上海与德公司.
+    .replace(/(?<=(?<!\p{L})\p{L}{2,3})[和与及诉](?=(?:\p{L}{2,3})?(?!\p{L}))/gu, '、')
     // 张三13800138000
     .replace(/(?<=\p{Script=Han})(?=\d{7})|(?<=\d{7})(?=\p{Script=Han})/gu, '、');
   const words = [...new Set(text.match(WORD))].filter((word) => word.replace(COMMON_WORD, '') !== '');
